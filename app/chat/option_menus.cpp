@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "app/assets/assets.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/popups.h"
 #include "app/config/letters.h"
+#include "app/config/model_words.h"
 #include "app/state/page.h"
 #include "app/state/session_options.h"
 #include "base/text/cut.h"
@@ -68,29 +68,19 @@ std::string heading(std::string group) {
         else if (piece == "apple")
             out += "Apple Intelligence";
         else
-            out += upper_case(first_characters(piece, 1)) +
-                   std::string(piece.substr(first_characters(piece, 1).size()));
+            out += capitalized(piece);
     }
     return out;
 }
 
-// The maker's sign: by the name of the model, else by its provider. Empty: none is known.
-std::string maker_icon(const ConfigChoice& choice) {
-    struct Maker {
-        std::string_view word, icon;
-    };
-    static constexpr Maker kMakers[] = {
-        {"claude", "claude"},     {"gpt", "openai"},      {"codex", "openai"},    {"gemini", "gemini"},
-        {"gemma", "gemma"},       {"grok", "grok"},       {"qwen", "qwen"},       {"deepseek", "deepseek"},
-        {"kimi", "kimi"},         {"llama", "meta"},      {"mistral", "mistral"}, {"devstral", "mistral"},
-        {"codestral", "mistral"}, {"minimax", "minimax"}, {"nemotron", "nvidia"}, {"doubao", "doubao"},
-        {"command-", "cohere"},   {"glm", "chatglm"},     {"hunyuan", "hunyuan"}, {"phi-", "microsoft"}};
-    const std::string name = lower_case(choice.value);
-    const std::string_view model = std::string_view(name).substr(name.find('/') + 1);
-    for (const Maker& maker : kMakers)
-        if (model.contains(maker.word)) return std::string("providers/").append(maker.icon);
-    std::string icon = "providers/" + name.substr(0, name.find('/'));
-    return asset("icons/" + icon + ".svg").empty() ? "" : icon;
+std::string icon_of(const ConfigChoice& choice) {
+    const size_t slash = choice.value.find('/');
+    return maker_icon(choice.value.substr(0, slash), choice.value.substr(slash + 1));
+}
+
+// Names that somebody gave stay as they are, ids are made legible.
+std::string shown_name(std::string_view name) {
+    return name.contains(' ') ? std::string(name) : model_display_name(name);
 }
 
 std::vector<const ConfigChoice*> matching_models(const MainWindow& window, const ConfigOption& option) {
@@ -105,10 +95,10 @@ std::vector<const ConfigChoice*> matching_models(const MainWindow& window, const
 Element model_row(Cx& cx, const ConfigOption& option, const ConfigChoice& choice, bool pointed) {
     const Theme& theme = cx.theme();
     const bool chosen = choice.value == option.current_value;
-    Element row = ui::menu_row("mm-" + choice.value, model_display_name(choice.name), chosen, theme)
+    Element row = ui::menu_row("mm-" + choice.value, shown_name(choice.name), chosen, theme)
                       .on_click(choose(cx, option.id, choice.value));
     if (pointed && !chosen) row = std::move(row).fill(theme.tint_faint);
-    const std::string icon = maker_icon(choice);
+    const std::string icon = icon_of(choice);
     const ui::Colour colour = chosen ? theme.text : theme.text_muted;
     row.children.insert(row.children.begin(),
                         icon.empty() ? ui::row().size(14, 14).rigid() : ui::icon(icon, 14, colour));
@@ -116,10 +106,6 @@ Element model_row(Cx& cx, const ConfigOption& option, const ConfigChoice& choice
 }
 
 }  // namespace
-
-std::string model_display_name(std::string_view name) {
-    return std::string(name.substr(name.rfind('/') + 1));
-}
 
 std::optional<Element> option_chip(MainWindow& window, Cx& cx, std::string_view key) {
     const ConfigOption* option = find_option(shown_options(window.app), key);
@@ -183,11 +169,9 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
                            }
                            now.notify();
                        }));
-    if (const std::string icon = current ? maker_icon(*current) : ""; !icon.empty())
+    if (const std::string icon = current ? icon_of(*current) : ""; !icon.empty())
         chip.add(ui::icon(icon, 14, theme.text_soft));
-    chip.add(ui::text(model_display_name(current ? current->name : option->current_value))
-                 .ellipsis()
-                 .max_width(148));
+    chip.add(ui::text(shown_name(current ? current->name : option->current_value)).ellipsis().max_width(148));
     if (effort) {
         const ConfigChoice* level = choice_of(*effort);
         chip.add(ui::text(level ? level->name : effort->current_value).colour(theme.text_muted));

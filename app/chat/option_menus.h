@@ -16,6 +16,4 @@ std::optional<ui::Element> model_picker(MainWindow& window, Cx& cx);
 
 bool model_key(MainWindow& window, Cx& cx, std::string_view key);  // while its list is open
 
-std::string model_display_name(std::string_view name);  // "anthropic/claude-x_y" reads "claude-x_y"
-
 }  // namespace zelk::app

@@ -25,12 +25,13 @@ TEST(Theme, FollowsWhatPeopleChose) {
     (void)store->set_text("theme", "system");
     EXPECT_EQ(build_theme(*store, false).panel, ui::rgb(0xf6f6f6));
     (void)store->set_text("theme", "moss");
-    set_theme_colour(*store, ThemePart::accent, 0xffd60a);
+    EXPECT_TRUE(set_theme_colour(*store, ThemePart::accent, 0xffd60a, true));
     const ui::Theme moss = build_theme(*store, true);
     EXPECT_EQ(moss.bg, ui::rgb(0x0b120e));
     EXPECT_EQ(moss.accent, ui::rgb(0xffd60a));
     EXPECT_EQ(moss.on_accent, ui::rgb(0x0a0a0a));
-    set_theme_colour(*store, ThemePart::bg, 0xffffff);  // of a theme of their own from now on
+    EXPECT_TRUE(
+        set_theme_colour(*store, ThemePart::bg, 0xffffff, true));  // of a theme of their own from now on
     EXPECT_EQ(theme_name(*store), "custom");
     EXPECT_FALSE(build_theme(*store, true).dark);
     EXPECT_EQ(build_theme(*store, true).text, ui::rgb(0x1b1a18));
@@ -133,8 +134,9 @@ TEST(Providers, AreBroughtToTheirPresentForm) {
     EXPECT_EQ(home.read("api-key"), "sv-1") << "where the terminal has it too";
     EXPECT_FALSE(background::read_provider_keys()["gateway"]);
     EXPECT_TRUE(background::has_provider());
-    ASSERT_EQ(background::configured_providers().size(), 7u);
-    EXPECT_EQ(background::configured_providers()[0].key_hint, "…sv-1");
+    const auto listed = background::configured_providers();
+    ASSERT_EQ(listed.size(), 10u) << "with the three accounts that the engine keeps";
+    EXPECT_EQ(listed[3].key_hint, "…sv-1");
 
     home.write("keys.json", R"({"gateway":"older"})");
     background::repair_providers("");

@@ -27,6 +27,11 @@ std::string lower_case(std::string_view text) {
 
 std::string upper_case(std::string_view text) { return read(text).toUpper().toStdString(); }
 
+std::string capitalized(std::string_view text) {
+    const std::string_view first = first_characters(text, 1);
+    return upper_case(first) + std::string(text.substr(first.size()));
+}
+
 bool is_all_letters(std::string_view text) {
     return std::ranges::all_of(read(text).toUcs4(), [](uint c) { return QChar::isLetter(c); });
 }

@@ -41,7 +41,6 @@ double luminance(uint32_t colour) {
     };
     return 0.2126 * linear(16) + 0.7152 * linear(8) + 0.0722 * linear(0);
 }
-bool looks_dark(uint32_t background) { return luminance(background) < 0.35; }
 
 const ThemePreset& preset(std::string_view name) {
     auto found = std::ranges::find(kPresets, name, &ThemePreset::name);
@@ -73,6 +72,8 @@ ThemeColours custom_colours(const background::AppStore& store) {
 std::string hex(uint32_t colour) { return fmt::format("{:06x}", colour & 0xffffff); }
 
 }  // namespace
+
+bool looks_dark(uint32_t colour) { return luminance(colour) < 0.35; }
 
 std::span<const ThemePreset> theme_presets() { return kPresets; }
 
@@ -132,20 +133,20 @@ ui::Theme sidebar_theme(const background::AppStore& store, ui::Theme theme) {
     return theme;
 }
 
-ThemeColours theme_colours(const background::AppStore& store) {
+ThemeColours theme_colours(const background::AppStore& store, bool desktop_is_dark) {
     const std::string name = theme_name(store);
     if (name == "custom") return custom_colours(store);
-    ThemeColours colours = preset(name).colours;
+    const bool follows_desktop = name == "system" || name.empty();
+    ThemeColours colours = preset(follows_desktop ? (desktop_is_dark ? "dark" : "light") : name).colours;
     colours.accent = chosen_accent(store).value_or(colours.accent);
     return colours;
 }
 
-void set_theme_colour(background::AppStore& store, ThemePart part, uint32_t colour) {
-    if (part == ThemePart::accent && theme_name(store) != "custom") {
-        (void)store.set_text("accent", hex(colour));
-        return;
-    }
-    ThemeColours colours = custom_colours(store);
+Result<void> set_theme_colour(background::AppStore& store, ThemePart part, uint32_t colour,
+                              bool desktop_is_dark) {
+    if (part == ThemePart::accent && theme_name(store) != "custom")
+        return store.set_text("accent", hex(colour));
+    ThemeColours colours = theme_colours(store, desktop_is_dark);
     switch (part) {
         case ThemePart::bg:
             if (looks_dark(colour) != looks_dark(colours.bg))
@@ -155,11 +156,12 @@ void set_theme_colour(background::AppStore& store, ThemePart part, uint32_t colo
         case ThemePart::text: colours.text = colour; break;
         case ThemePart::accent: colours.accent = colour; break;
     }
-    (void)store.set_pref("custom_theme",
-                         fmt::format(R"({{"bg":"{}","text":"{}","accent":"{}"}})", hex(colours.bg),
-                                     hex(colours.text), hex(colours.accent)));
-    (void)store.set_pref("accent", "null");
-    (void)store.set_text("theme", "custom");
+    return store.change([&](background::StoreEdit& edit) {
+        edit.set_pref("custom_theme", fmt::format(R"({{"bg":"{}","text":"{}","accent":"{}"}})",
+                                                  hex(colours.bg), hex(colours.text), hex(colours.accent)));
+        edit.set_pref("accent", "null");
+        edit.set_pref("theme", R"("custom")");
+    });
 }
 
 std::optional<uint32_t> parse_colour(std::string_view text) {

@@ -28,10 +28,13 @@ ui::Theme build_palette(bool is_dark, ThemeColours colours, bool blur);
 ui::Theme sidebar_theme(const background::AppStore& store,
                         ui::Theme theme);  // legible over a translucent panel
 
-ThemeColours theme_colours(const background::AppStore& store);  // what the colour pickers show
+// What the colour pickers show.
+ThemeColours theme_colours(const background::AppStore& store, bool desktop_is_dark);
 enum class ThemePart { bg, text, accent };
-void set_theme_colour(background::AppStore& store, ThemePart part, uint32_t colour);
+Result<void> set_theme_colour(background::AppStore& store, ThemePart part, uint32_t colour,
+                              bool desktop_is_dark);
 
+bool looks_dark(uint32_t colour);                                 // as people see it
 std::optional<uint32_t> parse_colour(std::string_view text);      // "#4f8cff", "abc"
 std::string background_image(const background::AppStore& store);  // its path; empty: none
 

@@ -1,70 +1,211 @@
-#include "app/config/theme.h"
+#include "app/config/background_picture.h"
 #include "app/settings/blocks.h"
+#include "app/settings/colour_row.h"
+#include "app/settings/outcome.h"
 #include "app/settings/pages.h"
 #include "app/window/main_window.h"
+#include "base/files/path.h"
 #include "base/text/interface_language.h"
+#include "base/text/utf8.h"
 #include "ui/application.h"
+#include "ui/widgets/widgets.h"
 
 namespace zelk::app {
 namespace {
 
 using ui::Element, ui::Theme;
 
-void choose_theme(MainWindow& window, std::string_view name) {
-    (void)window.store->set_text("theme", name);
-    ui::Application& application = ui::Application::current();
-    application.set_theme(build_theme(*window.store, application.desktop_is_dark()));
+struct PictureMemory {
+    ui::Task copying;
+};
+
+void choose_theme(MainWindow& window, Cx&, const std::string& name) {
+    show_outcome(window, window.store->set_text("theme", name));
+    apply_theme(window);
 }
 
-Element theme_choice(Cx& cx, std::string_view name, std::string label, ThemeColours colours, bool chosen) {
+Element colour_mode(Cx& cx, std::string_view chosen) {
+    const bool other = chosen != "system" && chosen != "light";  // they count as dark ones
+    return choice_track(cx,
+                        {{"mode-system", "system", translate("System")},
+                         {"mode-light", "light", translate("Light")},
+                         {"mode-dark", "dark", translate("Dark")}},
+                        other ? "dark" : chosen, choose_theme);
+}
+
+Element bar(float width, float height, ui::Colour colour) {
+    return ui::row().size(width, height).rigid().radius(height / 2).fill(colour);
+}
+
+// A window in small, in the theme's own colours.
+Element theme_preview(const ThemePreset& preset) {
+    const Theme its = build_palette(preset.is_dark, preset.colours, false);
+    Element page = ui::column()
+                       .fill_rest()
+                       .padding(ui::Edges{8, 9, 8, 7})
+                       .gap(4)
+                       .child(bar(46, 4, its.text))
+                       .child(bar(34, 3, its.text_faint))
+                       .child(ui::row().fill_rest())
+                       .child(ui::row()
+                                  .height(15)
+                                  .padding(5, 0)
+                                  .rigid()
+                                  .radius(6)
+                                  .justify(ui::Justify::between)
+                                  .align(ui::Align::center)
+                                  .fill(its.surface_high)
+                                  .child(bar(20, 3, its.text_faint))
+                                  .child(bar(9, 9, its.accent)));
+    return ui::row()
+        .height(70)
+        .rigid()
+        .radius(9)
+        .clip()
+        .fill(its.bg)
+        .border(1, its.tint_soft)
+        .child(ui::column()
+                   .width(30)
+                   .rigid()
+                   .padding(6, 9)
+                   .gap(4)
+                   .radius(ui::Corners(9, 0, 0, 9))
+                   .fill(its.panel)
+                   .child(bar(14, 3, its.text_muted))
+                   .child(bar(18, 3, its.text_faint))
+                   .child(bar(12, 3, its.text_faint)))
+        .child(std::move(page));
+}
+
+Element theme_card(Cx& cx, const ThemePreset& preset, bool chosen) {
     const Theme& theme = cx.theme();
-    const ui::Colour bg = ui::rgb(colours.bg), words = ui::rgb(colours.text);
-    Element preview = ui::column()
-                          .size(104, 64)
-                          .padding(10)
-                          .gap(6)
-                          .radius(12)
-                          .fill(bg)
-                          .border(chosen ? 2.f : 1.f, chosen ? theme.accent : theme.tint_soft)
-                          .child(ui::row().size(54, 5).radius(3).fill(words.faded(0.75f)))
-                          .child(ui::row().size(38, 5).radius(3).fill(words.faded(0.35f)))
-                          .child(ui::row().size(22, 9).radius(5).fill(ui::rgb(colours.accent)));
     return ui::column()
-        .id("theme", name)
-        .gap(6)
-        .align(ui::Align::center)
+        .id("tc-" + std::string(preset.name))
+        .fill_rest()
+        .padding(6)
+        .gap(8)
+        .radius(14)
+        .fill(chosen ? theme.tint_soft : ui::Colour())
+        .hover({.fill = theme.tint_soft})
         .cursor(ui::Cursor::hand)
-        .hover({.opacity = 0.9f})
-        .on_click(cx.listen([name = std::string(name)](MainWindow& in, Cx& now) {
-            choose_theme(in, name);
+        .on_click(cx.listen([name = std::string(preset.name)](MainWindow& in, Cx& now) {
+            choose_theme(in, now, name);
             now.notify();
         }))
-        .child(std::move(preview))
-        .child(ui::text(std::move(label)).text_size(12).colour(chosen ? theme.text : theme.text_muted));
+        .child(theme_preview(preset))
+        .child(ui::text(translate(preset.label))
+                   .ellipsis()
+                   .text_size(12.5f, 17)
+                   .colour(chosen ? theme.text : theme.text_secondary)
+                   .padding(ui::Edges{3, 0, 3, 2}));
 }
 
-Element themes(MainWindow& window, Cx& cx) {
-    const std::string now = theme_name(*window.store);
-    Element all = ui::row().wrap().gap(14);
-    const bool dark = ui::Application::current().desktop_is_dark();
-    for (const ThemePreset& preset : theme_presets())
-        if (preset.name == (dark ? "dark" : "light"))
-            all.add(
-                theme_choice(cx, "system", translate("Like the desktop"), preset.colours, now == "system"));
-    for (const ThemePreset& preset : theme_presets())
-        all.add(theme_choice(cx, preset.name, translate(preset.label), preset.colours, now == preset.name));
+Element theme_cards(Cx& cx, std::string_view chosen) {
+    constexpr size_t kColumns = 4;
+    const auto presets = theme_presets();
+    Element all = ui::column().gap(6).padding(0, 10).margin(ui::Edges{-6, 0, -6, 0});
+    for (size_t first = 0; first < presets.size(); first += kColumns) {
+        Element line = ui::row().gap(6);
+        for (size_t i = first; i < first + kColumns; ++i)
+            line.add(i < presets.size() ? theme_card(cx, presets[i], presets[i].name == chosen)
+                                        : ui::row().fill_rest());
+        all.add(std::move(line));
+    }
     return all;
+}
+
+void ask_for_picture(MainWindow&, Cx& cx) {
+    auto take = [self = cx.weak()](std::vector<std::string> chosen) {
+        if (chosen.empty()) return;
+        self.update([&](MainWindow& window, Cx& now) {
+            window.memory.of<PictureMemory>().copying =
+                now.run([store = window.store,
+                         file = chosen[0]](const Cancel&) { return use_background_picture(*store, file); },
+                        [](MainWindow& in, Cx& then, Result<void> done) {
+                            show_outcome(in, done);
+                            then.notify();
+                        });
+        });
+    };
+    ui::Application::current().ask_for_files({.title = translate("Choose"), .button = translate("Choose")},
+                                             take);
+}
+
+Element picture_row(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    const std::string picture = background_image(*window.store);
+    Element buttons = ui::row().gap(8).child(
+        ui::text_button("bgimg-pick", translate(picture.empty() ? "Choose image" : "Change"), false, theme)
+            .on_click(cx.listen(ask_for_picture)));
+    if (!picture.empty())
+        buttons.add(ui::text_button("bgimg-remove", translate("Remove"), false, theme)
+                        .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                            show_outcome(in, in.store->set_pref("bg_image", "null"));
+                            now.notify();
+                        })));
+    std::string name = picture.empty() ? translate("None") : to_valid_utf8(file_name(picture));
+    return preference_row(window, cx, {.key = "bg_image", .about = std::move(name)}, std::move(buttons));
+}
+
+void reset(MainWindow& window) {
+    close_colour_picker(window);
+    const auto done = window.store->change([](background::StoreEdit& edit) {
+        for (const char* key : {"accent", "custom_theme", "bg_image", "blur", "companion_alpha", "idle_pixel",
+                                "use_account_name", "dither_backdrop", "show_task_title", "rounded_canvas"})
+            edit.set_pref(key, "null");
+        edit.set_pref("theme", R"("dark")");
+    });
+    show_outcome(window, done);
+    apply_theme(window);
 }
 
 }  // namespace
 
 Element appearance_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    std::vector<Element> rows;
-    rows.push_back(themes(window, cx).padding(0, 18));
-    return ui::column()
-        .child(settings_header("Appearance", "Themes, colors, and window layout.", theme))
-        .child(settings_section("Theme", std::move(rows), theme));
+    const std::string chosen = theme_name(*window.store);
+    Element page =
+        ui::column().child(settings_header("Appearance", "Themes, colors, and window layout.", theme));
+    auto add = [&](std::string_view title, std::vector<Element> rows) {
+        page.add(settings_section(title, std::move(rows), theme));
+    };
+    std::vector<Element> themes, colours, picture, frame;
+    themes.push_back(settings_row(translate("Color mode"),
+                                  translate("Choose light, dark, or match your system"),
+                                  colour_mode(cx, chosen), theme));
+    themes.push_back(theme_cards(cx, chosen));
+    add("Theme", std::move(themes));
+
+    const ThemeColours now = theme_colours(*window.store, ui::Application::current().desktop_is_dark());
+    colours.push_back(colour_row(window, cx, ThemePart::accent, "Main color", now.accent));
+    colours.push_back(colour_row(window, cx, ThemePart::bg, "Background", now.bg));
+    colours.push_back(colour_row(window, cx, ThemePart::text, "Text", now.text));
+    add("Colors", std::move(colours));
+
+    picture.push_back(picture_row(window, cx));
+    add("Background image", std::move(picture));
+
+    frame.push_back(switch_row(window, cx, {"show_task_title"}, "task-title"));
+    frame.push_back(switch_row(window, cx, {"use_account_name"}, "greeting-name"));
+    frame.push_back(switch_row(window, cx, {"rounded_canvas"}, "rounded-canvas"));
+    frame.push_back(switch_row(window, cx, {"blur"}, "blur", [](MainWindow& in, bool) { apply_theme(in); }));
+    add("Window", std::move(frame));
+
+    return std::move(page).child(
+        ui::row()
+            .padding(0, 4)
+            .gap(10)
+            .align(ui::Align::center)
+            .child(ui::text_button("appearance-reset", translate("Reset appearance"), false, theme)
+                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                           reset(in);
+                           now.notify();
+                       })))
+            .child(ui::text(translate("Restore default colors and sidebar"))
+                       .text_size(12.5f, 18)
+                       .colour(theme.text_muted)
+                       .shrink(1)
+                       .min_width(0)));
 }
 
 }  // namespace zelk::app

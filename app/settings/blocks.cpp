@@ -1,10 +1,31 @@
 #include "app/settings/blocks.h"
 
+#include "app/settings/outcome.h"
+#include "app/settings/pages.h"
+#include "app/window/main_window.h"
+#include "background/store/preferences.h"
 #include "base/text/interface_language.h"
+#include "ui/widgets/widgets.h"
 
 namespace zelk::app {
+namespace {
 
 using ui::Element, ui::Theme;
+
+Element row_frame() { return ui::row().min_height(46).padding(0, 8).gap(12).align(ui::Align::center); }
+
+Element label_of(std::string label, const Theme& theme) {
+    return ui::text(std::move(label)).text_size(13.5f, 20).weight(ui::Weight::medium).colour(theme.text);
+}
+
+Element words_of(Element label, std::optional<std::string> description, const Theme& theme) {
+    Element words = ui::column().fill_rest().gap(2).child(std::move(label));
+    if (description && !description->empty())
+        words.add(ui::text(std::move(*description)).text_size(12.5f, 18).colour(theme.text_muted));
+    return words;
+}
+
+}  // namespace
 
 Element settings_header(std::string_view title, std::string_view subtitle, const Theme& theme) {
     return ui::column()
@@ -30,17 +51,114 @@ Element settings_section(std::string_view title, std::vector<Element> rows, cons
 
 Element settings_row(std::string label, std::optional<std::string> description, Element control,
                      const Theme& theme) {
-    Element words = ui::column().fill_rest().gap(2).child(
-        ui::text(std::move(label)).text_size(13.5f, 20).weight(ui::Weight::medium).colour(theme.text));
-    if (description)
-        words.add(ui::text(std::move(*description)).text_size(12.5f, 18).colour(theme.text_muted));
-    return ui::row()
-        .min_height(46)
-        .padding(0, 8)
-        .gap(12)
-        .align(ui::Align::center)
-        .child(std::move(words))
+    return row_frame()
+        .child(words_of(label_of(std::move(label), theme), std::move(description), theme))
         .child(std::move(control).rigid());
+}
+
+Element settings_icon_row(std::string_view icon, std::string label, std::optional<std::string> description,
+                          std::string_view badge, Element control, const Theme& theme) {
+    Element name = ui::row().gap(6).align(ui::Align::center).child(label_of(std::move(label), theme));
+    if (!badge.empty())
+        name.add(ui::row()
+                     .rigid()
+                     .padding(6, 1)
+                     .radius(5)
+                     .fill(theme.accent_strong.faded(0.15f))
+                     .text_size(10.5f, 15)
+                     .weight(ui::Weight::medium)
+                     .colour(theme.accent_strong)
+                     .child(ui::text(std::string(badge))));
+    return row_frame()
+        .child(ui::icon(icon, 16, theme.text_secondary))
+        .child(words_of(std::move(name), std::move(description), theme))
+        .child(std::move(control).rigid());
+}
+
+Element settings_hint(std::string words, const Theme& theme) {
+    return ui::text(std::move(words)).text_size(12.5f, 18).colour(theme.text_muted).padding(0, 10);
+}
+
+Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx) {
+    const Theme& theme = cx.theme();
+    return ui::text_field_box(ui::text_input(input, cx), theme).fill(theme.bg).border(1, theme.tint_faint);
+}
+
+Element text_action(std::string id, std::string label, const Theme& theme) {
+    return ui::row()
+        .id(std::move(id))
+        .padding(8, 4)
+        .rigid()
+        .radius(8)
+        .cursor(ui::Cursor::hand)
+        .text_size(12.5f, 18)
+        .weight(ui::Weight::medium)
+        .colour(theme.text_muted)
+        .hover({.text = theme.text})
+        .child(ui::text(std::move(label)));
+}
+
+Element choice_track(Cx& cx, const std::vector<SettingsChoice>& choices, std::string_view now,
+                     void (*choose)(MainWindow&, Cx&, const std::string&)) {
+    const Theme& theme = cx.theme();
+    Element track = ui::row().rigid().padding(3).gap(2).radius(10).fill(theme.tint_faint);
+    for (const SettingsChoice& choice : choices) {
+        const bool chosen = choice.value == now;
+        track.add(ui::row()
+                      .id(choice.id)
+                      .height(24)
+                      .padding(10, 0)
+                      .rigid()
+                      .centred()
+                      .radius(7)
+                      .text_size(12.5f)
+                      .cursor(ui::Cursor::hand)
+                      .fill(chosen ? theme.bg : ui::Colour())
+                      .colour(chosen ? theme.text : theme.text_muted)
+                      .hover({.text = theme.text})
+                      .on_click(cx.listen([choose, value = choice.value](MainWindow& in, Cx& then) {
+                          choose(in, then, value);
+                          then.notify();
+                      }))
+                      .child(ui::text(choice.label)));
+    }
+    return track;
+}
+
+Element preference_row(MainWindow& window, Cx& cx, PreferenceRow row, Element control) {
+    const Theme& theme = cx.theme();
+    const background::Preference& known = *background::preference(row.key);
+    std::string label = translate(known.label);
+    std::optional<std::string> about = std::move(row.about);
+    if (!about && !known.about.empty()) about = translate(known.about);
+    Element all = row.icon.empty()
+                      ? settings_row(std::move(label), std::move(about), std::move(control), theme)
+                      : settings_icon_row(row.icon, std::move(label), std::move(about), row.badge,
+                                          std::move(control), theme);
+    if (is_sought(window, row.key))  // wider than its neighbours, whose words stay in line with it
+        all =
+            std::move(all).fill(theme.tint_soft).radius(10).margin(ui::Edges{-10, 0, -10, 0}).padding(10, 8);
+    return std::move(all).id("pref", row.key);
+}
+
+Element switch_row(MainWindow& window, Cx& cx, PreferenceRow row, std::string_view id,
+                   void (*then)(MainWindow&, bool on)) {
+    const bool on = window.store->flag(row.key);
+    Element control = ui::toggle_switch(std::string(id), on, cx.theme())
+                          .on_click(cx.listen([key = row.key, then, on](MainWindow& in, Cx& now) {
+                              const auto saved = in.store->set_flag(key, !on);
+                              show_preference_outcome(in, key, saved);
+                              if (saved && then) then(in, !on);
+                              now.notify();
+                          }));
+    return preference_row(window, cx, std::move(row), std::move(control));
+}
+
+std::string url_host_text(std::string_view url) {
+    for (std::string_view scheme : {"https://", "http://"})
+        while (url.starts_with(scheme)) url.remove_prefix(scheme.size());
+    while (url.ends_with('/')) url.remove_suffix(1);
+    return std::string(url);
 }
 
 }  // namespace zelk::app

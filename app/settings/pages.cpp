@@ -1,24 +1,35 @@
 #include "app/settings/pages.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "app/config/letters.h"
+#include "app/settings/outcome.h"
 #include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/page.h"
 #include "app/window/main_window.h"
+#include "background/store/preferences.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 
 namespace zelk::app {
 namespace {
 
+using background::Preference;
 using ui::Element, ui::Theme;
 
+constexpr std::string_view kPreferences = "Preferences", kIntelligence = "Intelligence",
+                           kExtensions = "Extensions";
+
 constexpr SettingsPage kPages[] = {
-    {"appearance", "Appearance", "s-appearance", "Preferences", appearance_page},
-    {"shortcuts", "Shortcuts", "s-shortcuts", "Preferences", shortcuts_page},
-    {kProvidersPage, "Providers", "s-providers", "Intelligence", providers_page, read_providers},
+    {"general", "General", "s-general", kPreferences, general_page, read_network},
+    {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
+    {"shortcuts", "Shortcuts", "s-shortcuts", kPreferences, shortcuts_page},
+    {kProvidersPage, "Providers", "s-providers", kIntelligence, providers_page, enter_providers},
+    {"runtime", "Agent & Runtime", "s-runtime", kIntelligence, runtime_page},
+    {"skills", "Skills", "s-skills", kExtensions, skills_page, read_skills},
     {"about", "About", "s-about", "", about_page}};
 
 const SettingsPage& page_shown(const MainWindow& window) {
@@ -29,15 +40,79 @@ const SettingsPage& page_shown(const MainWindow& window) {
 struct SettingsListMemory {
     ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search settings"});
     ui::Scroll scroll;
+    std::string sought;  // the preference that was chosen in the list
 };
 
-bool is_wanted(const SettingsPage& page, std::string_view words) {
-    return lower_case(page.label).contains(words) || lower_case(translate(page.label)).contains(words);
+bool has_words(std::string_view label, std::string_view words) {
+    return lower_case(label).contains(words) || lower_case(translate(label)).contains(words);
+}
+
+// What stands on the page under a name that was searched for.
+std::vector<const Preference*> found_on(const SettingsPage& page, std::string_view words) {
+    std::vector<const Preference*> found;
+    for (const Preference& each : background::preferences())
+        if (!words.empty() && each.page == page.word && has_words(each.label, words)) found.push_back(&each);
+    return found;
+}
+
+void open_page(MainWindow& window, std::string_view word, std::string_view sought) {
+    auto& memory = window.memory.of<SettingsListMemory>();
+    memory.sought = sought;
+    window.open_menu.clear();
+    show_page(window.app, {Page::Kind::settings, std::string(word)});
+    if (!sought.empty()) window.memory.of<SettingsMemory>().scroll.to_element("pref/" + memory.sought);
+}
+
+Element page_row(MainWindow& window, Cx& cx, const SettingsPage& page) {
+    const Theme& theme = cx.theme();
+    Element row = nav_row("s-" + std::string(page.word), page.icon, page.label, theme);
+    if (&page == &page_shown(window)) row = std::move(row).fill(theme.tint_soft).colour(theme.text);
+    return std::move(row).on_click(cx.listen([word = page.word](MainWindow& in, Cx& now) {
+        open_page(in, word, {});
+        now.notify();
+    }));
+}
+
+Element found_row(Cx& cx, const Preference& found) {
+    const Theme& theme = cx.theme();
+    return ui::row()
+        .id("found", found.key)
+        .height(26)
+        .rigid()
+        .padding(ui::Edges{35, 0, 8, 0})
+        .align(ui::Align::center)
+        .radius(9)
+        .cursor(ui::Cursor::hand)
+        .text_size(12.5f)
+        .colour(theme.text_muted)
+        .hover({.fill = theme.tint_faint, .text = theme.text})
+        .on_click(cx.listen([&found](MainWindow& in, Cx& now) {
+            open_page(in, found.page, found.key);
+            now.notify();
+        }))
+        .child(ui::text(translate(found.label)).ellipsis());
+}
+
+Element outcome_line(const SettingsOutcome& outcome, const Theme& theme) {
+    const ui::Colour colour = outcome.failed ? theme.red : theme.green();
+    return ui::row()
+        .id("settings-notice")
+        .gap(8)
+        .margin(ui::Edges{0, 0, 0, 16})
+        .align(ui::Align::center)
+        .text_size(12.5f, 18)
+        .colour(theme.text_secondary)
+        .child(ui::icon(outcome.failed ? "alert" : "info", 14, colour))
+        .child(ui::text(outcome.text).shrink(1).min_width(0));
 }
 
 }  // namespace
 
 std::span<const SettingsPage> settings_pages() { return kPages; }
+
+bool is_sought(const MainWindow& window, std::string_view key) {
+    return window.memory.of<SettingsListMemory>().sought == key;
+}
 
 void connect_settings(MainWindow& window, Cx& cx) {
     connect_providers(window, cx);
@@ -47,29 +122,35 @@ void connect_settings(MainWindow& window, Cx& cx) {
 
 Element settings_view(MainWindow& window, Cx& cx) {
     const SettingsPage& page = page_shown(window);
+    ui::Scroll& scroll = window.memory.of<SettingsMemory>().scroll;
     if (auto& shown = cx.state<std::string_view>("settings-shown"); shown != page.word) {
         shown = page.word;
-        window.memory.of<SettingsMemory>().scroll = {};
+        scroll = {};
+        const std::string& sought = window.memory.of<SettingsListMemory>().sought;
+        if (!sought.empty()) scroll.to_element("pref/" + sought);
         window.memory.of<SidebarMemory>().panel.open(true);  // where the other pages are
+        clear_outcome(window);
         if (page.entered) page.entered(window);
     }
+    const auto& outcome = shown_outcome(window);
     return ui::column()
         .id("settings-page")
         .fill_rest()
         .align(ui::Align::center)
-        .scroll_y(window.memory.of<SettingsMemory>().scroll)
+        .scroll_y(scroll)
         .child(ui::column()
                    .width(ui::percent(100))
                    .max_width(680)
                    .rigid()
                    .padding(ui::Edges{32, 40, 32, 48})
+                   .when(outcome.has_value(), [&] { return outcome_line(*outcome, cx.theme()); })
                    .child(ui::fade_in(page.view(window, cx), "set-" + std::string(page.word), 6)));
 }
 
 Element settings_list(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     auto& memory = window.memory.of<SettingsListMemory>();
-    const std::string words = lower_case(memory.search->text());
+    const std::string words = lower_case(trim(memory.search->text()));
     Element list = ui::column().id("settings-list").fill_rest().gap(2).padding(8, 4).scroll_y(memory.scroll);
     list.add(nav_row("back-app", "arrow-left", "Back to app", theme)
                  .on_click(cx.listen([](MainWindow& in, Cx& now) {
@@ -91,7 +172,8 @@ Element settings_list(MainWindow& window, Cx& cx) {
                  .child(ui::text_input(memory.search, cx)));
     std::string_view group;
     for (const SettingsPage& page : kPages) {
-        if (!is_wanted(page, words)) continue;
+        const std::vector<const Preference*> found = found_on(page, words);
+        if (found.empty() && !has_words(page.label, words)) continue;
         if (page.group.empty())
             list.add(ui::row().height(8).rigid());
         else if (page.group != group)
@@ -101,13 +183,8 @@ Element settings_list(MainWindow& window, Cx& cx) {
                          .colour(theme.text_faint)
                          .padding(ui::Edges{8, 10, 8, 4}));
         group = page.group;
-        Element row = nav_row("s-" + std::string(page.word), page.icon, page.label, theme);
-        if (&page == &page_shown(window)) row = std::move(row).fill(theme.tint_soft).colour(theme.text);
-        list.add(std::move(row).on_click(cx.listen([word = page.word](MainWindow& in, Cx& now) {
-            in.open_menu.clear();
-            show_page(in.app, {Page::Kind::settings, std::string(word)});
-            now.notify();
-        })));
+        list.add(page_row(window, cx, page));
+        for (const Preference* each : found) list.add(found_row(cx, *each));
     }
     return list;
 }

@@ -24,9 +24,17 @@ ui::Element settings_list(MainWindow& window, Cx& cx);  // of all pages, in plac
 
 void connect_settings(MainWindow& window, Cx& cx);  // once
 
+// Whether the search led to this one of background::preferences().
+bool is_sought(const MainWindow& window, std::string_view key);
+
 // The pages without a header of their own.
+ui::Element general_page(MainWindow& window, Cx& cx);
 ui::Element appearance_page(MainWindow& window, Cx& cx);
 ui::Element shortcuts_page(MainWindow& window, Cx& cx);
+ui::Element runtime_page(MainWindow& window, Cx& cx);
+ui::Element skills_page(MainWindow& window, Cx& cx);
 ui::Element about_page(MainWindow& window, Cx& cx);
+void read_network(MainWindow& window);  // for general_page
+void read_skills(MainWindow& window);   // for skills_page
 
 }  // namespace zelk::app

@@ -280,13 +280,11 @@ void ask_for_new_project(Cx& cx) {
 }
 
 Element sidebar_view(MainWindow& window, Cx& cx, float share) {
-    const Theme& theme = cx.theme();
     Element whole = ui::column()
                         .id("sidebar")
                         .width(kSidebarWidth)
                         .height(ui::percent(100))
                         .rigid()
-                        .fill(theme.panel)
                         .child(top_bar(window, cx));
     if (window.app.page_over.kind == Page::Kind::settings)
         whole.add(settings_list(window, cx));

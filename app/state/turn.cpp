@@ -34,17 +34,6 @@ void answer(const PermissionRequest& request, std::string_view result) {
     if (request.connection) request.connection->answer(request.request_id, result);
 }
 
-void update_keep_awake(App& app) {
-    Backstage& backstage = *app.backstage;
-    const bool busy =
-        std::ranges::any_of(app.threads, [](const auto& entry) { return entry.second.running; });
-    if (!busy || !backstage.store.flag("keep_awake")) {
-        backstage.awake.reset();
-    } else if (!backstage.awake) {
-        if (auto child = keep_awake()) backstage.awake = *std::move(child);
-    }
-}
-
 // For the next time that the thread is opened: its turns by their number, with their seconds.
 void record_duration(background::AppStore& store, const ThreadState& thread, uint64_t secs) {
     const std::string key = "turns:" + thread.id;
@@ -100,6 +89,17 @@ bool has_output(const ThreadState& thread) {
 }
 
 }  // namespace
+
+void update_keep_awake(App& app) {
+    Backstage& backstage = *app.backstage;
+    const bool busy =
+        std::ranges::any_of(app.threads, [](const auto& entry) { return entry.second.running; });
+    if (!busy || !backstage.store.flag("keep_awake")) {
+        backstage.awake.reset();
+    } else if (!backstage.awake) {
+        if (auto child = keep_awake()) backstage.awake = *std::move(child);
+    }
+}
 
 void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     finish_thoughts(thread);

@@ -23,6 +23,9 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt);
 // With the engine's answer to the prompt, or why there is none. The next queued prompt follows at once.
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply);
 
+// The machine stays awake while turns run, as far as the person wants that.
+void update_keep_awake(App& app);
+
 std::string session_params(std::string_view id);  // of session/cancel
 
 }  // namespace zelk::app

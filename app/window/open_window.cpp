@@ -2,11 +2,13 @@
 
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
+#include "app/config/language.h"
 #include "app/config/theme.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
 #include "app/window/actions.h"
+#include "app/window/canvas.h"
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
 #include "ui/application.h"
@@ -14,6 +16,7 @@
 namespace zelk::app {
 
 ui::Entity<MainWindow> open_main_window(ui::Application& application, background::AppStore& store) {
+    use_chosen_language(store);
     auto window = ui::Entity<MainWindow>::make();
     install_actions(application, window);
     auto follow_desktop = [&application, &store] {
@@ -27,6 +30,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         ui::view_of(window, root_view));
     window.update([&](MainWindow& in, Cx& cx) {
         in.store = &store;
+        take_settings(in);
         connect_composer(in, cx);
         connect_sidebar(in, cx);
         connect_palette(in, cx);

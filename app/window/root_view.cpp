@@ -11,11 +11,13 @@
 #include "app/sidebar/thread_list.h"
 #include "app/state/app.h"
 #include "app/state/composer.h"
+#include "app/window/canvas.h"
 #include "app/window/palette.h"
 #include "app/window/shortcuts_sheet.h"
 #include "app/window/title_bar.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
+#include "ui/state/theme_scope.h"
 #include "ui/widgets/motion.h"
 #include "ui/window/window.h"
 
@@ -146,9 +148,7 @@ void look_at_others(MainWindow& window, bool active) {
     auto& memory = window.memory.of<RootMemory>();
     if (!std::exchange(memory.was_active, active) && active) take_others_changes(window.app);
     const uint64_t changes = window.app.settings_changes;
-    if (std::exchange(memory.settings_changes, changes) == changes) return;
-    ui::Application& application = ui::Application::current();
-    application.set_theme(build_theme(*window.store, application.desktop_is_dark()));
+    if (std::exchange(memory.settings_changes, changes) != changes) take_settings(window);
 }
 
 }  // namespace
@@ -176,6 +176,8 @@ Element root_view(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<RootMemory>();
     take_away(memory.notice, &App::notice, std::chrono::seconds(8), window, cx);
     take_away(memory.toast, &App::toast, std::chrono::seconds(4), window, cx);
+    const float sidebar = window.memory.of<SidebarMemory>().panel.share(cx);
+    dress_canvas(window, cx, main, sidebar > 0);
     main.add(title_bar(window, cx));
     if (auto strip = find_strip(window, cx)) main.add(*std::move(strip));
     switch (window.app.page_over.kind) {
@@ -193,13 +195,15 @@ Element root_view(MainWindow& window, Cx& cx) {
         ui::row()
             .full()
             .clip()
-            .fill(theme.bg)
+            .fill(theme.panel)
             .on_any_key(cx.listen(take_menu_key))
             .radius(loose ? 12.f : 0.f)
             .text({.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});
     if (loose) root = std::move(root).border(1, theme.tint_soft);
-    if (float share = window.memory.of<SidebarMemory>().panel.share(cx); share > 0)
-        root.add(sidebar_view(window, cx, share));
+    if (sidebar > 0) {
+        const ui::ThemeScope scope(sidebar_theme(*window.store, theme));
+        root.add(sidebar_view(window, cx, sidebar));
+    }
     root.add(std::move(main));
     if (window.shortcuts_open) root.add(shortcuts_sheet(cx));
     if (auto list = palette(window, cx)) root.add(*std::move(list));

@@ -27,9 +27,11 @@ constexpr Abilities kProviders[] = {
     {"xai", 256'000, 16'384, true, Ask::by_name},
     {"gemini", 1'000'000, 65'536, true, Ask::by_name},
     {"openai", 128'000, 16'384, true, Ask::by_name, kFour},
+    {"copilot", 128'000, 16'384, true, Ask::by_name, kFour},
     {"openrouter", 128'000, 16'384, true, Ask::by_name, kFour},
     {"qwen", 131'072, 16'384, true, Ask::by_name},
     {"moonshot", 131'072, 16'384, true, Ask::by_name},
+    {"kimi-code", 131'072, 16'384, true, Ask::by_name},
     {"lmstudio", 131'072, 8'192, true, Ask::by_name},
     {"ollama-local", 131'072, 8'192, true, Ask::by_name},
     {"ollama-cloud", 131'072, 8'192, true, Ask::by_name},
@@ -37,8 +39,6 @@ constexpr Abilities kProviders[] = {
     {"anthropic", 200'000, 64'000, true, Ask::adaptive, kAll},
 };
 constexpr Abilities kMessages{"", 200'000, 16'384, true, Ask::thinking_tokens, kWithoutExtra};
-constexpr Abilities kOthers{"", 128'000, 8'192, false};
-
 constexpr Abilities kDeepSeek[] = {
     {"deepseek-flash", 1'000'000, 65'536, false, Ask::thinking},
     {"deepseek-v4-pro", 1'000'000, 65'536, false, Ask::thinking},
@@ -61,6 +61,16 @@ constexpr Abilities kAnthropic[] = {
     {"claude-haiku-4-5", 200'000, 64'000, true, Ask::thinking_tokens, kWithoutExtra},
     {"claude-haiku-4-5-20251001", 200'000, 64'000, true, Ask::thinking_tokens, kWithoutExtra},
 };
+
+constexpr Abilities kAgentProgram{"", 200'000, 16'384, true, Ask::by_name, kFour};
+constexpr Abilities kOthers{"", 128'000, 8'192, false};
+
+const Abilities& abilities_of(std::string_view provider, std::string_view protocol) {
+    auto known = std::ranges::find(kProviders, provider, &Abilities::id);
+    if (known != std::end(kProviders)) return *known;
+    if (protocol == "anthropic-messages") return kMessages;
+    return provider == "claude-code" || provider == "antigravity" ? kAgentProgram : kOthers;
+}
 
 void write_thinking(json::Writer& out, Ask ask, std::string_view effort) {
     out.key("thinking").begin_object();
@@ -104,18 +114,24 @@ void write(json::Writer& out, const Abilities& does) {
 
 }  // namespace
 
-void write_model_abilities(json::Writer& out, std::string_view provider, bool messages_protocol) {
-    auto known = std::ranges::find(kProviders, provider, &Abilities::id);
+void write_model_abilities(json::Writer& out, std::string_view provider, std::string_view protocol,
+                           std::string_view chosen) {
+    const Abilities& usual = abilities_of(provider, protocol);
     out.key("model_defaults");
-    write(out, known != std::end(kProviders) ? *known : messages_protocol ? kMessages : kOthers);
+    write(out, usual);
     std::span<const Abilities> models;
     if (provider == "deepseek") models = kDeepSeek;
     if (provider == "anthropic") models = kAnthropic;
-    if (models.empty()) return;
+    const bool adds = !chosen.empty() && std::ranges::find(models, chosen, &Abilities::id) == models.end();
+    if (models.empty() && !adds) return;
     out.key("model_metadata").begin_object();
     for (const Abilities& model : models) {
         out.key(model.id);
         write(out, model);
+    }
+    if (adds) {
+        out.key(chosen);
+        write(out, usual);
     }
     out.end_object();
 }

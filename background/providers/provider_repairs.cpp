@@ -80,9 +80,20 @@ private:
     Result<void> bring_to_present_form(const std::string& id) {
         if (providers()[id]["protocol"].text() == "openai-compatible")
             TRY(set({"providers", id, "protocol"}, R"("openai-chat-completions")"));
+        TRY(give_its_own_path(id));
         if (id != "apple" && !providers()[id]["fetch_models"])
             TRY(set({"providers", id, "fetch_models"}, "true"));
         return {};
+    }
+
+    // Each agent program is served under a path of its own by the bridge on this machine.
+    Result<void> give_its_own_path(const std::string& id) {
+        if (id != "antigravity" && id != "claude-code") return {};
+        std::string url(providers()[id]["base_url"].text());
+        const std::string own = "/" + id + "/v1";
+        if (!url.starts_with("http://127.0.0.1:") || !url.ends_with("/v1") || url.contains(own)) return {};
+        url.replace(url.find("/v1"), 3, own);
+        return set({"providers", id, "base_url"}, json::quoted(url));
     }
 
     // What we know of the provider's models and the entry doesn't say.
@@ -90,7 +101,7 @@ private:
         std::string text;
         json::Writer out(text);
         out.begin_object();
-        write_model_abilities(out, id, providers()[id]["protocol"].text() == "anthropic-messages");
+        write_model_abilities(out, id, providers()[id]["protocol"].text());
         out.end_object();
         const json::Document known = TRY(json::Document::parse(std::move(text)));
         const Value defaults = known["model_defaults"], efforts = defaults["reasoning_efforts"];

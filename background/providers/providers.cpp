@@ -5,10 +5,13 @@
 #include "background/engine/engine_files.h"
 #include "background/providers/model_abilities.h"
 #include "background/sign_ins/sign_in.h"
+#include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/process/environment.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "engine/config/connection_checks.h"
@@ -22,21 +25,44 @@
 namespace zelk::background {
 namespace {
 
+constexpr std::string_view kGateway = "gateway";  // the engine's own: it needs a key and no connection
+
+std::string stored_key(std::string_view id) {
+    const json::Document keys = read_provider_keys();
+    return std::string(trim(keys[id].text()));
+}
+
+// "my-llm" asks for MY_LLM_API_KEY.
+std::string key_variable(std::string_view id) {
+    std::string name;
+    for (char c : id)
+        name += !is_letter_or_digit(c) ? '_' : is_lower(c) ? static_cast<char>(c - 'a' + 'A') : c;
+    return name + "_API_KEY";
+}
+
 std::string connection_json(const NewProvider& provider) {
+    const bool chat = provider.protocol == kProtocols[0];
     std::string json;
     json::Writer out(json);
     out.begin_object();
-    out.key("protocol").value(provider.messages ? "anthropic-messages" : "openai-chat-completions");
+    out.key("protocol").value(provider.protocol);
     out.key("base_url").value(trim(provider.base_url));
-    out.key("auth").raw(provider.key.empty() ? R"({"type":"none"})" : key_command_auth(provider.id));
+    if (!provider.key.empty() || !stored_key(provider.id).empty())
+        out.key("auth").raw(key_command_auth(provider.id));
+    else if (provider.needs_key)
+        out.key("auth")
+            .begin_object()
+            .member("type", "bearer")
+            .member("env", key_variable(provider.id))
+            .end_object();
+    else
+        out.key("auth").begin_object().member("type", "none").end_object();
     out.key("fetch_models").value(true);
-    write_model_abilities(out, provider.id, provider.messages);
-    if (!provider.messages) out.key("tool_choice_mode").value("send");
+    write_model_abilities(out, provider.id, provider.protocol, trim(provider.model));
+    if (chat) out.key("tool_choice_mode").value("send");
     out.end_object();
     return json;
 }
-
-constexpr std::string_view kGateway = "gateway";  // the engine's own: it needs a key and no connection
 
 bool has_variable(const std::string& name) { return config::environment_text(name.c_str()).has_value(); }
 bool has_key_in_environment() { return has_variable("SORVANE_API_KEY"); }
@@ -59,7 +85,68 @@ bool has_its_key(std::string_view id, json::Value connection) {
     return !config::stored_provider_key(id).empty();
 }
 
-std::string hint(std::string_view key) { return key.empty() ? "" : "…" + std::string(utf8_suffix(key, 4)); }
+// What stands in place of a key for somebody who signed in is no key to show.
+std::string hint(std::string_view key) {
+    return key.empty() || key == config::kSignedIn ? "" : "…" + std::string(utf8_suffix(key, 4));
+}
+
+// Accounts that the engine signs in to, and keeps in files of its own.
+struct EngineAccount {
+    std::string_view id, label, file;
+};
+constexpr EngineAccount kAccounts[] = {
+    {"grok", "Grok Build", "grok-auth.json"},
+    {"codex", "ChatGPT", "chatgpt-auth.json"},
+    {"google", "Google", "google-auth.json"},
+};
+
+bool is_in_state_folder(std::string_view file) { return ::access(state_path(file).c_str(), F_OK) == 0; }
+
+ConfiguredProvider engine_account(const EngineAccount& account, const json::Document& settings) {
+    ConfiguredProvider provider;
+    provider.id = account.id;
+    provider.label = account.label;
+    provider.model = settings["models"][account.id].text();
+    provider.engine_account = true;
+    provider.ready = is_in_state_folder(account.file);
+    provider.removable = false;
+    return provider;
+}
+
+ConfiguredProvider gateway(const json::Document& settings, const Secret& pasted) {
+    ConfiguredProvider provider;
+    provider.id = kGateway;
+    provider.label = known_provider(kGateway)->label;
+    provider.model = settings["models"][kGateway].text();
+    provider.needs = ConfiguredProvider::Needs::key;
+    provider.key_from_variable = has_key_in_environment();
+    provider.key_hint = provider.key_from_variable ? "" : hint(pasted.reveal());
+    provider.ready = true;
+    provider.removable = !provider.key_from_variable;
+    return provider;
+}
+
+ConfiguredProvider connection(std::string_view id, json::Value entry, const json::Document& settings,
+                              const json::Document& keys) {
+    using Needs = ConfiguredProvider::Needs;
+    const KnownProvider* known = known_provider(id);
+    const json::Value auth = entry["auth"];
+    ConfiguredProvider provider;
+    provider.id = id;
+    provider.label = known ? known->label : id == "apple" ? "Apple Intelligence" : id;
+    provider.base_url = entry["base_url"].text();
+    provider.model = settings["models"][id].text();
+    provider.key_hint = hint(keys[id].text());
+    const std::string_view type = auth["type"].text();
+    provider.needs = known && known->signs_in()       ? Needs::account
+                     : type.empty() || type == "none" ? Needs::nothing
+                                                      : Needs::key;
+    const bool has_key = !trim(keys[id].text()).empty();
+    provider.key_from_variable =
+        !has_key && type == "bearer" && has_variable(std::string(auth["env"].text()));
+    provider.ready = provider.needs == Needs::account ? has_key : has_its_key(id, entry);
+    return provider;
+}
 
 Result<void> save(const config::SettingsChange& change) {
     auto written = config::write_settings(change);
@@ -71,10 +158,23 @@ Result<void> save(const config::SettingsChange& change) {
                 "The settings could not be saved: " + (why.empty() ? error_notice(name) : std::string(why)));
 }
 
+Result<void> check_key(std::string_view key) {
+    if (key.empty()) return fail("EmptyKey", "The key is empty");
+    if (config::is_key(key)) return {};
+    return fail("InvalidKey", "This can't be a key: it has spaces or characters that no key has");
+}
+
 }  // namespace
 
 bool is_damaged_settings(const Error& error) {
     return error == "InvalidSettingsFormat" || error == "SettingsPrimaryTooLarge";
+}
+
+bool are_settings_damaged() {
+    if (read_engine_settings().root() || !is_in_state_folder("settings.json")) return false;
+    auto tried =
+        config::write_settings(config::FileChange{[](json::Editor&) -> Result<bool> { return false; }});
+    return !tried && is_damaged_settings(tried.error());
 }
 
 std::string own_command_auth(std::initializer_list<std::string_view> words) {
@@ -112,24 +212,13 @@ std::vector<ConfiguredProvider> configured_providers() {
     std::vector<ConfiguredProvider> found;
     const json::Document settings = read_engine_settings(), keys = read_provider_keys();
     const Secret pasted = gateway_key();
+    for (const EngineAccount& account : kAccounts) found.push_back(engine_account(account, settings));
+    if (!pasted.empty() || has_key_in_environment()) found.push_back(gateway(settings, pasted));
+    for (auto [id, entry] : settings["providers"].members())
+        found.push_back(connection(id, entry, settings, keys));
     const std::string_view chosen = settings["provider"].text();
-    if (!pasted.empty() || has_key_in_environment())
-        found.push_back({.id = std::string(kGateway),
-                         .label = std::string(known_provider(kGateway)->label),
-                         .base_url = has_key_in_environment() ? "SORVANE_API_KEY" : "",
-                         .model = std::string(settings["models"][kGateway].text()),
-                         .key_hint = has_key_in_environment() ? "" : hint(pasted.reveal()),
-                         .chosen = chosen.empty() || chosen == kGateway,
-                         .removable = !has_key_in_environment()});
-    for (auto [id, entry] : settings["providers"].members()) {
-        ConfiguredProvider provider{.id = std::string(id), .label = std::string(id)};
-        if (const KnownProvider* known = known_provider(id)) provider.label = known->label;
-        provider.base_url = entry["base_url"].text();
-        provider.model = settings["models"][id].text();
-        provider.key_hint = hint(keys[id].text());
-        provider.chosen = chosen == id;
-        found.push_back(std::move(provider));
-    }
+    for (ConfiguredProvider& provider : found)
+        provider.chosen = provider.id == (chosen.empty() ? kGateway : chosen);
     return found;
 }
 
@@ -137,16 +226,16 @@ bool has_provider() {
     const json::Document settings = read_engine_settings();
     const ProviderRef chosen = chosen_provider(settings).value_or(ProviderRef());
     // Signed in elsewhere: whether that still holds is the engine's to say.
-    auto is_there = [](std::string_view file) { return ::access(state_path(file).c_str(), F_OK) == 0; };
     switch (chosen.kind) {
         case ProviderKind::gateway:
             return has_key_in_environment() || has_variable("BRANTEL_OIDC_TOKEN") ||
-                   settings["gateway_endpoint"] || is_there("api-key") || is_there("auth.json");
-        case ProviderKind::codex: return is_there("chatgpt-auth.json");
-        case ProviderKind::grok: return is_there("grok-auth.json");
+                   settings["gateway_endpoint"] || is_in_state_folder("api-key") ||
+                   is_in_state_folder("auth.json");
+        case ProviderKind::codex: return is_in_state_folder("chatgpt-auth.json");
+        case ProviderKind::grok: return is_in_state_folder("grok-auth.json");
         case ProviderKind::google:
-            return has_variable("GEMINI_API_KEY") || is_there("gemini-api-key") ||
-                   is_there("google-auth.json");
+            return has_variable("GEMINI_API_KEY") || is_in_state_folder("gemini-api-key") ||
+                   is_in_state_folder("google-auth.json");
         case ProviderKind::connection: break;
     }
     return has_its_key(chosen.connection, settings["providers"][chosen.connection]);
@@ -163,43 +252,83 @@ Result<void> add_provider(const NewProvider& provider) {
     NewProvider known = provider;
     known.id = trim(provider.id);
     known.key = trim(provider.key);
-    if (!known.key.empty() && !config::is_key(known.key))
-        return fail("InvalidKey", "This can't be a key: it has spaces or characters that no key has");
+    const bool chooses = !has_provider();
     if (known.id == kGateway) {
-        if (known.key.empty()) return fail("EmptyKey", "The key is empty");
-        if (auto saved = config::save_pasted_key(config::PastedKey::sorvane, Secret(known.key)); !saved)
-            return fail(saved.error().name,
-                        "The key could not be saved: " + error_notice(saved.error().name));
-        return choose_provider(kGateway);
+        if (!known.key.empty()) TRY(save_key(kGateway, known.key));
+        return chooses ? choose_provider(kGateway) : Result<void>();
     }
-    if (auto named = config::check_connection_name(known.id); !named) {
-        const bool taken = named.error() == "ReservedProviderId";
-        return fail(named.error().name, taken
-                                            ? "That name is taken by a built-in provider"
-                                            : "Begin the name with a letter, then letters, numbers, dash or "
-                                              "underscore");
+    if (!known.key.empty()) TRY(check_key(known.key));
+    const bool is_account = contains(kAccounts, known.id, &EngineAccount::id);
+    if (auto named = config::check_connection_name(known.id); !named || is_account) {
+        if (is_account || named.error() == "ReservedProviderId")
+            return fail("ReservedProviderId", "That name is taken by a built-in provider");
+        return fail(named.error().name,
+                    "Begin the name with a letter, then letters, numbers, dash or underscore");
     }
     std::string_view url = trim(known.base_url);
     if (!url.starts_with("http://") && !url.starts_with("https://"))
         return fail("InvalidBaseUrl", "The base URL must start with http:// or https://");
-    TRY(save_connection(known.id, connection_json(known), trim(known.model)));
+    TRY(save(config::ConnectionChange{.id = known.id,
+                                      .connection = connection_json(known),
+                                      .model = std::string(trim(known.model)),
+                                      .choose = chooses}));
     if (known.key.empty()) return {};
     return store_provider_key(known.id, known.key);
 }
 
-Result<void> remove_provider(std::string_view id) {
-    forget_sign_in(id);
+Result<void> add_known_provider(std::string_view id) {
+    const KnownProvider* known = known_provider(id);
+    if (!known) return fail("UnknownProvider", "unknown provider");
+    NewProvider provider;
+    provider.id = known->id;
+    provider.base_url = known->base_url;
+    provider.model = known->model;
+    provider.protocol = kProtocols[known->speaks_messages() ? 1 : 0];
+    provider.needs_key = known->needs_key() || known->signs_in();
+    return add_provider(provider);
+}
+
+Result<void> save_key(std::string_view id, std::string_view key) {
+    key = trim(key);
+    TRY(check_key(key));
     if (id == kGateway) {
+        auto saved = config::save_pasted_key(config::PastedKey::sorvane, Secret(key));
+        if (saved) return {};
+        return fail(saved.error().name, "The key could not be saved: " + error_notice(saved.error().name));
+    }
+    const bool had_provider = has_provider();
+    TRY(store_provider_key(id, key));
+    // Where the settings named a variable for it, the engine asks us from now on.
+    TRY(save(config::FileChange{[&](json::Editor& file) -> Result<bool> {
+        const json::Value entry = file.root()["providers"][id];
+        if (!entry || entry["auth"]["type"].text() == "command") return false;
+        return file.set({"providers", id, "auth"}, key_command_auth(id));
+    }}));
+    return had_provider ? Result<void>() : choose_provider(id);
+}
+
+Result<void> remove_key(std::string_view id) {
+    forget_sign_in(id);
+    if (id == kGateway)
         if (auto removed = config::remove_pasted_key(config::PastedKey::sorvane); !removed)
             return fail(removed.error().name,
                         "The key could not be removed: " + error_reason(removed.error().name));
-        return remove_provider_key(id);  // as earlier versions kept it
+    return remove_provider_key(id);  // earlier versions kept the gateway's there, too
+}
+
+Result<void> remove_provider(std::string_view id) {
+    if (id != kGateway) {
+        const bool was_chosen = read_engine_settings()["provider"].text() == id;
+        TRY(save(config::ConnectionChange{.id = std::string(id)}));
+        if (was_chosen) {
+            const std::vector<ConfiguredProvider> left = configured_providers();
+            // One that can be used, else the first connection that there is.
+            auto next = std::ranges::find(left, true, &ConfiguredProvider::ready);
+            if (next == left.end()) next = std::ranges::find(left, true, &ConfiguredProvider::removable);
+            if (next != left.end()) TRY(choose_provider(next->id));
+        }
     }
-    const bool was_chosen = read_engine_settings()["provider"].text() == id;
-    TRY(save(config::ConnectionChange{.id = std::string(id)}));
-    if (was_chosen)
-        if (auto left = configured_providers(); !left.empty()) TRY(choose_provider(left.front().id));
-    return remove_provider_key(id);
+    return remove_key(id);
 }
 
 }  // namespace zelk::background

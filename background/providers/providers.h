@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <initializer_list>
 #include <span>
 #include <string>
@@ -8,26 +9,40 @@
 #include "base/error.h"
 
 // The model providers that the engine is connected to, and those that are known well enough to need only a
-// key.
+// key or an account.
 namespace zelk::background {
 
 struct KnownProvider {
+    enum Trait : uint8_t {
+        messages = 1,  // speaks the messages protocol, else chat completions
+        no_key = 2,
+        account = 4  // people sign in to it: background/sign_ins
+    };
     std::string_view id, label, base_url;
-    std::string_view model;  // to begin with; empty: the person names one
-    bool messages = false;   // speaks the messages protocol, else chat completions
-    bool needs_key = true;
+    std::string_view model;  // to begin with; empty: the first that it lists
+    int traits = 0;
+    std::string_view key_page = {};  // where people get a key
+
+    bool speaks_messages() const { return (traits & messages) != 0; }
+    bool needs_key() const { return (traits & no_key) == 0; }
+    bool signs_in() const { return (traits & account) != 0; }
+    bool is_local() const { return base_url.starts_with("http://"); }
 };
-std::span<const KnownProvider> known_providers();  // the best known first
+std::span<const KnownProvider> known_providers();
 const KnownProvider* known_provider(std::string_view id);
 bool is_offered(const KnownProvider& provider);  // the gateway only where its address is known
 
 struct ConfiguredProvider {
     std::string id, label, base_url, model;
     std::string key_hint;  // "…" and the last letters of the saved key; empty: none is saved
+    enum class Needs : uint8_t { account, key, nothing } needs{};
+    bool engine_account = false;  // `zelk login` with its id signs in; always listed
+    bool ready = false;           // has what it authenticates with
+    bool key_from_variable = false;
     bool chosen = false;
-    bool removable = true;  // not where the key comes from the environment
+    bool removable = true;
 };
-std::vector<ConfiguredProvider> configured_providers();
+std::vector<ConfiguredProvider> configured_providers();  // the engine's own accounts first
 
 // Whether a turn can be begun: the provider that is used has what it authenticates with.
 bool has_provider();
@@ -36,17 +51,29 @@ bool has_provider();
 std::string key_command_auth(std::string_view connection);
 std::string own_command_auth(std::initializer_list<std::string_view> words);  // by another word of it
 
+// How requests to a provider are written, by the settings' own words.
+constexpr std::string_view kProtocols[] = {"openai-chat-completions", "anthropic-messages",
+                                           "openai-responses"};
+
 struct NewProvider {
-    std::string id, base_url, model;
-    std::string key;  // empty: none is needed
-    bool messages = false;
+    std::string id, base_url;
+    std::string model = {};  // to begin with
+    std::string key = {};    // may come later, by save_key()
+    std::string_view protocol = kProtocols[0];
+    bool needs_key = false;  // though none is given yet
 };
-// Saves connection and key, and makes it the one that is used. The error's text is a sentence for people.
+// Saves connection and key. It becomes the one that is used when the present one can't be. The error's text
+// is a sentence for people.
 Result<void> add_provider(const NewProvider& provider);
+Result<void> add_known_provider(std::string_view id);  // without a key
 // The same for a connection that stands already in the form of the settings, and with its key kept elsewhere.
 // Without a model, the one that was chosen stays.
 Result<void> save_connection(std::string_view id, std::string connection, std::string_view model);
+Result<void> save_key(std::string_view id, std::string_view key);
+Result<void> remove_key(std::string_view id);  // the connection stays
+
 bool is_damaged_settings(const Error& error);  // nothing can be saved before set_settings_aside()
+bool are_settings_damaged();                   // they are there, and would answer so
 Result<void> remove_provider(std::string_view id);
 Result<void> choose_provider(std::string_view id);  // new tasks use it
 

@@ -89,12 +89,14 @@ Result<void> connect_provider(const ConnectedProvider& provider) {
     if (connection.empty()) {
         const KnownProvider* known = known_provider(provider.id);
         if (!known) return fail("UnknownProvider", "unknown provider");
-        return add_provider(
-            {.id = provider.id,
-             .base_url = provider.base_url.empty() ? std::string(known->base_url) : provider.base_url,
-             .model = has_model ? "" : std::string(known->model),
-             .key = provider.key,
-             .messages = known->messages});
+        NewProvider added;
+        added.id = provider.id;
+        added.base_url = provider.base_url.empty() ? known->base_url : std::string_view(provider.base_url);
+        added.model = has_model ? "" : known->model;
+        added.key = provider.key;
+        added.protocol = kProtocols[known->speaks_messages() ? 1 : 0];
+        TRY(add_provider(added));
+        return choose_provider(added.id);
     }
     TRY(save_connection(provider.id, std::move(connection), has_model ? "" : provider.model));
     return store_provider_key(provider.id, provider.key);

@@ -8,7 +8,8 @@ namespace zelk::background {
 // A row for the settings' pages and their search, and for every reader, who asks by the key alone.
 struct Preference {
     std::string_view key, otherwise;  // JSON: when not set, or of another kind; empty: none
-    std::string_view label, about;    // English; empty: on no page
+    std::string_view page;            // of the settings, by its word; empty: on none
+    std::string_view label, about;    // English
     enum class Counts { at_once, next_task, next_start } counts{};
 };
 std::span<const Preference> preferences();

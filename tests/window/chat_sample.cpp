@@ -127,6 +127,10 @@ void fill_with_sample(MainWindow& window, std::string_view what) {
          .current_value = "high",
          .choices = {{"low", "Low"}, {"medium", "Medium"}, {"high", "High"}}}};
     if (what == "home") return;
+    if (what.starts_with("settings/")) {
+        window.app.page_over = {Page::Kind::settings, std::string(what.substr(9))};
+        return;
+    }
     if (what == "hard") return fill_with_hard_cases(window);
     const bool running = what == "asking";
     ThreadState thread{

@@ -1,14 +1,16 @@
 // window_sample                  opens a window with every element in every state
 // window_sample PREFIX           writes it to PREFIX-dark.png and PREFIX-light.png
 // window_sample PREFIX chat      the main window with a conversation; "asking": one that waits for an answer;
-//                                "home": before the first message. A width and a height may follow, and
-//                                then keys to press, "ctrl-shift-p", and text to type, "=words".
+//                                "home": before the first message; "settings/about": that page. A width and a
+//                                height may follow, and then keys to press, "ctrl-shift-p", and text to type,
+//                                "=words". The language is that of the environment.
 #include <cstdio>
 #include <string>
 #include <string_view>
 
 #include "app/assets/assets.h"
 #include "app/chat/find_bar.h"
+#include "app/config/language.h"
 #include "app/window/actions.h"
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
@@ -39,6 +41,7 @@ int main(int argc, char** argv) {
             app::connect_find(in, cx);
         });
     }
+    app::use_chosen_language(*store);
     ui::WindowOptions options{.title = "Sample"};
     if (argc > 4) options.width = std::stof(argv[3]), options.height = std::stof(argv[4]);
     auto window = (*application)->open(options, view);

@@ -1,6 +1,9 @@
 #include "ui/state/cx.h"
 
+#include <utility>
+
 #include "ui/state/loop.h"
+#include "ui/state/theme_scope.h"
 #include "ui/window/scene.h"
 
 namespace zelk::ui {
@@ -11,6 +14,9 @@ Common& common() {
 }
 
 const Theme& Context::theme() const { return common().theme; }
+
+ThemeScope::ThemeScope(const Theme& theme) : before_(std::exchange(common().theme, theme)) {}
+ThemeScope::~ThemeScope() { common().theme = before_; }
 
 bool Context::motion() const { return common().motion; }
 

@@ -1,0 +1,175 @@
+#include "app/config/desktop.h"
+#include "app/config/language.h"
+#include "app/config/local_cache.h"
+#include "app/config/network.h"
+#include "app/settings/blocks.h"
+#include "app/settings/outcome.h"
+#include "app/settings/pages.h"
+#include "app/state/threads.h"
+#include "app/state/turn.h"
+#include "app/window/main_window.h"
+#include "base/text/interface_language.h"
+#include "ui/application.h"
+#include "ui/input/text_input.h"
+#include "ui/widgets/widgets.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+struct GeneralMemory {
+    ui::Entity<ui::TextInput> proxy = ui::make_text_input({.placeholder = "http://127.0.0.1:8080"}),
+                              exceptions = ui::make_text_input({.placeholder = "localhost, 127.0.0.1"});
+    ui::Task clearing;
+};
+
+void choose_reply_font(MainWindow& window, Cx&, const std::string& font) {
+    show_outcome(window, window.store->set_text("reply_font", font));
+}
+
+Element reply_fonts(MainWindow& window, Cx& cx) {
+    const std::string chosen = window.store->text("reply_font");
+    std::vector<SettingsChoice> fonts;
+    for (auto [value, label] : {std::pair("didiv", "Didiv"), {"system", "System"}, {"mono", "Mono"}})
+        fonts.push_back({std::string("font-") + value, value, translate(label)});
+    return choice_track(cx, fonts, chosen.empty() ? "didiv" : chosen, choose_reply_font);
+}
+
+void choose_language(MainWindow& window, std::string_view code) {
+    window.open_menu.clear();
+    clear_outcome(window);
+    if (auto saved = window.store->set_text("language", code.empty() ? "system" : code); !saved)
+        return show_outcome(window, saved);
+    use_chosen_language(*window.store);
+    renew_new_task(window.app);  // agents answer in it
+}
+
+Element language_menu(MainWindow& window, Cx& cx) {
+    constexpr std::string_view kMenu = "language";
+    const Theme& theme = cx.theme();
+    const bool open = window.open_menu == kMenu;
+    const std::string_view chosen = chosen_language(*window.store);
+    const std::string otherwise = translate("System default");
+    std::string shown = otherwise;
+    std::vector<Element> rows;
+    auto add = [&](std::string_view code, std::string label) {
+        if (code == chosen) shown = label;
+        if (!open) return;
+        rows.push_back(ui::menu_row("lang-" + std::string(code.empty() ? "system" : code), std::move(label),
+                                    code == chosen, theme)
+                           .on_click(cx.listen([code](MainWindow& in, Cx& now) {
+                               choose_language(in, code);
+                               now.notify();
+                           })));
+    };
+    add({}, otherwise);
+    for (const InterfaceLanguage& language : interface_languages())
+        add(language.code, std::string(language.native_name));
+    Element chip = ui::dropdown_pill("chip-language", std::move(shown), open, theme)
+                       .on_click(cx.listen([kMenu, open](MainWindow& in, Cx& now) {
+                           in.open_menu = open ? "" : kMenu;
+                           now.notify();
+                       }));
+    if (open)
+        chip.add(ui::menu_popover(
+            kMenu, std::move(rows), theme, window.menu_scroll, cx.listen([](MainWindow& in, Cx& now) {
+                in.open_menu.clear();
+                now.notify();
+            }),
+            {.of = ui::Overlay::bottom_right, .own = ui::Overlay::top_right, .shift = {0, 6}}));
+    return chip;
+}
+
+void clear_cache(MainWindow& window, Cx& cx) {
+    window.memory.of<GeneralMemory>().clearing =
+        cx.run([](const Cancel& stop) { return clear_local_cache(stop); },
+               [](MainWindow& in, Cx& now, uint64_t bytes) {
+                   show_outcome(in, {}, cleared_text(bytes));
+                   now.notify();
+               });
+}
+
+void save_proxy(MainWindow& window) {
+    const auto& memory = window.memory.of<GeneralMemory>();
+    show_engine_outcome(
+        window, save_network({std::string(memory.proxy->text()), std::string(memory.exceptions->text())}),
+        "Network settings saved");
+}
+
+Element proxy_field(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx& cx) {
+    return ui::column()
+        .gap(6)
+        .child(ui::text(translate(label)).text_size(12, 16).colour(cx.theme().text_muted))
+        .child(settings_field(input, cx));
+}
+
+Element network(MainWindow& window, Cx& cx) {
+    const auto& memory = window.memory.of<GeneralMemory>();
+    return ui::column()
+        .gap(10)
+        .padding(0, 14)
+        .child(proxy_field("Proxy", memory.proxy, cx))
+        .child(proxy_field("Skip proxy for", memory.exceptions, cx))
+        .child(ui::row().child(ui::text_button("proxy-save", translate("Save"), true, cx.theme())
+                                   .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                       save_proxy(in);
+                                       now.notify();
+                                   }))));
+}
+
+template <typename... Rows>
+std::vector<Element> rows_of(Rows&&... rows) {
+    std::vector<Element> all;
+    (all.push_back(std::move(rows)), ...);
+    return all;
+}
+
+void apply_notifications(MainWindow& window, bool on) {
+    show_outcome(window, {}, on ? "Notifications on" : "Notifications off");
+}
+void apply_sound(MainWindow&, bool on) {
+    if (on) play_completion_sound();
+}
+void apply_keep_awake(MainWindow& window, bool) { update_keep_awake(window.app); }
+void apply_motion(MainWindow&, bool reduced) { ui::Application::current().set_motion(!reduced); }
+
+}  // namespace
+
+void read_network(MainWindow& window) {
+    const Network network = load_network();
+    auto& memory = window.memory.of<GeneralMemory>();
+    memory.proxy.cell().value.set_text(network.proxy);
+    memory.exceptions.cell().value.set_text(network.exceptions);
+}
+
+Element general_page(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    return ui::column()
+        .child(settings_header("General", "Choose how you write, work and get notified.", theme))
+        .child(settings_section(
+            "Writing",
+            rows_of(switch_row(window, cx, {"compact_composer", "compose", "Beta"}, "beta-composer")), theme))
+        .child(settings_section("App",
+                                rows_of(preference_row(window, cx, {"reply_font"}, reply_fonts(window, cx)),
+                                        preference_row(window, cx, {"language"}, language_menu(window, cx))),
+                                theme))
+        .child(settings_section(
+            "Notifications",
+            rows_of(switch_row(window, cx, {"notifications"}, "notif", apply_notifications),
+                    switch_row(window, cx, {"sound"}, "sound", apply_sound),
+                    switch_row(window, cx, {"keep_awake"}, "awake", apply_keep_awake),
+                    switch_row(window, cx, {"reduced_motion"}, "reduced-motion", apply_motion)),
+            theme))
+        .child(settings_section(
+            "Memory & Storage",
+            rows_of(settings_row(translate("Local cache"),
+                                 translate("Remove temporary screenshots, greetings, and simulator frames"),
+                                 ui::text_button("cache-clear", translate("Clear cache"), false, theme)
+                                     .on_click(cx.listen(clear_cache)),
+                                 theme)),
+            theme))
+        .child(settings_section("Network", rows_of(network(window, cx)), theme));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,43 @@
+#pragma once
+#include <string>
+
+#include "app/settings/providers_page.h"
+#include "ui/input/text_input.h"
+
+// The pieces of the providers' page.
+namespace zelk::app {
+
+struct ProvidersMemory {
+    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search providers..."});
+
+    std::string key_of;  // the provider whose key is being written; empty: none
+    ui::Entity<ui::TextInput> key = ui::make_text_input({.placeholder = "API key", .masked = true});
+
+    std::string signing_in;  // the provider that somebody signs in to
+    ui::Task sign_in, listing;
+
+    bool adds_own = false;  // the form for a provider of one's own is open
+    std::string protocol{background::kProtocols[0]};
+    bool needs_key = true;
+    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "my-server"});
+    ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "The first that it lists"});
+    ui::Entity<ui::TextInput> url = ui::make_text_input({.placeholder = "https://models.example.com/v1"});
+};
+
+// Its maker's icon, or its first letter.
+ui::Element provider_mark(std::string_view id, std::string_view label, std::string_view model,
+                          const ui::Theme& theme);
+
+// Who it is, whether it can be used, and the one thing that changes this.
+ui::Element provider_row(MainWindow& window, Cx& cx, const background::ConfiguredProvider& provider);
+void write_key_of(MainWindow& window, Cx& cx, std::string id);  // opens the field for it
+void save_written_key(MainWindow& window, Cx& cx);
+
+// Finds a model for a provider that has been connected without one.
+void look_for_model(MainWindow& window, Cx& cx, const std::string& id);
+
+// The form for a provider of one's own, or the button that opens it.
+ui::Element own_provider(MainWindow& window, Cx& cx);
+void save_own_provider(MainWindow& window, Cx& cx);
+
+}  // namespace zelk::app

@@ -1,0 +1,93 @@
+#include "app/chat/option_menus.h"
+#include "app/settings/blocks.h"
+#include "app/settings/outcome.h"
+#include "app/settings/pages.h"
+#include "app/window/main_window.h"
+#include "background/engine/engine_files.h"
+#include "base/text/interface_language.h"
+#include "engine/config/write_settings.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+struct RunBudget {
+    std::string_view id, label, about;
+};
+constexpr RunBudget kBudgets[] = {
+    {"quick", "Quick", "6 steps and 32k estimated input tokens per turn."},
+    {"focused", "Focused", "16 steps and 128k estimated input tokens per turn."},
+    {"standard", "Standard", "No step limit and no input token limit per turn."}};
+
+Element run_budget(MainWindow& window, Cx& cx) {
+    const std::string chosen = window.store->text("run_budget");
+    std::string about = translate(kBudgets[2].about);
+    std::vector<SettingsChoice> budgets;
+    for (const RunBudget& budget : kBudgets) {
+        budgets.push_back({std::string(budget.id), std::string(budget.id), translate(budget.label)});
+        if (budget.id == chosen) about = translate(budget.about);
+    }
+    return preference_row(
+        window, cx, {.key = "run_budget", .about = std::move(about)},
+        choice_track(cx, budgets, chosen, [](MainWindow& in, Cx&, const std::string& budget) {
+            show_preference_outcome(in, "run_budget", in.store->set_text("run_budget", budget));
+        }));
+}
+
+void save_compaction(MainWindow& window, Cx&, const std::string& percent) {
+    config::UserChange change;
+    change.set("auto_compact_percent", std::stoi(percent));
+    auto written = config::write_settings(change);
+    show_engine_outcome(window, written ? Result<void>() : std::unexpected(written.error()),
+                        "Compaction threshold updated");
+}
+
+Element compaction(Cx& cx) {
+    std::vector<SettingsChoice> choices;
+    for (const char* percent : {"45", "65", "80"})
+        choices.push_back({std::string("cmp-") + percent, percent, std::string(percent) + "%"});
+    const int now = background::auto_compact_percent(background::read_engine_settings());
+    return settings_icon_row("clock", translate("Auto-compaction threshold"),
+                             translate("Compact older turns earlier to save tokens and keep replies fast"),
+                             {}, choice_track(cx, choices, std::to_string(now), save_compaction), cx.theme());
+}
+
+}  // namespace
+
+Element runtime_page(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    Element page = ui::column().child(settings_header(
+        "Agent & Runtime", "Choose how much work a turn can do and which tools it can use.", theme));
+    auto add = [&](std::string_view title, std::vector<Element> rows) {
+        page.add(settings_section(title, std::move(rows), theme));
+    };
+    std::vector<Element> budget;
+    budget.push_back(run_budget(window, cx));
+    budget.push_back(
+        settings_hint(translate("Estimates include repeated input. Output, compaction and separate "
+                                "agents can add cost."),
+                      theme));
+    add("Run budget", std::move(budget));
+
+    std::vector<Element> autonomy;
+    autonomy.push_back(switch_row(window, cx, {"persistent_mode", "sliders"}, "cap-persist"));
+    autonomy.push_back(compaction(cx));
+    add("Autonomy & Speed", std::move(autonomy));
+
+    if (auto effort = option_chip(window, cx, "thought_level")) {
+        std::vector<Element> efforts;
+        efforts.push_back(
+            settings_icon_row("brain", translate("Reasoning effort"), {}, {}, *std::move(effort), theme));
+        add("Reasoning & effort", std::move(efforts));
+    }
+
+    std::vector<Element> limits;
+    limits.push_back(switch_row(window, cx, {"prompt_caching", "cpu"}, "cap-pcache"));
+    limits.push_back(switch_row(window, cx, {"cache_warming", "flame"}, "cap-warmer"));
+    limits.push_back(switch_row(window, cx, {"trivial_fast_path", "feather"}, "cap-fastpath"));
+    add("Capabilities & limits", std::move(limits));
+    return page;
+}
+
+}  // namespace zelk::app

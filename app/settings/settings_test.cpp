@@ -1,0 +1,206 @@
+// The settings by clicks, in a whole window without a screen.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "app/config/network.h"
+#include "app/config/theme.h"
+#include "app/settings/pages.h"
+#include "app/state/page.h"
+#include "app/window/window_test.h"
+#include "base/json/json.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+namespace {
+
+class SettingsTest : public MainWindowTest {
+protected:
+    void open_page(std::string_view word) {
+        window->resize(1000, 2400);  // all of a page shows
+        main.update([&](MainWindow& in, Cx& cx) {
+            show_page(in.app, {Page::Kind::settings, std::string(word)});
+            cx.notify();
+        });
+        ASSERT_TRUE(window->wait_for([&] { return window->find("settings-page") != nullptr; }));
+    }
+    std::string saved(std::string_view path) { return home.read(".zelk/" + std::string(path)); }
+};
+
+TEST_F(SettingsTest, EveryPageOpensAndSaysWhatItIs) {
+    connect_provider();
+    open();
+    for (const SettingsPage& page : settings_pages()) {
+        if (page.word == "about") continue;  // has a picture in place of a title
+        open_page(page.word);
+        EXPECT_TRUE(window->text_of("settings-page").starts_with(page.label)) << page.word;
+    }
+}
+
+TEST_F(SettingsTest, ASwitchIsFoundByItsNameAndCountsAtOnce) {
+    connect_provider();
+    open();
+    open_page("about");
+    ASSERT_TRUE(window->click("settings-search"));
+    window->type("SOUND when");
+    EXPECT_EQ(window->find("nav-s-about"), nullptr);
+    ASSERT_TRUE(window->click("found/sound"));
+    ASSERT_TRUE(window->click("notif"));  // the page stands where both can be seen
+    EXPECT_TRUE(store->flag("notifications"));
+    EXPECT_EQ(window->text_of("settings-notice"), "Notifications on");
+    EXPECT_TRUE(window->click("notif"));
+    EXPECT_FALSE(store->flag("notifications"));
+    open_page("about");
+    EXPECT_EQ(window->find("settings-notice"), nullptr) << "of another page";
+}
+
+TEST_F(SettingsTest, ColoursShowInEveryWindow) {
+    connect_provider();
+    open();
+    open_page("appearance");
+    ASSERT_TRUE(window->click("tc-sky"));
+    EXPECT_EQ(window->tree().look.fill, build_theme(*store, true).panel);
+    EXPECT_FALSE(build_theme(*store, true).dark);
+    // Another window, which is a process of its own, chooses again.
+    auto other = background::AppStore::open(home / ".zelk");
+    ASSERT_TRUE(other->set_text("theme", "moss"));
+    EXPECT_TRUE(
+        window->wait_for([&] { return window->tree().look.fill == build_theme(*other, true).panel; }));
+    ASSERT_TRUE(window->click("cr-accent"));
+    ASSERT_TRUE(window->click("pk-accent-df3a3a"));
+    EXPECT_EQ(theme_name(*store), "moss") << "only its accent is another one";
+    EXPECT_EQ(build_theme(*store, true).accent, ui::rgb(0xdf3a3a));
+    ASSERT_TRUE(window->click("cr-text"));
+    EXPECT_EQ(window->find("pk-accent-df3a3a"), nullptr) << "one grid at a time";
+}
+
+TEST_F(SettingsTest, APictureLiesBehindThePages) {
+    connect_provider();
+    home.write("flat.png", ui::Image::from_bgra(8, 8, std::string(8 * 8 * 4, '\x7f')).png());
+    home.write("fake.png", "no picture");
+    open();
+    open_page("appearance");
+    auto choose = [&](const std::string& file) {
+        application->answer_next_question({file});
+        EXPECT_TRUE(window->click("bgimg-pick"));
+    };
+    choose(home / "fake.png");
+    EXPECT_TRUE(sees("settings-notice", "Choose a PNG, JPEG, WebP or GIF image"));
+    choose(home / "flat.png");
+    EXPECT_TRUE(sees("settings-page", "flat.png"));
+    EXPECT_EQ(store->text("bg_image"), home / ".zelk/backgrounds/flat.png");
+    ASSERT_TRUE(window->click("bgimg-remove"));
+    EXPECT_FALSE(window->text_of("settings-page").contains("flat.png"));
+}
+
+TEST_F(SettingsTest, TheProxyIsKeptBesideWhatElseTheFileHolds) {
+    connect_provider();
+    home.write(".zelk/desktop.json", R"({"other":1,"proxy":{"url":"http://old:1","noProxy":"here"}})");
+    open();
+    open_page("general");
+    EXPECT_FALSE(save_network({"HTTP://new:1", ""}));
+    EXPECT_TRUE(save_network({" socks5://new:1 ", "here, there"}));
+    EXPECT_EQ(saved("desktop.json"),
+              R"({"other":1,"proxy":{"url":"socks5://new:1","noProxy":"here, there"}})");
+    home.write(".zelk/desktop.json", "{broken");
+    EXPECT_FALSE(save_network({"", ""}));
+    EXPECT_EQ(saved("desktop.json"), "{broken");
+}
+
+TEST_F(SettingsTest, TheCacheIsClearedButForWhatIsInUse) {
+    connect_provider();
+    home.write("mine.txt", "mine");
+    home.write(".zelk/cache/shots/deep/one.png", std::string(3 << 20, 'x'));
+    home.write(".zelk/cache/open.png", "x");
+    ASSERT_EQ(::symlink((home / "mine.txt").c_str(), (home / ".zelk/cache/link").c_str()), 0);
+    open();
+    const Fd used(::open((home / ".zelk/cache/open.png").c_str(), O_RDONLY));
+    open_page("general");
+    ASSERT_TRUE(window->click("cache-clear"));
+    EXPECT_TRUE(sees("settings-notice", "Cleared 3.0 MB of cache"));
+    EXPECT_EQ(home.read("mine.txt"), "mine");
+    EXPECT_EQ(home.read(".zelk/cache/open.png"), "x");
+    EXPECT_NE(::access((home / ".zelk/cache/shots").c_str(), F_OK), 0);
+}
+
+TEST_F(SettingsTest, ProvidersAreAddedAndRemovedInPlace) {
+    open();
+    open_page("providers");
+    ASSERT_TRUE(window->click("provider-search"));
+    window->type("gRoQ");
+    EXPECT_FALSE(window->text_of("settings-page").contains("Mistral"));
+    ASSERT_TRUE(window->click("preset-groq"));
+    EXPECT_TRUE(sees("settings-page", "no key yet"));
+    window->key("enter");
+    EXPECT_EQ(window->find("settings-notice"), nullptr) << "nothing was typed";
+    window->type("gsk-123456789");
+    window->key("enter");
+    EXPECT_TRUE(sees("settings-page", "api.groq.com/openai/v1  ·  key …6789"));
+    EXPECT_TRUE(saved("keys.json").contains("gsk-123456789"));
+    EXPECT_FALSE(saved("settings.json").contains("gsk-"));
+    ASSERT_TRUE(window->click("ib-rm-provider-groq"));
+    ASSERT_TRUE(window->click("rm-provider-groq"));
+    EXPECT_TRUE(sees("settings-notice", "Provider removed"));
+    EXPECT_FALSE(saved("keys.json").contains("gsk-123456789"));
+}
+
+TEST_F(SettingsTest, AProviderOfOnesOwnBeginsWithAModelThatItLists) {
+    open();
+    open_page("providers");
+    ASSERT_TRUE(window->click("provider-search"));
+    window->type("nothing like it");
+    ASSERT_TRUE(window->click("add-provider"));
+    window->type("grok");
+    window->key("tab");
+    window->key("tab");
+    window->type(model.url("/v1"));
+    ASSERT_TRUE(window->click("needs-key"));
+    ASSERT_TRUE(window->click("add-save"));
+    EXPECT_TRUE(sees("settings-notice", "That name is taken by a built-in provider"));
+    ASSERT_TRUE(window->click("add-cancel"));
+    ASSERT_TRUE(window->click("add-provider"));
+    window->type("-2");  // the rest is still there
+    ASSERT_TRUE(window->click("add-save"));
+    EXPECT_TRUE(window->wait_for([&] {
+        auto settings = json::Document::parse(saved("settings.json"));
+        return settings && !(*settings)["models"]["grok-2"].text().empty();
+    })) << saved("settings.json");
+    EXPECT_EQ(json::Document::parse(saved("settings.json")).value()["provider"].text(), "grok-2")
+        << "there was none that could be used";
+}
+
+TEST_F(SettingsTest, TheLanguageChangesWhileTheWindowRuns) {
+    connect_provider();
+    open();
+    open_page("general");
+    ASSERT_TRUE(window->click("chip-language"));
+    ASSERT_TRUE(window->click("lang-fr"));
+    EXPECT_EQ(interface_language(), "fr");
+    EXPECT_TRUE(sees("chip-language", "Français"));
+    ASSERT_TRUE(window->click("chip-language"));
+    ASSERT_TRUE(window->click("lang-en"));
+    EXPECT_EQ(interface_language(), "en");
+}
+
+TEST_F(SettingsTest, SkillsComeFromAFolderAndGoToTheTrash) {
+    connect_provider();
+    home.write("deploy/SKILL.md", "---\nname: deploy\ndescription: Ships it.\n---\nShip.");
+    home.write("empty/notes.txt", "");
+    open();
+    open_page("skills");
+    auto add = [&](const std::string& name) {
+        application->answer_next_question({home / name});
+        EXPECT_TRUE(window->click("add-skill"));
+    };
+    add("empty");
+    EXPECT_TRUE(sees("settings-notice", "That folder has no SKILL.md"));
+    add("deploy");
+    EXPECT_TRUE(sees("settings-page", "Ships it."));
+    add("deploy");
+    EXPECT_TRUE(sees("settings-notice", "A skill named deploy is already installed"));
+    ASSERT_TRUE(window->click("ib-rm-skill-0"));
+    EXPECT_TRUE(sees("settings-page", "No skills installed yet"));
+    EXPECT_EQ(home.read("deploy/SKILL.md").substr(0, 3), "---");
+}
+
+}  // namespace
+}  // namespace zelk::app

@@ -1,0 +1,14 @@
+#pragma once
+#include "app/window/main_window.h"
+#include "ui/element.h"
+
+namespace zelk::app {
+
+// The surface that the pages lie on: its corners beside the sidebar, and the person's picture behind them.
+void dress_canvas(MainWindow& window, Cx& cx, ui::Element& canvas, bool beside_sidebar);
+
+// Takes over what the settings say of colours, language, motion and providers: once at the start, and when
+// another window has changed some.
+void take_settings(MainWindow& window);
+
+}  // namespace zelk::app

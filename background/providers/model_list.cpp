@@ -1,0 +1,134 @@
+#include "background/providers/model_list.h"
+
+#include <algorithm>
+
+#include "background/engine/engine_files.h"
+#include "background/providers/providers.h"
+#include "base/json/edit.h"
+#include "base/json/writer.h"
+#include "base/net/http_client.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/config/provider_keys.h"
+#include "engine/config/write_settings.h"
+
+namespace zelk::background {
+namespace {
+
+constexpr std::chrono::milliseconds kLongest{6'000}, kLongestCatalogue{8'000};
+constexpr size_t kMostBytes = 16 << 20, kMostModels = 10'000, kLongestId = 256;
+constexpr std::string_view kOllamaCatalogue = "https://ollama.com/api/tags";
+
+// Parts of names that no chat model has.
+constexpr std::string_view kOtherKinds[] = {"embed",   "-tts",       "tts-",       "-image",
+                                            "whisper", "dall-e",     "moderation", "realtime",
+                                            "audio",   "transcribe", "imagen",     "veo"};
+
+bool answers_text(json::Value model) {
+    const json::Value kinds = model["architecture"]["output_modalities"];
+    if (!kinds.is(json::Kind::array)) return true;
+    for (const json::Value kind : kinds.items())
+        if (kind.text() == "text") return true;
+    return false;
+}
+
+std::string_view id_of(json::Value model) {
+    for (const char* name : {"id", "name", "model"})
+        if (model[name].string()) {
+            std::string_view id = model[name].text();
+            if (id.starts_with("models/")) id.remove_prefix(7);
+            return id;
+        }
+    return {};
+}
+
+json::Document fetch(std::string_view address, const ModelQuery* with_key, bool messages,
+                     std::chrono::milliseconds longest, const Cancel& cancel) {
+    auto url = Url::parse(address);
+    if (!url) return {};
+    http::Request request;
+    request.url = *std::move(url);
+    request.headers = {{"Accept", "application/json"}};
+    request.limits.total = Deadline::in(longest);
+    request.limits.body_bytes = kMostBytes;
+    if (messages) request.headers.push_back({"anthropic-version", "2023-06-01"});
+    if (with_key && !with_key->key.empty())
+        request.headers.push_back(messages ? http::Header{"x-api-key", with_key->key}
+                                           : http::Header{"Authorization", "Bearer " + with_key->key});
+    auto answer = http::Client::shared().send(request, cancel);
+    if (!answer || answer->status < 200 || answer->status >= 300) return {};
+    auto document = json::Document::parse(std::move(answer->body));
+    return document ? *std::move(document) : json::Document();
+}
+
+// Ollama's own servers are asked for a model by another name than the one they list.
+std::string cloud_name(const std::string& id) { return id + (id.contains(':') ? "-cloud" : ":cloud"); }
+
+}  // namespace
+
+std::vector<std::string> model_ids(json::Value list) {
+    const json::Value models = list["data"].is(json::Kind::array) ? list["data"] : list["models"];
+    std::vector<std::string> ids;
+    if (!models.is(json::Kind::array)) return ids;
+    for (const json::Value model : models.items()) {
+        const std::string_view id = id_of(model);
+        // What can't be shown as it is, is no name of a model.
+        if (id.empty() || id.size() > kLongestId || printable(id) != id || !answers_text(model)) continue;
+        const std::string name = lower_ascii(id);
+        if (std::ranges::any_of(kOtherKinds, [&](std::string_view part) { return name.contains(part); }))
+            continue;
+        if (ids.empty() || ids.back() != id) ids.emplace_back(id);
+        if (ids.size() == kMostModels) break;
+    }
+    return ids;
+}
+
+ListedModels list_models(const ModelQuery& query, const Cancel& cancel) {
+    ListedModels found;
+    if (query.provider == "ollama-cloud") {
+        const json::Document list = fetch(kOllamaCatalogue, nullptr, false, kLongestCatalogue, cancel);
+        found.ids = model_ids(list.root());
+        std::ranges::transform(found.ids, found.ids.begin(), cloud_name);
+        return found;
+    }
+    const std::string base = without_slashes(query.base_url);
+    const bool messages =
+        query.protocol == "anthropic-messages" || base.contains(known_provider("anthropic")->base_url);
+    const auto url = Url::parse(base);
+    found.is_local = url && (is_loopback_host(url->host) || url->host == "0.0.0.0");
+    const json::Document list = fetch(base + "/models", &query, messages, kLongest, cancel);
+    found.ids = model_ids(list.root());
+    if (!found.ids.empty() || !found.is_local) return found;
+    std::string_view server = base;
+    while (server.ends_with("/v1")) server.remove_suffix(3);
+    const json::Document tags = fetch(std::string(server) + "/api/tags", nullptr, false, kLongest, cancel);
+    found.ids = model_ids(tags.root());
+    return found;
+}
+
+bool choose_first_model(std::string_view provider, const Cancel& cancel) {
+    const std::string id(provider);
+    ModelQuery query;
+    query.provider = id;
+    {
+        const json::Document settings = read_engine_settings();
+        const json::Value entry = settings["providers"][id];
+        if (!entry || !trim(settings["models"][id].text()).empty()) return false;
+        query.protocol = entry["protocol"].text();
+        query.base_url = entry["base_url"].text();
+    }
+    if (const Secret key = config::stored_provider_key(id); key.reveal() != config::kSignedIn)
+        query.key = key.reveal();
+    const ListedModels models = list_models(query, cancel);
+    if (models.ids.empty() || cancel.requested()) return false;
+    bool chosen = false;
+    auto written = config::write_settings(config::FileChange{[&](json::Editor& file) -> Result<bool> {
+        // Somebody may have chosen one meanwhile, or removed the provider.
+        const bool still = file.root()["providers"][id] && trim(file.root()["models"][id].text()).empty();
+        chosen = still && TRY(file.set({"models", id}, json::quoted(models.ids.front())));
+        return chosen;
+    }});
+    return written && chosen;
+}
+
+}  // namespace zelk::background

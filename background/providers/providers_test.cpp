@@ -1,0 +1,66 @@
+#include "background/providers/providers.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "background/providers/model_list.h"
+#include "base/net/url.h"
+#include "tests/model_server/model_server.h"
+
+namespace zelk::background {
+namespace {
+
+TEST(ProviderCatalogue, HasEachProviderOnceAndWhereItIs) {
+    std::set<std::string_view> ids;
+    for (const KnownProvider& known : known_providers()) {
+        EXPECT_TRUE(ids.insert(known.id).second) << known.id;
+        EXPECT_TRUE(known.id == "gateway" || Url::parse(known.base_url)) << known.id;
+    }
+    EXPECT_EQ(ids.size(), 61u);
+}
+
+TEST(ModelList, HoldsChatModelsAlone) {
+    struct Case {
+        std::string_view list;
+        std::vector<std::string> ids;
+    };
+    const Case cases[] = {
+        {R"({"data":[{"id":"a"},{"id":"a"},{"id":"b"},{"id":"a"}]})", {"a", "b", "a"}},
+        {R"({"models":[{"name":"models/gemini-x"},{"name":"models/"},{"id":5,"model":"qwen3"}]})",
+         {"gemini-x", "qwen3"}},
+        {R"({"data":[],"models":[{"id":"a"}]})", {}},
+        {R"({"data":[{"id":"Text-Embedding-3"},{"id":"gpt-realtime"},{"id":"Veo-3"},{"id":"GPT-5"}]})",
+         {"GPT-5"}},
+        {R"({"data":[{"id":"a","architecture":{"output_modalities":["image"]}},)"
+         R"({"id":"b","architecture":{"output_modalities":["text","image"]}}]})",
+         {"b"}},
+        {"{\"data\":[{\"id\":\"a\\u001b[2J\"}]}", {}},
+        {R"(["a"])", {}}};
+    for (const Case& each : cases)
+        EXPECT_EQ(model_ids(json::Document::parse(std::string(each.list))->root()), each.ids) << each.list;
+}
+
+TEST(ModelList, IsAskedForWhereverAServerHasIt) {
+    test::ModelServer server{std::vector<test::ModelAnswer>()};
+    auto serve = [&](std::string path, std::string body) {
+        server.serve(std::move(path),
+                     [body = std::move(body)](const http::ServerRequest&, http::Responder& out) {
+                         out.reply(200, {}, body);
+                     });
+    };
+    serve("/page/models", "<html>Sign in</html>");
+    serve("/old/v1/v1/models", R"({"error":"unknown"})");
+    serve("/old/api/tags", R"({"models":[{"name":"llama3"}]})");
+    auto ids = [&](std::string_view path) {
+        ModelQuery query;
+        query.base_url = server.url(path);
+        return list_models(query, Cancel::never()).ids;
+    };
+    EXPECT_FALSE(ids("/v1/").empty());
+    EXPECT_TRUE(ids("/page").empty());
+    EXPECT_EQ(ids("/old/v1/v1"), std::vector<std::string>{"llama3"});
+}
+
+}  // namespace
+}  // namespace zelk::background
