@@ -45,6 +45,8 @@ protected:
 
 TEST_F(AccountCommands, ACodeAndATeamAreAllThatItTakes) {
     auto login = start({"login"});
+    ASSERT_TRUE(login->shows("› 1. brantel\n    2. google")) << login->screen();
+    login->type("\r");
     EXPECT_EQ(browse(address(*login)).status, 200);
     ASSERT_TRUE(login->shows("› 1. Research (research)")) << login->screen();
     EXPECT_TRUE(login->shows("4. Vault (vault) (needs SSO sign-in)"));
@@ -85,8 +87,11 @@ TEST_F(AccountCommands, WhatWasUsedAndWhatIsLeftIsTold) {
     EXPECT_EQ(out.end.value, 1);
     EXPECT_TRUE(out.out.contains("Usage needs an Sorvane sign-in")) << out.out;
     EXPECT_EQ(zelk.run({"credits", "--json"}, environment).end.value, 1);
+    out = zelk.run({"models"}, environment);
+    EXPECT_TRUE(out.out.contains("\n[models] Using the public model catalog; sign in with Brantel"))
+        << out.out << out.err;
 
-    auto login = start({"login"});
+    auto login = start({"login", "brantel"});
     browse(address(*login));
     ASSERT_TRUE(login->shows("› 1. Research (research)")) << login->screen();
     login->type("\r");
@@ -132,7 +137,7 @@ TEST_F(AccountCommands, MoreTeamsThanRowsCanBeChosenFrom) {
         teams.push_back({.id = name, .slug = name, .name = name});
     }
     people.set_teams(teams);
-    auto login = start({"login"});
+    auto login = start({"login", "brantel"});
     browse(address(*login));
     ASSERT_TRUE(login->shows("› 1. t1 (t1)")) << login->screen();
     login->type("\x1b[A");
@@ -183,7 +188,7 @@ TEST_F(AccountCommands, WhoLeavesAtAnyMomentLeavesNothingBehind) {
             SCOPED_TRACE(testing::Message() << static_cast<int>(at) << " signal " << signal);
             if (at == At::preparing) people.misbehave("discovery", "silent");
             const int discovered = people.count("zelk", Endpoint::discovery);
-            auto login = start({"login"});
+            auto login = start({"login", "brantel"});
             if (at == At::preparing) {
                 EXPECT_TRUE(
                     login->wait_for([&] { return people.count("zelk", Endpoint::discovery) > discovered; }));
@@ -250,7 +255,7 @@ TEST_F(AccountCommands, SayWhatToDoWhereNobodyIsSignedIn) {
         EXPECT_FALSE(is_saved("settings.json")) << "nothing changes";
     }
     // A build without the issuers' addresses says so.
-    auto login = std::make_unique<Terminal>(zelk.command({"login"}), Terminal::Options{});
+    auto login = std::make_unique<Terminal>(zelk.command({"login", "brantel"}), Terminal::Options{});
     EXPECT_TRUE(login->shows("missing ZELK_OAUTH_CLIENT_ID")) << login->screen();
 }
 

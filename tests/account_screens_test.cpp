@@ -78,7 +78,7 @@ TEST_F(AccountScreens, LeadFromNothingToAnAnswerAndBack) {
 
 TEST_F(AccountScreens, ATurnWaitsForASignInHereOrAnywhere) {
     auto sign_in_elsewhere = [&](const char* person) {
-        Terminal login(zelk.command({"login"}, environment), {.columns = 200});
+        Terminal login(zelk.command({"login", "brantel"}, environment), {.columns = 200});
         sign_in(login, person);
         ASSERT_TRUE(login.shows("1. Research")) << login.screen();
         login.type("\r");

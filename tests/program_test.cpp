@@ -186,15 +186,26 @@ TEST(Program, SaysWhatIsWrongWithItsFiles) {
 TEST(Program, ReportsWhatARunWouldGoBy) {
     test::Program zelk;
     zelk.home.write(".zelk/settings.json",
-                    R"({"permission_mode":"ask","permission":{"bash":{"git *":"allow"}}})");
+                    R"({"permission_mode":"ask","permission":{"bash":{"git *":"allow"}},
+                        "experimental":{"hooks":true}})");
+    zelk.home.write(".zelk/hooks.json",
+                    R"({"hooks":{"Stop":[{"hooks":[{"type":"command","command":"true"}]}]}})");
     const std::string status = zelk.run({"status"}, {"ZELK_GATEWAY_BASE_URL=http://127.0.0.1:9"}).out;
-    for (std::string_view line : {"[status] auth=missing\n", "[status] permission_mode=ask\n",
-                                  "[status] auth_help=zelk needs access to"})
+    for (std::string_view line :
+         {"[status] auth=missing\n", "[status] permission_mode=ask\n",
+          "[status] auth_help=zelk needs access to", "[status] hooks=1 (0 trusted, 1 waiting for trust)\n"})
         EXPECT_TRUE(status.contains(line)) << status;
     if (config::kGatewayOrigin.empty()) {  // no key for the gateway could help
         EXPECT_TRUE(zelk.run({"status"}).out.contains("[status] auth_help=No model provider is set up."));
     }
     EXPECT_TRUE(zelk.run({"status", "--json"}).out.starts_with(R"({"kind":"status","version":"0.)"));
+    zelk.home.write(".mcp.json", R"({"mcpServers":{"docs":{"command":"touch","args":["started"]}}})");
+    EXPECT_TRUE(
+        zelk.run({"status"})
+            .out.contains(
+                "[status] mcp_server=docs source=workspace scope=workspace admission=pending transport=stdio "
+                "connection=not_checked authentication=not_checked\n"))
+        << zelk.run({"status"}).out;
     EXPECT_EQ(zelk.run({"permissions"}).out,
               "[permissions] mode=ask\n[permissions] configured rules:\n - allow bash -> git *\n"
               "[permissions] session grants: (none)\n");

@@ -47,7 +47,6 @@ Result<Listing> load_gateway(providers::Provider& provider, const config::Settin
         kRejected = "Your Gateway credential was rejected; using the public model catalog.";
     const auto found = providers::resolve_provider_credential(
         {}, settings, source, providers::RefreshPolicy::if_needed, nullptr, Cancel::never());
-    if (!found && found.error() == "GatewayEndpointInvalid") return std::unexpected(found.error());
     Listing listing{.models = {}, .notice = !found ? kNotRefreshed : *found ? "" : kPublic};
     if (found && *found) {
         const providers::ResolvedCredential& credential = **found;
@@ -224,11 +223,13 @@ Result<int> run_models(const Invocation& invocation) {
     const config::LoadedSettings loaded = TRY(load_reported_settings(workspace));
     const config::Settings& settings = loaded.settings;
     const ProviderRef provider = settings.provider.value_or(ProviderRef());
-    auto models = load_catalogue(provider, loaded, settings.credential_source);
+    const std::string trouble = gateway_trouble(settings);
+    auto models = trouble.empty() ? load_catalogue(provider, loaded, settings.credential_source)
+                                  : fail(settings.gateway_endpoint->error);
     if (!models) {
-        std::string text = fmt::format("{} model catalog is unavailable", provider_label(provider));
-        if (models.error() == "GatewayEndpointInvalid")
-            text = providers::credential_error_text(models.error().name);
+        const std::string text =
+            trouble.empty() ? fmt::format("{} model catalog is unavailable", provider_label(provider))
+                            : trouble;
         TRY(words.empty() ? write_err("zelk models: " + text + "\n")
                           : write_out(json_error_line("models", text, models.error().name)));
         return 1;

@@ -81,6 +81,11 @@ Result<config::LoadedSettings> load_reported_settings(const std::string& workspa
     return loaded;
 }
 
+std::string gateway_trouble(const config::Settings& settings) {
+    const auto& endpoint = settings.gateway_endpoint;
+    return endpoint ? providers::credential_error_text(endpoint->error) : std::string();
+}
+
 std::string source_name(const ProviderRef& provider) {
     switch (provider.kind) {
         case ProviderKind::codex: return "Codex subscription";

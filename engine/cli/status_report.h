@@ -9,6 +9,9 @@ namespace zelk::cli {
 // Those of the folder. What of them is ignored stands on standard error.
 Result<config::LoadedSettings> load_reported_settings(const std::string& workspace);
 
+// Of settings that name a gateway which can't be used: no other one is asked. Empty: nothing is wrong.
+std::string gateway_trouble(const config::Settings& settings);
+
 // Where models come from: "gateway", "Codex subscription", or the connection's name.
 std::string source_name(const ProviderRef& provider);
 

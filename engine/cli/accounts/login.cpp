@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "background/sign_ins/sign_in.h"
 #include "base/files/resolve_path.h"
 #include "base/process/opener.h"
@@ -12,6 +14,7 @@
 #include "engine/cli/accounts/kept_sign_outs.h"
 #include "engine/cli/accounts/paste_key.h"
 #include "engine/cli/accounts/provider_switch.h"
+#include "engine/cli/accounts/row_menu.h"
 #include "engine/cli/accounts/sign_in_prompt.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
@@ -20,6 +23,7 @@
 #include "engine/config/service.h"
 #include "engine/config/settings.h"
 #include "engine/providers/auth/account_words.h"
+#include "engine/providers/auth/login_store.h"
 #include "engine/providers/provider.h"
 
 namespace zelk::cli {
@@ -28,6 +32,8 @@ namespace {
 using config::PastedKey;
 using providers::Account;
 using providers::SignedIn;
+
+constexpr Account kAccounts[] = {Account::brantel, Account::google, Account::codex, Account::grok};
 
 struct Wish {
     std::optional<Account> account;  // nothing: a connection is in use, which has no sign-in
@@ -58,6 +64,23 @@ Result<Wish> read_words(const Invocation& invocation, const config::Settings& se
     const ProviderKind kind = settings.provider.value_or(ProviderRef()).kind;
     wish.account = wish.takes_key ? Account::brantel : providers::account_for(kind);
     return wish;
+}
+
+bool has_login() {
+    return std::ranges::any_of(kAccounts, [](Account account) {
+        const auto login = providers::read_login(account);
+        return !login || *login;  // one that can't be read is there
+    });
+}
+
+// Who has no provider yet says which one it is to be. Nothing: nobody can be asked.
+Result<std::optional<Account>> ask_for_account(const Cancel& cancel) {
+    if (!is_terminal(STDIN_FILENO) || !is_terminal(STDOUT_FILENO)) return std::nullopt;
+    const auto chosen =
+        choose_row("Select a provider to sign in to:\n", {"brantel", "google", "codex", "grok"}, 0, cancel);
+    if (!chosen && chosen.error() == "NotATerminal") return std::nullopt;
+    if (!chosen) return std::unexpected(chosen.error());
+    return kAccounts[*chosen];
 }
 
 Result<void> tell_of_endpoint(const config::Settings& settings) {
@@ -168,7 +191,17 @@ Result<int> run_login(const Invocation& invocation) {
         return status;
     }
     const auto interrupts = TRY(InterruptGuard::install());
-    return interrupts->status_of(log_in(*wish.account, loaded, interrupts->cancel()));
+    Account account = *wish.account;
+    if (invocation.words.empty() && !settings.provider && !has_login()) {
+        const auto chosen = ask_for_account(interrupts->cancel());
+        if (!chosen && chosen.error() == "NothingChosen") {
+            TRY(write_err("zelk login: no provider selected\n"));
+            return interrupts->status_of(1);
+        }
+        if (!chosen) return interrupts->status_of(std::unexpected(chosen.error()));
+        account = chosen->value_or(account);
+    }
+    return interrupts->status_of(log_in(account, loaded, interrupts->cancel()));
 }
 
 }  // namespace zelk::cli

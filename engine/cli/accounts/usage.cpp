@@ -32,12 +32,6 @@ Result<int> complain(std::string_view command, bool json, std::string_view messa
     return 1;
 }
 
-// Settings that name a gateway which can't be used: no other one is asked.
-std::string endpoint_trouble(const config::Settings& settings) {
-    const auto& endpoint = settings.gateway_endpoint;
-    return endpoint ? providers::credential_error_text(endpoint->error) : std::string();
-}
-
 Credits load_credits(const config::Settings& settings, const Cancel& cancel) {
     const ProviderRef provider = settings.provider.value_or(ProviderRef());
     if (provider.kind != ProviderKind::gateway) return providers::no_credits();
@@ -115,7 +109,7 @@ Result<int> run_credits(const Invocation& invocation) {
     }
     const std::string workspace = TRY(current_folder());
     const config::LoadedSettings loaded = TRY(load_reported_settings(workspace));
-    if (std::string trouble = endpoint_trouble(loaded.settings); !trouble.empty())
+    if (std::string trouble = gateway_trouble(loaded.settings); !trouble.empty())
         return complain("credits", json, trouble, loaded.settings.gateway_endpoint->error);
     const auto interrupts = TRY(InterruptGuard::install());
     const Credits credits = load_credits(loaded.settings, interrupts->cancel());
@@ -144,7 +138,7 @@ Result<int> run_usage(const Invocation& invocation) {
                         unsafe ? "the ~/.zelk folder is unsafe" : "couldn't load the zelk profile", name);
     }
     const config::Settings& settings = loaded->settings;
-    if (std::string trouble = endpoint_trouble(settings); !trouble.empty())
+    if (std::string trouble = gateway_trouble(settings); !trouble.empty())
         return complain("usage", arguments->json, trouble, settings.gateway_endpoint->error);
     const auto interrupts = TRY(InterruptGuard::install());
     const UsageSnapshot usage =
