@@ -1,0 +1,228 @@
+#include "background/usage/session_sums.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "base/crypto/hash.h"
+#include "base/json/json.h"
+
+namespace zelk::background {
+namespace {
+
+constexpr size_t kHead = 160;  // of a line: its kind stands in there
+constexpr size_t kAtOnce = 1 << 20;
+
+template <typename List, typename Match>
+auto& find_or_add(List& list, Match match) {
+    auto found = std::ranges::find_if(list, match);
+    return found == list.end() ? list.emplace_back() : *found;
+}
+
+class Reader {
+public:
+    Reader(SessionSums& sums, int64_t week_start) : sums_(sums), week_start_(week_start) {}
+
+    // By the start of a line, which is all that most lines are read of.
+    static bool counts(std::string_view head) {
+        return head.contains(kCall) || head.contains(kTotal) || head.contains(kCreated);
+    }
+
+    void take(std::string_view line) {
+        const std::string_view head = line.substr(0, kHead);
+        if (!counts(head) || !record_.read(line)) return;
+        if (head.contains(kCall)) {
+            take_call(record_["data"]);
+        } else if (head.contains(kTotal)) {
+            take_total(record_["value"]);
+        } else {
+            sums_.parent = record_["parent"].text();
+            // What a fork brought along was used, and is counted, elsewhere.
+            if (record_["forked_from"]) not_before_ = record_["ts"].integer().value_or(0);
+        }
+    }
+
+private:
+    static constexpr std::string_view kCall = R"("type":"model_call")",
+                                      kTotal = R"("kind":"set","key":"usage")",
+                                      kCreated = R"("kind":"session_created")";
+
+    // The session's total so far, written before the call that it grew by. Calls don't tell what they had
+    // from the provider's cache; this does.
+    void take_total(json::Value total) {
+        const uint64_t cached = total["cache_read_tokens"].unsigned_().value_or(0);
+        cached_ += cached >= total_cached_ ? cached - total_cached_ : cached;
+        total_cached_ = cached;
+    }
+
+    void take_call(json::Value call) {
+        const uint64_t input = call["input_tokens"].unsigned_().value_or(0),
+                       output = call["output_tokens"].unsigned_().value_or(0),
+                       cached = std::min(cached_, input);
+        cached_ -= cached;
+        const int64_t at = std::max<int64_t>(call["at_ms"].integer().value_or(0), 0);
+        if (call["purpose"].string().value_or("turn") != "turn" || call["outcome"].text() == "failed") return;
+        if (not_before_ > 0 && at < not_before_) return;
+
+        const std::string provider(call["provider"].string().value_or("unknown"));
+        std::string_view model =
+            call["served_model"].string().value_or(call["model"].string().value_or("unknown"));
+        if (model.size() > provider.size() && model.starts_with(provider) && model[provider.size()] == '/')
+            model.remove_prefix(provider.size() + 1);
+        const TokenSums sums{
+            1, input, output,
+            call["cost_usd"].number().value_or(estimated_cost(provider, model, input, cached, output))};
+        ModelUsage& of_model = find_or_add(sums_.models, [&](const ModelUsage& known) {
+            return known.provider == provider && known.model == model;
+        });
+        of_model.provider = provider, of_model.model = model;
+        of_model.sums.add(sums);
+        sums_.last_at_ms = std::max(sums_.last_at_ms, at);
+        if (at >= week_start_) sums_.recent.push_back({at, sums});
+        if (at == 0) return;
+        const auto day = static_cast<uint32_t>(std::min<int64_t>(at / kUsageDayMs, UINT32_MAX));
+        auto& of_day = find_or_add(sums_.days, [&](const auto& known) { return known.first == day; });
+        of_day.first = day;
+        of_day.second += input + output;
+    }
+
+    SessionSums& sums_;
+    const int64_t week_start_;
+    int64_t not_before_ = 0;
+    uint64_t cached_ = 0, total_cached_ = 0;
+    json::Document record_;
+};
+
+// The file: a mark, the sum of the rest, then plain values one after another.
+constexpr std::string_view kMark = "zelk usage 1\n";
+
+class Out {
+public:
+    template <typename T>
+    void number(T value) {
+        bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+    }
+    void text(std::string_view value) {
+        number(static_cast<uint16_t>(std::min<size_t>(value.size(), UINT16_MAX)));
+        bytes.append(value.substr(0, UINT16_MAX));
+    }
+    void sums(const TokenSums& value) {
+        number(value.calls), number(value.input), number(value.output), number(value.cost);
+    }
+    std::string bytes;
+};
+
+class In {
+public:
+    explicit In(std::string_view bytes) : rest_(bytes) {}
+    bool is_over() const { return rest_.empty() || broken_; }
+    bool broken() const { return broken_; }
+
+    template <typename T>
+    T number() {
+        T value{};
+        if (rest_.size() < sizeof value) return broken_ = true, T{};
+        std::memcpy(&value, rest_.data(), sizeof value);
+        rest_.remove_prefix(sizeof value);
+        return value;
+    }
+    std::string text() {
+        const size_t size = number<uint16_t>();
+        if (rest_.size() < size) return broken_ = true, std::string();
+        std::string value(rest_.substr(0, size));
+        rest_.remove_prefix(size);
+        return value;
+    }
+    TokenSums sums() {
+        TokenSums value;
+        value.calls = number<uint64_t>(), value.input = number<uint64_t>();
+        value.output = number<uint64_t>(), value.cost = number<double>();
+        return value;
+    }
+
+private:
+    std::string_view rest_;
+    bool broken_ = false;
+};
+
+}  // namespace
+
+void read_session_log(int log, SessionSums& sums, int64_t week_start_ms, std::string& buffer,
+                      const Cancel& cancel) {
+    Reader reader(sums, week_start_ms);
+    if (buffer.size() < kAtOnce) buffer.resize(kAtOnce);
+    size_t filled = 0;
+    bool skips = false;  // a long line that says nothing here
+    for (uint64_t done = 0; done < sums.log_size && !cancel.requested();) {
+        if (filled == buffer.size()) buffer.resize(2 * buffer.size());
+        const ssize_t size = ::read(log, buffer.data() + filled,
+                                    std::min<uint64_t>(buffer.size() - filled, sums.log_size - done));
+        if (size <= 0) break;
+        done += static_cast<uint64_t>(size);
+        filled += static_cast<size_t>(size);
+        const std::string_view text(buffer.data(), filled);
+        size_t at = 0;
+        for (size_t end = 0; (end = text.find('\n', at)) != text.npos; at = end + 1)
+            if (!std::exchange(skips, false)) reader.take(text.substr(at, end - at));
+        if (skips || (filled - at >= kHead && !Reader::counts(text.substr(at, kHead)))) {
+            skips = true;
+            filled = 0;
+        } else {
+            filled -= at;
+            std::memmove(buffer.data(), text.data() + at, filled);
+        }
+    }
+}
+
+std::string write_sums(const std::vector<SessionSums>& all) {
+    Out out;
+    for (const SessionSums& each : all) {
+        out.text(each.id), out.text(each.parent);
+        out.number(each.log_size), out.number(each.log_stamp), out.number(each.last_at_ms);
+        out.number(static_cast<uint32_t>(each.models.size()));
+        for (const ModelUsage& model : each.models)
+            out.text(model.provider), out.text(model.model), out.sums(model.sums);
+        out.number(static_cast<uint32_t>(each.days.size()));
+        for (const auto& [day, tokens] : each.days) out.number(day), out.number(tokens);
+        out.number(static_cast<uint32_t>(each.recent.size()));
+        for (const SessionSums::Recent& call : each.recent) out.number(call.at_ms), out.sums(call.sums);
+    }
+    Out file;
+    file.bytes = kMark;
+    file.number(crc32c(out.bytes));
+    return file.bytes + out.bytes;
+}
+
+std::vector<SessionSums> read_sums(std::string_view bytes) {
+    std::vector<SessionSums> all;
+    if (!bytes.starts_with(kMark) || bytes.size() < kMark.size() + sizeof(uint32_t)) return all;
+    bytes.remove_prefix(kMark.size());
+    const auto sum = In(bytes).number<uint32_t>();
+    bytes.remove_prefix(sizeof sum);
+    if (crc32c(bytes) != sum) return all;
+    In in(bytes);
+    while (!in.is_over()) {
+        SessionSums& each = all.emplace_back();
+        each.id = in.text(), each.parent = in.text();
+        each.log_size = in.number<uint64_t>(), each.log_stamp = in.number<uint64_t>();
+        each.last_at_ms = in.number<int64_t>();
+        for (auto left = in.number<uint32_t>(); left > 0 && !in.broken(); --left) {
+            ModelUsage& model = each.models.emplace_back();
+            model.provider = in.text(), model.model = in.text(), model.sums = in.sums();
+        }
+        for (auto left = in.number<uint32_t>(); left > 0 && !in.broken(); --left) {
+            auto& [day, tokens] = each.days.emplace_back();
+            day = in.number<uint32_t>(), tokens = in.number<uint64_t>();
+        }
+        for (auto left = in.number<uint32_t>(); left > 0 && !in.broken(); --left) {
+            SessionSums::Recent& call = each.recent.emplace_back();
+            call.at_ms = in.number<int64_t>(), call.sums = in.sums();
+        }
+    }
+    if (in.broken()) all.clear();
+    return all;
+}
+
+}  // namespace zelk::background

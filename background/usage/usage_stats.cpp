@@ -1,0 +1,245 @@
+#include "background/usage/usage_stats.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <atomic>
+#include <span>
+#include <thread>
+#include <unordered_map>
+
+#include "background/usage/session_sums.h"
+#include "base/files/file.h"
+#include "base/files/path.h"
+#include "base/json/json.h"
+#include "base/sync/thread.h"
+#include "base/text/cut.h"
+#include "base/text/line_diff.h"
+#include "base/trace/trace.h"
+
+namespace zelk::background {
+namespace {
+
+constexpr int64_t kWeekMs = 7 * kUsageDayMs;
+constexpr size_t kMostSums = 256 << 20, kMostIndex = 256 << 20;
+
+struct Found {
+    SessionSums sums;
+    bool there = false, read_now = false;
+};
+
+// Each session's sums: those that are known, where the log is still the same.
+class Scan {
+public:
+    Scan(const Folder& sessions, std::vector<std::string> names, const std::vector<SessionSums>& known,
+         int64_t week_start, const Cancel& cancel)
+        : sessions_(sessions),
+          names_(std::move(names)),
+          found_(names_.size()),
+          week_start_(week_start),
+          cancel_(cancel) {
+        known_.reserve(known.size());
+        for (const SessionSums& each : known) known_.emplace(each.id, &each);
+    }
+
+    std::vector<Found> run() {
+        const size_t cores = std::clamp<size_t>(std::thread::hardware_concurrency(), 1, 8);
+        std::vector<Thread> threads;
+        for (size_t i = 1; i < std::min(cores, names_.size() / 64 + 1); ++i)
+            if (auto thread = Thread::start("usage", [this] { work(); }))
+                threads.push_back(*std::move(thread));
+        work();
+        threads.clear();
+        return std::move(found_);
+    }
+
+private:
+    void work() {
+        std::string buffer;
+        for (size_t i = 0; (i = next_++) < names_.size() && !cancel_.requested();)
+            look(names_[i], found_[i], buffer);
+    }
+
+    void look(const std::string& name, Found& found, std::string& buffer) {
+        struct stat status{};
+        const std::string log = name + "/log.jsonl";
+        if (::fstatat(sessions_.fd(), log.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 ||
+            !S_ISREG(status.st_mode))
+            return;
+        const auto size = static_cast<uint64_t>(status.st_size);
+        const uint64_t stamp = static_cast<uint64_t>(status.st_mtim.tv_sec) * 1'000'000'000 +
+                               static_cast<uint64_t>(status.st_mtim.tv_nsec);
+        if (auto known = known_.find(name);
+            known != known_.end() && known->second->log_size == size && known->second->log_stamp == stamp) {
+            found.sums = *known->second;
+            found.there = true;
+            return;
+        }
+        const Fd file(::openat(sessions_.fd(), log.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+        if (!file) return;
+        found.sums.id = name, found.sums.log_size = size, found.sums.log_stamp = stamp;
+        read_session_log(file.get(), found.sums, week_start_, buffer, cancel_);
+        found.there = found.read_now = true;
+    }
+
+    const Folder& sessions_;
+    const std::vector<std::string> names_;
+    std::vector<Found> found_;
+    std::unordered_map<std::string_view, const SessionSums*> known_;
+    const int64_t week_start_;
+    const Cancel& cancel_;
+    std::atomic<size_t> next_ = 0;
+};
+
+// The index says how a session is called; a later line counts more than an earlier one.
+void find_titles(const Folder& sessions, std::span<TaskUsage> tasks) {
+    const auto index = read_file(sessions, "index.jsonl", kMostIndex);
+    if (!index) return;
+    std::unordered_map<std::string_view, TaskUsage*> wanted;
+    for (TaskUsage& task : tasks) wanted.emplace(task.id, &task);
+    constexpr std::string_view kId = R"("id":")";
+    json::Document record;
+    for (std::string_view line : split_lines(*index)) {
+        const size_t begin = line.substr(0, 64).find(kId);
+        if (begin == line.npos) continue;
+        const std::string_view id =
+            line.substr(begin + kId.size(), line.find('"', begin + kId.size()) - begin - kId.size());
+        const auto task = wanted.find(id);
+        if (task == wanted.end() || !record.read(line)) continue;
+        const std::string_view title = record["title"].text();
+        if (!trim(title).empty()) task->second->title = title;
+    }
+}
+
+struct Prices {
+    double input, output;  // dollars for a million tokens
+};
+
+Prices usual_prices(std::string_view provider_name, std::string_view model_name) {
+    const std::string provider = lower_ascii(provider_name), model = lower_ascii(model_name);
+    auto has = [&](std::string_view part) { return model.contains(part); };
+    if (is_one_of(provider, {"jan", "vllm", "apple", "local", "lmstudio", "lm-studio", "llama-cpp",
+                             "apple-intelligence"}) ||
+        provider.starts_with("ollama") || model.ends_with(":free") || has("apple"))
+        return {0, 0};
+    if (has("opus")) return {15, 75};
+    if (has("sonnet")) return {3, 15};
+    if (has("haiku")) return {0.8, 4};
+    if (has("deepseek")) return has("r1") || has("reasoner") ? Prices{0.55, 2.19} : Prices{0.27, 1.1};
+    if (has("grok")) return has("mini") || has("fast") ? Prices{0.3, 0.5} : Prices{3, 15};
+    if (has("gemini")) return has("flash") || has("lite") ? Prices{0.15, 0.6} : Prices{1.25, 10};
+    if (has("kimi") || has("moonshot")) return {0.6, 2.5};
+    if (has("gpt-") || has("codex") || model.starts_with("o1") || model.starts_with("o3") ||
+        model.starts_with("o4"))
+        return has("mini") || has("nano") ? Prices{0.25, 1} : Prices{2.5, 10};
+    return {0.5, 1.5};
+}
+
+std::string shortened(double number, char unit) {
+    std::string text = fmt::format("{:.1f}", number);
+    if (text.ends_with(".0")) text.resize(text.size() - 2);
+    return text + unit;
+}
+
+}  // namespace
+
+void TokenSums::add(const TokenSums& more) {
+    calls += more.calls, input += more.input, output += more.output, cost += more.cost;
+}
+
+UsageStats collect_usage_stats(const std::string& sessions, const std::string& sums, int64_t now_ms,
+                               const Cancel& cancel) {
+    UsageStats stats;
+    stats.daily_tokens.resize(kUsageDays);
+    const auto folder = Folder::open(sessions);
+    auto names = folder ? folder->names() : std::unexpected(folder.error());
+    if (!names) return stats;
+    std::erase_if(*names, [](const std::string& name) { return name.contains('.'); });  // the index, a bin
+    const int64_t week_start = std::max<int64_t>(now_ms - kWeekMs, 0), today = now_ms / kUsageDayMs;
+    const std::vector<SessionSums> known = read_sums(read_file(sums, kMostSums).value_or(""));
+    std::vector<Found> found = Scan(*folder, *std::move(names), known, week_start, cancel).run();
+
+    std::unordered_map<std::string, size_t> models, places;
+    std::unordered_map<std::string_view, const SessionSums*> by_id;
+    for (const Found& each : found)
+        if (each.there) by_id.emplace(each.sums.id, &each.sums);
+    // A subagent works for the task that a person began.
+    auto root_of = [&](const SessionSums& session) {
+        const SessionSums* root = &session;
+        for (int depth = 0; depth < 32 && !root->parent.empty(); ++depth) {
+            auto parent = by_id.find(root->parent);
+            if (parent == by_id.end()) break;
+            root = parent->second;
+        }
+        return root;
+    };
+    bool changed = false;
+    for (const Found& each : found) {
+        if (!each.there) continue;
+        const SessionSums& session = each.sums;
+        changed |= each.read_now;
+        stats.session_count += session.parent.empty();
+        for (const auto& [day, tokens] : session.days)
+            if (day <= today && today - day < int64_t{kUsageDays}) {
+                uint64_t& counter = stats.daily_tokens[kUsageDays - 1 - static_cast<size_t>(today - day)];
+                if (__builtin_add_overflow(counter, tokens, &counter)) counter = UINT64_MAX;
+            }
+        for (const SessionSums::Recent& call : session.recent)
+            if (call.at_ms >= week_start) stats.week.add(call.sums);
+        if (session.models.empty()) continue;
+        const std::string& id = root_of(session)->id;
+        const auto [place, is_new] = places.try_emplace(id, stats.tasks.size());
+        if (is_new) stats.tasks.push_back({.id = id, .title = id, .sums = {}});
+        TaskUsage& task = stats.tasks[place->second];
+        task.last_at_ms = std::max(task.last_at_ms, session.last_at_ms);
+        for (const ModelUsage& model : session.models) {
+            stats.total.add(model.sums);
+            task.sums.add(model.sums);
+            const auto [at, first] =
+                models.try_emplace(model.provider + '\n' + model.model, stats.models.size());
+            if (first)
+                stats.models.push_back(model);
+            else
+                stats.models[at->second].sums.add(model.sums);
+        }
+    }
+    std::ranges::stable_sort(stats.models, std::greater(),
+                             [](const ModelUsage& model) { return model.sums.input + model.sums.output; });
+    std::ranges::stable_sort(stats.tasks, std::greater(), &TaskUsage::last_at_ms);
+    find_titles(*folder, std::span(stats.tasks).first(std::min(stats.tasks.size(), kTitledTasks)));
+
+    if (cancel.requested() || (!changed && by_id.size() == known.size())) return stats;
+    std::vector<SessionSums> kept;
+    kept.reserve(by_id.size());
+    for (Found& each : found)
+        if (each.there) kept.push_back(std::move(each.sums));
+    make_folders_above(sums, 0700);
+    const auto place = Folder::open(std::string(parent_path(sums)));
+    const auto written = place ? replace_file(*place, file_name(sums), write_sums(kept), {.sync = false})
+                               : Result<void>(std::unexpected(place.error()));
+    if (!written) trace("usage", "the sums are not kept: {}", written.error().name);
+    return stats;
+}
+
+double estimated_cost(std::string_view provider, std::string_view model, uint64_t input, uint64_t cached,
+                      uint64_t output) {
+    const Prices prices = usual_prices(provider, model);
+    const auto fresh = static_cast<double>(input > cached ? input - cached : 0);
+    return (static_cast<double>(output) * prices.output + static_cast<double>(cached) * prices.input * 0.1 +
+            fresh * prices.input) /
+           1'000'000;
+}
+
+std::string format_cost(double dollars) {
+    if (!(dollars > 0.000001)) return "$0";
+    return dollars < 0.01 ? "<$0.01" : fmt::format("${:.2f}", dollars);
+}
+
+std::string format_count(uint64_t count) {
+    if (count <= 999) return std::to_string(count);
+    return count > 999'999 ? shortened(static_cast<double>(count) / 1'000'000, 'M')
+                           : shortened(static_cast<double>(count) / 1'000, 'K');
+}
+
+}  // namespace zelk::background
