@@ -1,6 +1,7 @@
 #include "app/config/crash_reports.h"
 #include "app/settings/blocks.h"
 #include "app/settings/pages.h"
+#include "app/updates/updates_section.h"
 #include "app/window/main_window.h"
 #include "base/files/file.h"
 #include "base/process/opener.h"
@@ -57,6 +58,8 @@ Element about_page(MainWindow& window, Cx& cx) {
                    .child(ui::text(translate("Version {version}", {{"version", ZELK_WINDOW_VERSION}}))
                               .text_size(12, 18)
                               .colour(theme.text_muted)))
+        .child(updates_section(window, cx))
+        .child(news_section(theme))
         .child(settings_section("Crash reports", std::move(crashes), theme));
 }
 

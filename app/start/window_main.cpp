@@ -11,6 +11,8 @@
 
 namespace zelk::app {
 
+constexpr int kStartAgain = -1;  // as the version that was just installed
+
 int window_main(int, char**) {
     use_carried_fonts();
     auto application = ui::Application::start({.asset = asset});
@@ -18,11 +20,19 @@ int window_main(int, char**) {
         std::fputs("zelk: no display to open a window on\n", stderr);
         return 1;
     }
-    const std::unique_ptr<background::AppStore> store = background::AppStore::open(state_folder());
+    std::unique_ptr<background::AppStore> store = background::AppStore::open(state_folder());
     background::repair_providers(store->text("last_model"));
     ui::set_paste_folder(state_path("attachments"));
-    open_main_window(**application, *store);
-    return (*application)->run();
+    const int status = [&] {
+        const auto window = open_main_window(**application, *store);
+        const int ended = (*application)->run();
+        return window->app.update.kind == UpdateState::Kind::installed ? kStartAgain : ended;
+    }();
+    if (status != kStartAgain) return status;
+    application->reset();
+    store.reset();  // with the last drafts
+    start_again();
+    return 1;
 }
 
 }  // namespace zelk::app

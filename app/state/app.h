@@ -11,6 +11,7 @@ struct WindowHost {
     std::function<void(std::function<void()>)> post;  // runs it on the UI thread, later; from any thread
     std::function<void()> redraw;                     // something came from behind the scenes: draw anew
     std::function<bool()> is_active;                  // one of our windows has the focus
+    std::function<void()> quit = {};                  // for a newer version, which starts then
 };
 
 // Fills the fresh state from the store and the session index, restores the draft, and starts an engine for

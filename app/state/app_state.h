@@ -9,6 +9,7 @@
 #include "app/git/git_status.h"
 #include "app/state/page.h"
 #include "app/state/thread_state.h"
+#include "app/updates/updates.h"
 
 namespace zelk::app {
 
@@ -67,6 +68,8 @@ struct App {
     std::vector<ConfigOption> config_options;  // what the pickers show while the thread has none of its own
 
     bool provider_missing = false;  // no task can begin before a model provider is connected
+
+    UpdateState update;
 
     uint64_t settings_changes = 0;  // how often another window has changed some
 

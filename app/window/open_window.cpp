@@ -18,6 +18,7 @@ namespace zelk::app {
 ui::Entity<MainWindow> open_main_window(ui::Application& application, background::AppStore& store) {
     use_chosen_language(store);
     auto window = ui::Entity<MainWindow>::make();
+    use_chosen_language(store);
     install_actions(application, window);
     auto follow_desktop = [&application, &store] {
         application.set_theme(build_theme(store, application.desktop_is_dark()));
@@ -43,7 +44,8 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
                        [on = std::weak_ptr(screen)] {
                            auto shown = on.lock();
                            return shown && shown->active();
-                       }});
+                       },
+                   .quit = [&application] { application.quit(); }});
         in.app.focus_composer = true;
     });
     application.on_quit([window] { stop_app(window.cell().value.app); });

@@ -10,6 +10,7 @@
 #include "base/json/json.h"
 #include "base/net/url.h"
 #include "base/text/cut.h"
+#include "base/text/utf8.h"
 #include "base/upgrade/fetch.h"
 #include "base/version.h"
 
@@ -101,6 +102,11 @@ Result<Release> newest_release(const Source& source, bool dev, const Cancel& can
     if (number && *number <= UINT32_MAX) release.build.number = static_cast<uint32_t>(*number);
     release.path = "dev/" + release.build.commit;
     return release;
+}
+
+std::string release_notes(const Source& source, const Release& release, const Cancel& cancel) {
+    const auto notes = fetch_small(source.address + "/" + release.path + "/notes.txt", 8192, cancel);
+    return notes && is_utf8(*notes) ? std::string(trim(*notes)) : std::string();
 }
 
 std::string version_label(const Build& build) {

@@ -34,6 +34,10 @@ struct Release {
 // FetchFailed, UpgradeUnavailable for a build without an address, Cancelled.
 Result<Release> newest_release(const Source& source, bool dev, const Cancel& cancel);
 
+// What its maker says of it, from notes.txt in its folder. Not signed: to be shown, and nothing else. Empty:
+// there are none.
+std::string release_notes(const Source& source, const Release& release, const Cancel& cancel);
+
 bool is_newer(const Build& build, const Build& than);  // one of the other channel always is
 bool is_release_version(std::string_view text);        // three numbers
 std::string release_label(const Build& build);         // "0.0.21", "dev 08b7dd1b3939"

@@ -3,8 +3,9 @@
 // window_sample PREFIX chat      the main window with a conversation; "asking": one that waits for an answer;
 //                                "home": before the first message; "settings/about": that page. A width and a
 //                                height may follow, and then keys to press, "ctrl-shift-p", and text to type,
-//                                "=words". The language is that of the environment.
+//                                "=words". LANGUAGE says in which language, ZELK_HOME with whose settings.
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,7 @@
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
 #include "base/files/file.h"
+#include "base/files/home.h"
 #include "tests/window/chat_sample.h"
 #include "tests/window/sample.h"
 #include "ui/application.h"
@@ -29,7 +31,7 @@ int main(int argc, char** argv) {
     (*application)->set_theme(ui::dark_sample_theme());
     auto sample = ui::Sample::make();
     ui::View view = ui::view_of(sample, ui::sample_view);
-    auto store = background::AppStore::open("/nowhere");
+    auto store = background::AppStore::open(std::getenv("ZELK_HOME") ? state_folder() : "/nowhere");
     auto main_window = ui::Entity<app::MainWindow>::make();
     if (argc > 2) {
         app::fill_with_sample(main_window.cell().value, argv[2]);
