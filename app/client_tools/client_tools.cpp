@@ -42,7 +42,7 @@ std::string answer_json(const ClientAnswer& answer) {
 }  // namespace
 
 const std::vector<ClientTool>& client_tools() {
-    static const std::vector<ClientTool> tools{todo_tool()};
+    static const std::vector<ClientTool> tools{todo_tool(), memory_tool()};
     return tools;
 }
 

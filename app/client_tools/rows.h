@@ -4,6 +4,7 @@
 // The rows of the table of tools, each in a file of its own name.
 namespace zelk::app {
 
+ClientTool memory_tool();
 ClientTool todo_tool();
 
 }  // namespace zelk::app

@@ -46,7 +46,8 @@ Engines::Engines() : state_(std::make_shared<State>()) {}
 Engines::~Engines() { stop_all(); }
 
 Result<std::shared_ptr<background::EngineConnection>> Engines::start(
-    const background::AppStore& store, background::EngineConnection::Events events, const Cancel& cancel) {
+    const background::AppStore& store, const std::string& folder, background::EngineConnection::Events events,
+    const Cancel& cancel) {
     {
         std::lock_guard lock(state_->mutex);
         if (state_->stopped) return fail("Cancelled");
@@ -64,7 +65,7 @@ Result<std::shared_ptr<background::EngineConnection>> Engines::start(
         state_->live.push_back(connection);
         if (state_->stopped) return fail("Cancelled");
     }
-    TRY(initialize_engine(*connection, store, cancel));
+    TRY(initialize_engine(*connection, store, folder, cancel));
     return connection;
 }
 

@@ -14,9 +14,10 @@ public:
     Engines();
     ~Engines();  // stop_all
 
-    // Starts an engine and introduces the window to it. Blocks: not for the UI thread.
-    // Cancelled after stop_all.
+    // Starts an engine for work in the folder, and introduces the window to it. Blocks: not for the UI
+    // thread. Cancelled after stop_all.
     Result<std::shared_ptr<background::EngineConnection>> start(const background::AppStore& store,
+                                                                const std::string& folder,
                                                                 background::EngineConnection::Events events,
                                                                 const Cancel& cancel);
     // Until those that were let go of are gone: only then are their sessions free for another engine.

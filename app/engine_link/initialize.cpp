@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "app/client_tools/client_tools.h"
+#include "background/notes/relevant_memories.h"
 #include "base/json/writer.h"
 #include "base/version.h"
 
@@ -26,9 +27,10 @@ constexpr std::string_view kPersistentMode =
 
 }  // namespace
 
-std::string initialize_params(const background::AppStore& store) {
+std::string initialize_params(const background::AppStore& store, std::string_view memories) {
     std::string instructions(kInstructions);
     if (store.flag("persistent_mode")) instructions += kPersistentMode;
+    instructions += memories;
     std::string tools;
     json::Writer out(tools);
     declare_client_tools(out, store);
@@ -41,8 +43,9 @@ std::string initialize_params(const background::AppStore& store) {
 }
 
 Result<void> initialize_engine(background::EngineConnection& engine, const background::AppStore& store,
-                               const Cancel& cancel) {
-    TRY(engine.ask("initialize", initialize_params(store), cancel));
+                               const std::string& folder, const Cancel& cancel) {
+    engine.set_memories(background::memory_prompt(store, folder));
+    TRY(engine.ask("initialize", initialize_params(store, engine.memories()), cancel));
     return {};
 }
 

@@ -6,11 +6,11 @@
 
 namespace zelk::app {
 
-// The first request to every engine: who we are, which tools the model finds here, and
-// what it is always told.
+// The first request to every engine: who we are, which tools the model finds here, and what it is always
+// told, with what is remembered for work in the folder.
 Result<void> initialize_engine(background::EngineConnection& engine, const background::AppStore& store,
-                               const Cancel& cancel);
+                               const std::string& folder, const Cancel& cancel);
 
-std::string initialize_params(const background::AppStore& store);
+std::string initialize_params(const background::AppStore& store, std::string_view memories);
 
 }  // namespace zelk::app

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "app/config/letters.h"
+#include "app/memory/memory_page.h"
 #include "app/settings/outcome.h"
 #include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
@@ -26,9 +27,11 @@ constexpr std::string_view kPreferences = "Preferences", kIntelligence = "Intell
 constexpr SettingsPage kPages[] = {
     {"general", "General", "s-general", kPreferences, general_page, read_network},
     {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
+    {"memory", "Memory", "mem-leaf", kPreferences, memory_page},
     {"shortcuts", "Shortcuts", "s-shortcuts", kPreferences, shortcuts_page},
     {kProvidersPage, "Providers", "s-providers", kIntelligence, providers_page, enter_providers},
     {"runtime", "Agent & Runtime", "s-runtime", kIntelligence, runtime_page},
+    {"usage", "Usage", "s-usage", kIntelligence, usage_page, enter_usage_page},
     {"skills", "Skills", "s-skills", kExtensions, skills_page, read_skills},
     {"about", "About", "s-about", "", about_page}};
 

@@ -33,8 +33,10 @@ ui::Element appearance_page(MainWindow& window, Cx& cx);
 ui::Element shortcuts_page(MainWindow& window, Cx& cx);
 ui::Element runtime_page(MainWindow& window, Cx& cx);
 ui::Element skills_page(MainWindow& window, Cx& cx);
+ui::Element usage_page(MainWindow& window, Cx& cx);
 ui::Element about_page(MainWindow& window, Cx& cx);
 void read_network(MainWindow& window);  // for general_page
 void read_skills(MainWindow& window);   // for skills_page
+void enter_usage_page(MainWindow& window);
 
 }  // namespace zelk::app

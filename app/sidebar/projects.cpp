@@ -8,7 +8,6 @@
 #include <set>
 #include <unordered_map>
 
-#include "app/config/letters.h"
 #include "app/sidebar/thread_title.h"
 #include "base/contains.h"
 #include "base/json/edit.h"
@@ -23,8 +22,6 @@ namespace zelk::app {
 namespace {
 
 using Paths = std::vector<std::string>;
-
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
 bool is_folder(const std::string& path) {
     struct stat status{};
@@ -119,33 +116,6 @@ bool is_internal(std::string_view folder, std::string_view title) {
 }
 
 }  // namespace
-
-std::string project_key(std::string_view path) {
-    std::string text(trim(path));
-    // Other systems' ways to write a path: it may come from a stored session.
-    if (text.size() >= 8 && (text.starts_with("\\\\?\\") || text.starts_with("//?/")) &&
-        equal_ignoring_case(std::string_view(text).substr(4, 3), "unc") && text[7] == text[3])
-        text = "//" + text.substr(8);
-    else if (text.starts_with("\\\\?\\") || text.starts_with("//?/"))
-        text.erase(0, 4);
-    std::ranges::replace(text, '\\', '/');
-    const bool is_network = text.starts_with("//");
-    std::string key(is_network ? "//" : "");
-    for (char c : text)
-        if (c != '/' || !key.ends_with('/')) key += c;
-    if (key.size() < 2) return key;
-
-    const bool is_drive = is_letter(key[0]) && key[1] == ':';
-    if (!is_drive && !is_network) {
-        if (key.ends_with('/')) key.pop_back();
-        return key;
-    }
-    const size_t least = is_network ? 2 : 1;
-    while (key.size() > least && (key.ends_with('/') || key.ends_with(' ')) &&
-           !(is_drive && key.size() == 3 && key[2] == '/'))
-        key.pop_back();
-    return lower_case(key);
-}
 
 std::string project_display_name(const background::AppStore& store, std::string_view path) {
     auto names = json::Document::parse(store.pref("project_names"));

@@ -6,13 +6,13 @@
 
 #include "app/state/app_state.h"
 #include "background/store/app_store.h"
+#include "background/store/project_folder.h"
 
 // The projects and threads of the sidebar: the engine's sessions by the folder they work in, and what people
 // said of them.
 namespace zelk::app {
 
-// The one form by which two folders are the same project; never shown. Empty: no project.
-std::string project_key(std::string_view path);
+using background::project_key;
 std::string project_display_name(const background::AppStore& store, std::string_view path);
 void rename_project(background::AppStore& store, std::string_view path,
                     std::string_view name);  // blank: its own name again

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "app/config/crash_reports.h"
+#include "app/memory/changed_memories.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -14,6 +15,7 @@
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/text/interface_language.h"
+#include "engine/config/release_source.h"
 
 namespace zelk::app {
 namespace {
@@ -37,6 +39,7 @@ bool crashed_last_time(background::AppStore& store) {
 }
 
 void show_changed_store(App& app) {
+    hear_of_memories(app);
     read_lists(app);
     reload_projects(app);
     ++app.settings_changes;
@@ -60,6 +63,7 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
     refresh_folder(app);
     reload_projects(app);
     app.backstage->when_store_changes(show_changed_store);
+    if (store.flag("auto_update") && !config::release_source().address.empty()) check_for_updates(app, true);
 }
 
 void take_others_changes(App& app) {

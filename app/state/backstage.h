@@ -60,6 +60,10 @@ struct Backstage {
     std::unordered_map<std::string, std::deque<QueuedPrompt>> kept_prompts;
     // Calls of the window's own tools that run, by connection and request.
     std::map<std::pair<uint64_t, std::string>, Cancel> client_calls;
+    std::set<std::string> untold_threads;  // open when a person last changed what is remembered
+    uint64_t memory_changes = 0, memory_edits = 0;
+    // What the next new task in that folder begins with: it was sent when none was ready.
+    std::optional<std::pair<std::string, std::string>> first_message;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
     const std::shared_ptr<std::atomic<uint64_t>> folder_look = std::make_shared<std::atomic<uint64_t>>();
     // What waits behind the job that runs in a folder (app/checkpoints/turn_checkpoints.cpp).

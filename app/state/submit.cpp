@@ -1,5 +1,6 @@
 #include "app/state/submit.h"
 
+#include "app/memory/changed_memories.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -73,8 +74,15 @@ void submit_composer_message(App& app, std::string_view given) {
         app.notice = prompt.error().text;
         return;
     }
+    const bool needs_engine = !thread->running && must_hear_memories(app, *thread);
+    if (needs_engine && thread->fresh) {
+        app.backstage->first_message.emplace(thread->folder, text);
+        return renew_new_task(app);
+    }
     clear_composer(app);
-    if (thread->running)
+    if (needs_engine)
+        renew_engine(app, std::string(thread->id), *std::move(prompt));
+    else if (thread->running)
         thread->queued_prompts.push_back(*std::move(prompt));
     else
         begin_first_or_next_turn(app, *thread, text, *std::move(prompt));

@@ -14,8 +14,10 @@
 #include "app/state/open_session.h"
 #include "app/state/page.h"
 #include "app/state/project_list.h"
+#include "app/state/submit.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
+#include "background/notes/relevant_memories.h"
 #include "background/providers/providers.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
@@ -45,6 +47,7 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
     std::string& pending = app.backstage->pending_new_task_folder;
     if (pending == folder) pending.clear();
     if (folder != app.working_folder) return;
+    const auto first = std::exchange(app.backstage->first_message, std::nullopt);
     if (!session) {
         const Error& error = session.error();
         if (!app.current_thread_id.empty() || error == "Cancelled") return;
@@ -64,6 +67,7 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
     if (!app.current_thread_id.empty()) return;
     app.current_thread_id = thread.id;
     if (app.notice == preparing_notice()) app.notice.clear();
+    if (first && first->first == folder) submit_composer_message(app, first->second);
 }
 
 void finish_loading(App& app, ThreadState& thread, background::EngineConnection::Reply reply,
@@ -145,9 +149,11 @@ void load_thread(App& app, const SidebarThread& row,
 }
 
 // The engine that waits for the next new task can open a stored thread as well, and is there already.
-std::shared_ptr<background::EngineConnection> take_waiting_engine(App& app) {
+std::shared_ptr<background::EngineConnection> take_waiting_engine(App& app, const std::string& folder) {
     for (auto thread = app.threads.begin(); thread != app.threads.end(); ++thread) {
         if (!is_unused(thread->second) || !thread->second.connection->alive()) continue;
+        if (thread->second.connection->memories() != background::memory_prompt(app.backstage->store, folder))
+            continue;
         auto engine = std::move(thread->second.connection);
         app.threads.erase(thread);
         return engine;
@@ -160,11 +166,11 @@ void start_loading(App& app, const SidebarThread& row) {
     app.opening_thread_id = row.id;
     Backstage& backstage = *app.backstage;
     backstage.run(
-        [&backstage, waiting = take_waiting_engine(app)](
-            const Cancel& stop) -> Result<std::shared_ptr<background::EngineConnection>> {
+        [&backstage, waiting = take_waiting_engine(app, row.folder),
+         folder = row.folder](const Cancel& stop) -> Result<std::shared_ptr<background::EngineConnection>> {
             backstage.engines.wait_for_endings(stop);  // one of them may still hold this session
             if (waiting) return waiting;
-            return backstage.engines.start(backstage.store, backstage.events(), stop);
+            return backstage.engines.start(backstage.store, folder, backstage.events(), stop);
         },
         [row](App& state, Result<std::shared_ptr<background::EngineConnection>> engine) {
             load_thread(state, row, std::move(engine));
@@ -235,6 +241,15 @@ void reconnect(App& app) {
     select_thread(app, thread->id);
 }
 
+void renew_engine(App& app, const std::string& id, QueuedPrompt next) {
+    auto thread = app.threads.find(id);
+    if (!find_sidebar_thread(app, id)) add_to_projects(app, thread->second);
+    const SidebarThread row = *find_sidebar_thread(app, id);
+    app.backstage->kept_prompts[id].push_back(std::move(next));
+    app.threads.erase(thread);
+    start_loading(app, row);
+}
+
 void fork_thread(App& app, std::string id) {
     const SidebarThread* row = find_sidebar_thread(app, id);
     sessions::ForkRequest request{.source = id,
@@ -288,7 +303,7 @@ void prepare_new_task(App& app) {
     backstage.pending_new_task_folder = folder;
     backstage.run(
         [&backstage, folder](const Cancel& stop) -> Result<OpenedSession> {
-            auto engine = TRY(backstage.engines.start(backstage.store, backstage.events(), stop));
+            auto engine = TRY(backstage.engines.start(backstage.store, folder, backstage.events(), stop));
             return open_new_session(std::move(engine), backstage.store, folder, stop);
         },
         [folder](App& state, Result<OpenedSession> session) {

@@ -65,7 +65,7 @@ Element state_row(const UpdateState& state, Cx& cx) {
 
 Element updates_section(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    std::string server = config::release_source().address;
+    const std::string server = config::release_source().address;
     std::vector<Element> rows;
     if (server.empty()) {  // nobody could be asked
         rows.push_back(settings_row(translate("Updates"),
@@ -74,17 +74,12 @@ Element updates_section(MainWindow& window, Cx& cx) {
         return settings_section("Updates", std::move(rows), theme);
     }
     rows.push_back(state_row(window.app.update, cx));
-    if (const size_t scheme = server.find("://"); scheme != server.npos) server.erase(0, scheme + 3);
-    const bool on = window.store->flag("auto_update");
-    rows.push_back(settings_row(
-        translate("Check for updates when Zelk opens"),
-        translate("Zelk asks {address} for the newest version. Nothing about you is sent.",
-                  {{"address", server}}),
-        ui::toggle_switch("auto-update", on, theme).on_click(cx.listen([on](MainWindow& in, Cx& now) {
-            (void)in.store->set_flag("auto_update", !on);
-            now.notify();
-        })),
-        theme));
+    rows.push_back(switch_row(
+        window, cx,
+        {.key = "auto_update",
+         .about = translate("Zelk asks {address} for the newest version. Nothing about you is sent.",
+                            {{"address", url_host_text(server)}})},
+        "auto-update"));
     return settings_section("Updates", std::move(rows), theme);
 }
 

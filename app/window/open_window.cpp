@@ -18,7 +18,6 @@ namespace zelk::app {
 ui::Entity<MainWindow> open_main_window(ui::Application& application, background::AppStore& store) {
     use_chosen_language(store);
     auto window = ui::Entity<MainWindow>::make();
-    use_chosen_language(store);
     install_actions(application, window);
     auto follow_desktop = [&application, &store] {
         application.set_theme(build_theme(store, application.desktop_is_dark()));

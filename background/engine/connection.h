@@ -43,12 +43,17 @@ public:
 
     void shut_down();
 
+    // What it was told at its start of the things that are remembered. Set before others know the connection.
+    void set_memories(std::string text) { memories_ = std::move(text); }
+    const std::string& memories() const { return memories_; }
+
 private:
     explicit EngineConnection(Events events);
     void take(json::Document message);
     void end();
 
     const uint64_t id_;
+    std::string memories_;
     const Events events_;
     std::atomic<bool> ended_ = false;
     std::mutex mutex_;

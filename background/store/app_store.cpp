@@ -1,7 +1,5 @@
 #include "background/store/app_store.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <condition_variable>
 #include <map>
@@ -12,7 +10,6 @@
 #include "background/store/database.h"
 #include "background/store/preferences.h"
 #include "background/store/schema.h"
-#include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
@@ -249,32 +246,25 @@ Result<void> StoreEdit::save() {
 }
 
 std::unique_ptr<AppStore> AppStore::open(const std::string& folder) {
-    auto open_at = [](const std::string& path,
-                      const std::string& app_json) -> Result<std::unique_ptr<State>> {
-        Database database = TRY(Database::open(path));
-        TRY(database.run("PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA foreign_keys=ON;"));
-        TRY(bring_up_to_date(database, app_json));
+    auto with = [](Database database) -> Result<std::unique_ptr<State>> {
         auto state = std::make_unique<State>(std::move(database));
         TRY(state->load());
         TRY(state->load_drafts());
         return state;
     };
     auto state = [&]() -> Result<std::unique_ptr<State>> {
-        if (folder.empty()) return fail("NoHomeFolder", "there is no home folder");
-        Folder home = TRY(Folder::open(folder, Folder::Mode::repair_private, true));
-        // SQLite would let others read it. One that is there isn't opened: to close it would end all locks
-        // that this process has on it, also those of another store.
-        if (!TRY(home.exists("zelk.db"))) TRY(home.file("zelk.db", O_RDWR | O_CREAT));
-        auto opened =
-            TRY(open_at(folder + "/zelk.db", read_file(folder + "/app.json", 1 << 20).value_or("")));
+        Database database = TRY(open_app_database(folder));
+        auto opened = TRY(with(std::move(database)));
         opened->changing_file = folder + "/zelk.db-wal";
         return opened;
     }();
     if (!state) {
         const Error error = state.error();
         trace("app", "zelk.db can't be used: {} {}", error.name, error.text);
-        state = open_at(":memory:", "");
-        if (!state) std::abort();  // no memory for an empty database
+        auto empty = open_empty_database();
+        if (!empty) std::abort();  // no memory for it
+        state = with(*std::move(empty));
+        if (!state) std::abort();
         (*state)->problem = error.text.empty() ? std::string(error.name) : error.text;
     }
     std::unique_ptr<AppStore> store(new AppStore(*std::move(state)));
@@ -293,6 +283,8 @@ AppStore::~AppStore() {
     state_->drafts_changed.notify_all();
     if (!state_->draft_writer.running()) state_->write_drafts();
 }
+
+AppStore::Held AppStore::database() const { return {state_->writing, state_->database}; }
 
 const std::string& AppStore::problem() const { return state_->problem; }
 const std::string& AppStore::changing_file() const { return state_->changing_file; }

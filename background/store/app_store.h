@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +11,8 @@
 #include "base/error.h"
 
 namespace zelk::background {
+
+class Database;
 
 struct ThreadRow {
     std::string id, folder, title;
@@ -50,6 +53,20 @@ private:
 // texts. Reading takes no look at the disk; any thread may call. Other processes may have the same file open.
 class AppStore {
 public:
+    // The file itself, for its other tables, such as the notes. As long as it is held the store writes
+    // nothing.
+    class Held {
+    public:
+        Database& operator*() const { return database_; }
+
+    private:
+        friend class AppStore;
+        Held(std::mutex& writing, Database& database) : lock_(writing), database_(database) {}
+        std::unique_lock<std::mutex> lock_;
+        Database& database_;
+    };
+    Held database() const;
+
     // Never fails: what can't be opened is replaced by a store in memory, and `problem` says so.
     static std::unique_ptr<AppStore> open(const std::string& folder);
     ~AppStore();

@@ -1,5 +1,8 @@
 #include "background/store/schema.h"
 
+#include <fcntl.h>
+
+#include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/values.h"
 
@@ -82,12 +85,32 @@ Result<void> take_step(Database& database, const std::string& app_json) {
     return transaction.commit();
 }
 
-}  // namespace
-
 Result<void> bring_up_to_date(Database& database, const std::string& app_json) {
+    TRY(database.run("PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA foreign_keys=ON;"));
     TRY(database.run("CREATE TABLE IF NOT EXISTS schema_version(version INTEGER NOT NULL)"));
     while (TRY(known_version(database)) < kNewest) TRY(take_step(database, app_json));
     return {};
+}
+
+}  // namespace
+
+Result<Database> open_app_database(const std::string& folder) {
+    if (folder.empty()) return fail("NoHomeFolder", "there is no home folder");
+    const Folder home = TRY(Folder::open(folder, Folder::Mode::repair_private, true));
+    // SQLite would let others read it. One that is there isn't opened: to close it would end all locks that
+    // this process has on it, also those of another store.
+    const bool is_there = TRY(home.exists("zelk.db"));
+    if (!is_there) TRY(home.file("zelk.db", O_RDWR | O_CREAT));
+    Database database = TRY(Database::open(folder + "/zelk.db"));
+    // The first versions of the window kept their settings there: taken over once.
+    TRY(bring_up_to_date(database, read_file(folder + "/app.json", 1 << 20).value_or("")));
+    return database;
+}
+
+Result<Database> open_empty_database() {
+    Database database = TRY(Database::open(":memory:"));
+    TRY(bring_up_to_date(database, ""));
+    return database;
 }
 
 }  // namespace zelk::background

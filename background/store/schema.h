@@ -5,9 +5,9 @@
 
 namespace zelk::background {
 
-// Brings a database of any earlier version to the newest one, step by step, each whole or not at all. The
-// first versions of the window kept their settings in `app.json`: taken over once. Its text, empty where
-// there is none.
-Result<void> bring_up_to_date(Database& database, const std::string& app_json);
+// zelk.db in the state folder, made where it is missing and private. One of an earlier version is brought up
+// to date, step by step, each whole or not at all.
+Result<Database> open_app_database(const std::string& folder);
+Result<Database> open_empty_database();  // of the same form, and kept nowhere
 
 }  // namespace zelk::background

@@ -30,6 +30,7 @@
 #include "engine/cli/dispatch.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/internal_modes.h"
+#include "engine/cli/memory_command.h"
 #include "engine/cli/window.h"
 #include "engine/config/language/language.h"
 #include "engine/config/profiles/find_profile.h"
@@ -155,8 +156,8 @@ bool is_internal_form(const Words& words) {
 
 // Words of the window's side that this build doesn't have.
 bool is_missing_part(const Words& words) {
-    static constexpr std::string_view kNames[] = {"crew",     "memory",        "import",
-                                                  "telegram", "telegram-send", "remote-serve"};
+    static constexpr std::string_view kNames[] = {"crew", "import", "telegram", "telegram-send",
+                                                  "remote-serve"};
     return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
 }
 
@@ -194,6 +195,7 @@ int run(Words words, std::string_view program, Secret token) {
         return print_token(background::kimi_token(Cancel::never()));
     if (!words.empty() && words[0] == "copilot-token")
         return print_token(background::copilot_token(Cancel::never()));
+    if (!words.empty() && words[0] == "memory") return run_memory({words.begin() + 1, words.end()});
     if (is_missing_part(words)) return not_in_this_build(words[0]);
 
     bool host_managed = is_host_managed();

@@ -8,6 +8,7 @@
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/paint/canvas.h"
 #include "ui/text/boundaries.h"
@@ -216,7 +217,7 @@ std::string TextInput::shown() const {
 }
 
 ShapedText TextInput::lay_out(const TextStyle& style, float width) const {
-    Text text{.text = text_.empty() ? options.placeholder : shown()};
+    Text text{.text = text_.empty() ? translate(options.placeholder) : shown()};
     text.wraps = options.many_lines && !text_.empty();
     if (!marked_.empty() && !text_.empty())
         text.runs.push_back(

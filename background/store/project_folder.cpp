@@ -1,0 +1,55 @@
+#include "background/store/project_folder.h"
+
+#include <algorithm>
+
+#include "base/json/json.h"
+#include "base/text/ascii.h"
+#include "base/text/cut.h"
+#include "base/text/letters.h"
+
+namespace zelk::background {
+
+std::string project_key(std::string_view path) {
+    std::string text(trim(path));
+    // Other systems' ways to write a path: it may come from a stored session.
+    if (text.size() >= 8 && (text.starts_with("\\\\?\\") || text.starts_with("//?/")) &&
+        equal_ignoring_case(std::string_view(text).substr(4, 3), "unc") && text[7] == text[3])
+        text = "//" + text.substr(8);
+    else if (text.starts_with("\\\\?\\") || text.starts_with("//?/"))
+        text.erase(0, 4);
+    std::ranges::replace(text, '\\', '/');
+    const bool is_network = text.starts_with("//");
+    std::string key(is_network ? "//" : "");
+    for (char c : text)
+        if (c != '/' || !key.ends_with('/')) key += c;
+    if (key.size() < 2) return key;
+
+    const bool is_drive = is_letter(key[0]) && key[1] == ':';
+    if (!is_drive && !is_network) {
+        if (key.ends_with('/')) key.pop_back();
+        return key;
+    }
+    const size_t least = is_network ? 2 : 1;
+    while (key.size() > least && (key.ends_with('/') || key.ends_with(' ')) &&
+           !(is_drive && key.size() == 3 && key[2] == '/'))
+        key.pop_back();
+    return lower_letters(key);
+}
+
+std::string project_of_folder(std::string_view worktrees, std::string_view folder) {
+    const std::string_view trimmed = trim_white_space(folder);
+    if (trimmed.empty() || worktrees.empty()) return std::string(trimmed);
+    const auto list = json::Document::parse(std::string(worktrees));
+    const std::string key = project_key(trimmed);
+    if (!list) return std::string(trimmed);
+    for (const json::Value worktree : list->root().items()) {
+        const std::string root = project_key(worktree["root"].text());
+        const std::string_view project = worktree["project"].text();
+        if (!root.empty() && !project.empty() && key.starts_with(root) &&
+            (key.size() == root.size() || key[root.size()] == '/'))
+            return std::string(project);
+    }
+    return std::string(trimmed);
+}
+
+}  // namespace zelk::background

@@ -1,0 +1,66 @@
+#include "base/text/letters.h"
+
+#include <wctype.h>
+
+#include <clocale>
+
+#include "base/text/ascii.h"
+#include "base/text/cut.h"
+#include "base/text/utf8.h"
+
+namespace zelk {
+namespace {
+
+locale_t unicode() {
+    static const locale_t rules = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return rules;  // null where the system lacks it: ASCII is all that is known then
+}
+
+bool is_space(char32_t c) {
+    return c < 0x80 ? is_white_space(c)
+                    : c == 0x85 || c == 0xa0 || c == 0x202f || c == 0x2007 ||
+                          (unicode() && ::iswspace_l(static_cast<wint_t>(c), unicode()));
+}
+
+}  // namespace
+
+bool is_word_character(char32_t c) {
+    if (c < 0x80) return is_letter_or_digit(c);
+    return unicode() && ::iswalnum_l(static_cast<wint_t>(c), unicode());
+}
+
+std::string lower_letters(std::string_view text) {
+    std::string lower = lower_ascii(text);
+    bool plain = true;
+    for (const char c : text) plain &= static_cast<unsigned char>(c) < 0x80;
+    if (plain || !unicode()) return lower;
+    lower.clear();
+    for (size_t at = 0; at < text.size();) {
+        const Utf8Step step = utf8_step(text, at);
+        if (step.valid)
+            append_utf8(lower,
+                        static_cast<char32_t>(::towlower_l(static_cast<wint_t>(step.character), unicode())));
+        else
+            lower += text[at];
+        at += step.size;
+    }
+    return lower;
+}
+
+std::string_view trim_white_space(std::string_view text) {
+    while (!text.empty()) {
+        const Utf8Step first = utf8_step(text);
+        if (!first.valid || !is_space(first.character)) break;
+        text.remove_prefix(first.size);
+    }
+    while (!text.empty()) {
+        size_t at = text.size() - 1;
+        while (at > 0 && (static_cast<unsigned char>(text[at]) & 0xc0) == 0x80) --at;
+        const Utf8Step last = utf8_step(text, at);
+        if (!last.valid || at + last.size != text.size() || !is_space(last.character)) break;
+        text.remove_suffix(last.size);
+    }
+    return text;
+}
+
+}  // namespace zelk

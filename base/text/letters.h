@@ -1,0 +1,12 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+// Letters by the rules of Unicode, whatever the script and the language of this machine.
+namespace zelk {
+
+bool is_word_character(char32_t c);  // a letter or a digit
+std::string lower_letters(std::string_view text);
+std::string_view trim_white_space(std::string_view text);
+
+}  // namespace zelk

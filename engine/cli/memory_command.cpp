@@ -1,0 +1,86 @@
+#include "engine/cli/memory_command.h"
+
+#include <unistd.h>
+
+#include <charconv>
+#include <span>
+
+#include "background/notes/memory_tool.h"
+#include "background/store/schema.h"
+#include "base/files/home.h"
+#include "base/files/resolve_path.h"
+#include "base/json/writer.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "engine/cli/console.h"
+
+namespace zelk::cli {
+namespace {
+
+using Words = std::vector<std::string>;
+
+constexpr std::string_view kMemoryUsage =
+    "Usage: zelk memory <list|search <query>|add [--project|--global] <note>|rm <id>>\n";
+
+int64_t read_id(std::string_view word) {  // 0: none
+    if (word.starts_with('+')) word.remove_prefix(1);
+    int64_t id = 0;
+    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), id);
+    return error == std::errc() && end == word.data() + word.size() ? id : 0;
+}
+
+// What the tool is asked; empty where the words say nothing that it knows.
+std::string request_of(const Words& words) {
+    const std::string_view word = words.empty() ? "list" : std::string_view(words[0]);
+    const Words rest(words.begin() + (words.empty() ? 0 : 1), words.end());
+    std::string request;
+    json::Writer out(request);
+    out.begin_object();
+    if (is_one_of(word, {"list", "ls"})) {
+        out.member("action", "list").member("scope", rest.empty() ? "all" : rest[0]);
+    } else if (word == "search") {
+        out.member("action", "search").member("query", join(rest, " "));
+    } else if (word == "add") {
+        std::string_view scope = "global";
+        Words content;
+        for (const std::string& part : rest) {
+            if (part == "--global" || part == "--project")
+                scope = std::string_view(part).substr(2);
+            else
+                content.push_back(part);
+        }
+        out.member("action", "add").member("scope", scope).member("content", join(content, " "));
+    } else if (is_one_of(word, {"rm", "delete"})) {
+        out.member("action", "delete").member("id", read_id(rest.empty() ? "" : rest[0]));
+    } else {
+        return {};
+    }
+    out.end_object();
+    return request;
+}
+
+Result<std::string> ask(std::string request) {
+    background::Database database = TRY(background::open_app_database(state_folder()));
+    const json::Document arguments = TRY(json::Document::parse(std::move(request)));
+    std::string answer = TRY(background::run_memory_tool(database, arguments.root(),
+                                                         to_valid_utf8(current_folder().value_or(""))));
+    if (is_one_of(arguments["action"].text(), {"add", "delete"})) background::count_memory_edit(database);
+    return answer;
+}
+
+}  // namespace
+
+int run_memory(const Words& words) {
+    std::string request = request_of(words);
+    if (request.empty()) return write_out(kMemoryUsage) ? 0 : 1;
+    const auto answer = ask(std::move(request));
+    if (!answer) {
+        (void)write_err(background::memory_error(answer.error()) + "\n");
+        return 1;
+    }
+    // Scripts get it as it is; a terminal must not do what a memory says.
+    return write_out((is_terminal(STDOUT_FILENO) ? printable(*answer, Keep::lines) : *answer) + "\n") ? 0 : 1;
+}
+
+}  // namespace zelk::cli
