@@ -72,7 +72,7 @@ TEST_F(McpTerminal, ShowsTheServersAndDoesWhatIsChosen) {
     zelk->type("\r");
     EXPECT_TRUE(zelk->shows("its tools show here once you approve it.")) << zelk->screen();
     zelk->type("\r");
-    EXPECT_TRUE(zelk->shows("Approve theirs for this project? It runs: /bin/sh")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("Approve theirs for this project? It runs:\n    /bin/sh")) << zelk->screen();
     EXPECT_FALSE(was_started());
     zelk->type("\x1b[B\r");  // yes comes second
     EXPECT_TRUE(zelk->shows("Approved theirs")) << zelk->screen();

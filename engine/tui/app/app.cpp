@@ -35,6 +35,7 @@
 #include "engine/tui/app/cards.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/features.h"
+#include "engine/tui/app/full_access.h"
 #include "engine/tui/app/impatience.h"
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/loop.h"
@@ -492,7 +493,8 @@ private:
              .folder = segments.workspace ? display_path(face_.workspace, home_folder()) : "",
              .branch = segments.workspace ? branch_.name() : "",
              .session_title = segments.session ? tab.title() : "",
-             .news = news()},
+             .news = news(),
+             .alert = full_access_.text()},
             columns, theme_);
     }
 
@@ -729,6 +731,7 @@ private:
     KeyDecoder keys_;
     const std::vector<Shortcut> shortcuts_ = read_shortcuts(settings_->now()->settings.shortcuts);
     TerminalReports reports_;
+    const FullAccessMark& full_access_ = face_.kept<FullAccessMark>();
     Themes& themes_ = face_.kept<Themes>();
     Theme theme_;
     Branch branch_{loop_, settings_->workspace()};

@@ -1,6 +1,7 @@
 #include "engine/tui/app/features.h"
 
 #include "engine/tui/accounts/accounts.h"
+#include "engine/tui/app/full_access.h"
 #include "engine/tui/app/interrupted_turn.h"
 #include "engine/tui/app/themes.h"
 #include "engine/tui/commands/rename.h"
@@ -25,6 +26,7 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
         Accounts(face, 0).retry_sign_outs();
         return std::unique_ptr<Feature>();
     },
+    mark_full_access,
     watch_servers,
     watch_hook_commands,
     watch_themes,

@@ -99,8 +99,9 @@ void run_own_command(Face& face, Jobs& jobs, OwnCommand command) {
             auto ready = wait_for_fd(child->out().get(), POLLIN,
                                      text.empty() ? Deadline() : Deadline::in_ms(kQuietMs), running);
             if (!ready && ready.error() == "Timeout") {
-                running.tell([&face, about = command.about, so_far = std::exchange(text, {})] {
-                    show(face, about, true, so_far);
+                running.tell([&face, command, so_far = std::exchange(text, {})] {
+                    show(face, command.about, true, so_far);
+                    if (command.said) command.said(so_far);
                 });
                 continue;
             }

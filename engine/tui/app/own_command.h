@@ -1,6 +1,7 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zelk::tui {
@@ -16,6 +17,7 @@ struct OwnCommand {
     std::string in_session;                  // an environment variable that tells it so; empty: none
     std::vector<std::string> environment{};  // "NAME=value", beside ours
     bool at_once{};                          // shown when it has ended, its errors apart
+    std::function<void(std::string_view text)> said{};  // what was shown, for who reads it too
     std::function<void(bool ok)> ended{};
 };
 void run_own_command(Face& face, Jobs& jobs, OwnCommand command);

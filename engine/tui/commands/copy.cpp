@@ -22,8 +22,13 @@ void run_copy(Face& face, std::string_view target) {
     if (found == targets.end())
         return tell(Notice::Tone::error,
                     "Copy target not found. Type /copy followed by a space to see targets.");
-    copy_text(face, found->text);
-    tell(Notice::Tone::info, "Copied to clipboard.");
+    copy_text(face, found->text, [&face, agent = face.agents.shown_id()](bool copied) {
+        AgentTab* its = face.agents.find(agent);
+        if (!its) return;
+        if (copied) return say(*its, Notice::Tone::info, "clipboard", "Copied to clipboard.");
+        say(*its, Notice::Tone::error, "clipboard", "Failed to copy to clipboard.",
+            "The terminal was asked to take it instead.");
+    });
 }
 
 std::vector<PaletteWord> copy_words(Face& face) {
@@ -33,12 +38,21 @@ std::vector<PaletteWord> copy_words(Face& face) {
     return words;
 }
 
-void copy_text(Face& face, std::string text) {
-    if (!has_desktop_clipboard()) return face.screen.copy(text);
-    (void)face.jobs.start("clipboard", [&face, text = std::move(text)](const Cancel& cancel) -> Jobs::Done {
-        if (copy_to_desktop(text, cancel)) return {};
-        return [&face, text] { face.screen.copy(text); };  // many terminals can do it too
-    });
+void copy_text(Face& face, std::string text, std::function<void(bool copied)> told) {
+    if (!has_desktop_clipboard()) {
+        face.screen.copy(text);  // it never answers
+        if (told) told(true);
+        return;
+    }
+    auto started = face.jobs.start("clipboard",
+                                   [&face, told, text = std::move(text)](const Cancel& cancel) -> Jobs::Done {
+                                       return [&face, told, text, copied = copy_to_desktop(text, cancel)] {
+                                           if (!copied)
+                                               face.screen.copy(text);  // many terminals can do it too
+                                           if (told) told(copied);
+                                       };
+                                   });
+    if (!started && told) told(false);
 }
 
 }  // namespace zelk::tui

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,7 @@ struct Face;
 void run_copy(Face& face, std::string_view target);
 std::vector<PaletteWord> copy_words(Face& face);
 
-void copy_text(Face& face, std::string text);  // to the clipboard
+// To the clipboard; then whether that went well, as far as one can know.
+void copy_text(Face& face, std::string text, std::function<void(bool copied)> told = {});
 
 }  // namespace zelk::tui

@@ -55,12 +55,13 @@ std::vector<PaletteWord> launch_words(Face& face) {
     const config::ProfileList& all = face.kept<LaunchProfiles>().now();
     for (const AgentProfile& profile : all.profiles) {
         const std::string& its = model_is_set || profile.model.empty() ? model.model : profile.model;
+        const Effort effort = profile.effort.value_or(model.effort);
         const bool all_tools =
             !profile.tools || (profile.tools->size() == 1 && profile.tools->front() == "*");
-        rows.push_back(
-            {profile.name,
-             {one_line(short_model_name(its), 32), one_line(profile.effort.value_or(model.effort), 16),
-              all_tools ? "all tools" : "custom", one_line(source_of(profile), 36)}});
+        rows.push_back({profile.name,
+                        {one_line(short_model_name(its), 32),
+                         one_line(effort.empty() || effort == "auto" ? "default" : effort, 16),
+                         all_tools ? "all tools" : "custom", one_line(source_of(profile), 36)}});
     }
     const bool is_listed = std::ranges::any_of(rows, [&](const auto& row) { return row.first == current; });
     std::ranges::stable_partition(rows, [&](const auto& row) { return row.first == current; });

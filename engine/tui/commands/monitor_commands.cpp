@@ -167,10 +167,9 @@ void run_monitor(Face& face, std::string_view argument) {
     AgentTab& tab = face.agents.shown();
     auto monitors = monitors_of(face);
     if (!monitors)
-        return say(
-            tab, Tone::info, "monitor",
-            "Monitors are off here. After `zelk config set experimental.monitor true`, sessions that you "
-            "open have them.");
+        return say(tab, Tone::info, "monitor",
+                   "Monitors are off. Turn them on with `zelk config set experimental.monitor true`.",
+                   "Sessions that you open then have them.");
     const std::string_view verb = take_word(argument), id = take_word(argument);
     const bool lists = verb.empty() || verb == "list" || verb == "ls";
     if (lists && id.empty())

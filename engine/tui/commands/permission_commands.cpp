@@ -64,7 +64,8 @@ void run_permissions(Face& face, std::string_view word) {
                    "       /permissions revoke <rule-id>");
     change_mode(face, *mode, [mode = *mode, reset](AgentTab& its) {
         if (reset) its.access()->forget_grants();
-        if (reset) return say(its, Tone::info, "permissions", "reset to ask, session grants cleared");
+        if (reset)
+            return say(its, Tone::info, "permissions", "permissions reset to ask, session grants cleared");
         say(its, mode == PermissionMode::full_access ? Tone::warning : Tone::info, "permissions",
             "mode set to " + std::string(config::permission_mode_label(mode)));
     });

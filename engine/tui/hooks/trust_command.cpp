@@ -69,6 +69,8 @@ public:
 
     void say_yes() {
         if (!seen_) return say("hook", "Run /trust first: it lists the hooks that /trust yes turns on.");
+        if (state_folder().empty())
+            return say("hook", "zelk can't find your home folder, so /trust changes nothing.", Tone::warning);
         start([this, seen = *std::exchange(seen_, {})](const Cancel&) -> Jobs::Done {
             return [this, had_hooks = seen.has_hooks(), outcome = trust(seen)] { tell(outcome, had_hooks); };
         });

@@ -40,19 +40,27 @@ std::shared_ptr<tools::FolderServers> McpDesk::servers() const {
 void McpDesk::look_again() {
     auto servers = this->servers();
     if (!servers) return;
-    (void)jobs_.start("mcp-config", [this, servers](const Cancel&) -> Jobs::Done {
+    auto started = jobs_.start("mcp-config", [this, servers](const Cancel&) -> Jobs::Done {
         return [this, notice = servers->refresh()] {
+            --looking_;
             if (!notice.empty()) say(face_.agents.shown(), Tone::warning, "mcp", notice);
         };
     });
+    looking_ += started.has_value();
 }
 
 void McpDesk::run(const std::vector<std::string>& words) {
     OwnCommand command{.about = "mcp", .words = {"mcp"}, .in_session = "ZELK_MCP_IN_SESSION"};
     command.words.insert(command.words.end(), words.begin(), words.end());
     if (words.size() > 1 && words[0] == "login") signing_in_ = words.back();
+    command.said = [this](std::string_view text) {
+        const size_t at = text.find("http");
+        if (signing_in_.empty() || at == text.npos || !page_.empty()) return;
+        page_ = text.substr(at, text.find_first_of(" \n", at) - at);
+    };
     command.ended = [this](bool) {
         signing_in_.clear();
+        page_.clear();
         look_again();
     };
     run_own_command(face_, jobs_, std::move(command));

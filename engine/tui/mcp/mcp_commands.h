@@ -29,10 +29,13 @@ public:
     void look_again();                                      // the files may be others
 
     const std::string& signing_in() const { return signing_in_; }  // to that server; empty: to none
+    const std::string& sign_in_page() const { return page_; }      // once it is known
+    bool looking() const { return looking_ > 0; }                  // at changed files
 
 private:
     Face& face_;
-    std::string signing_in_;
+    std::string signing_in_, page_;
+    int looking_{};
     Jobs jobs_;
 };
 

@@ -63,14 +63,34 @@ std::string question(Verb verb, const ServerState& server) {
         case Verb::login: return "Log in " + name + "?";
         case Verb::logout: return "Log out " + name + "?";
         case Verb::approve:
-            return fmt::format("Approve {} for this project? It {}: {}", name,
-                               entry.transport == Transport::stdio ? "runs" : "connects to", entry.target);
+            return fmt::format("Approve {} for this project? It {}:", name,
+                               entry.transport == Transport::stdio ? "runs" : "connects to");
         case Verb::reject: return fmt::format("Reject {}? zelk won't start it in this project.", name);
         case Verb::remove:
             return fmt::format("Remove {}{} from {}?", name, server.status.signed_in ? " and its login" : "",
                                config_file_label(entry.source, entry.mod));
     }
     return {};
+}
+
+// In as many words as there is room for.
+std::string fitting_status(const ServerState& server, int columns) {
+    const int name = std::clamp(columns / 4, 12, 22);
+    const int room = columns >= 64 ? std::max(columns - name - 13, 22) : std::max(columns - name - 4, 1);
+    std::string text = status_phrase(server);
+    const ServerStatus& status = server.status;
+    const bool plain = server.entry.held == Held::no && !status.needs_sign_in;
+    if (display_width(text) <= room || !plain) return text;
+    if (status.phase == ServerPhase::idle) return status_phrase(server, true);
+    if (status.phase != ServerPhase::ready || status.list_failure.empty()) return text;
+    std::vector<std::string> shorter{"list refused", "refused"};
+    if (const size_t http = status.list_failure.find("HTTP "); http != std::string::npos) {
+        const std::string code = status.list_failure.substr(http + 5, 3);
+        shorter = {"unavailable (HTTP " + code + ")", "unavailable (" + code + ")", "unavailable"};
+    }
+    for (const std::string& one : shorter)
+        if (display_width(one) <= room) return one;
+    return shorter.back();
 }
 
 // What stands where a server's tools would.
@@ -118,12 +138,13 @@ public:
         Line head{{"  " + (server ? printable(server->entry.name) : std::string("MCP servers")), strong, {}}};
         if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
         View view{.rows = {rule_row(columns, theme), fit_line(std::move(head), columns), {}}};
-        if (server && asked_)
-            for (Line& row : wrap_text(question(*asked_, *server), columns, theme))
-                view.rows.push_back(std::move(row));
-        else if (server)
-            for (Line& row : fields(*server, columns, theme)) view.rows.push_back(std::move(row));
-        list_.renew(!server ? all(*states) : asked_ ? answers() : details(*server));
+        if (server && asked_) {
+            constexpr int kBelow = 5;  // the answers, and what ends the panel
+            add_question(*asked_, *server, columns, theme, view.rows);
+            hide_rows(view.rows, static_cast<size_t>(std::max(std::max(most, room.rows) - kBelow, 4)), theme);
+        }
+        if (server && !asked_) add_fields(*server, columns, theme, view.rows);
+        list_.renew(!server ? all(*states, columns) : asked_ ? answers() : details(*server));
         const int left = std::max(most - static_cast<int>(view.rows.size()) - 2, 2);
         for (Line& row : list_.view(columns, left, theme)) view.rows.push_back(std::move(row));
         view.rows.push_back(rule_row(columns, theme));
@@ -185,7 +206,7 @@ private:
 
     static Item heading(std::string text) { return {.name = std::move(text), .kind = Item::Kind::heading}; }
 
-    ListView all(const std::vector<ServerState>& states) const {
+    ListView all(const std::vector<ServerState>& states, int columns) const {
         std::vector<const ServerState*> sorted;
         for (const ServerState& state : states) sorted.push_back(&state);
         std::ranges::sort(sorted, {}, [](const ServerState* server) {
@@ -196,26 +217,26 @@ private:
         for (const ServerState* server : sorted) {
             const bool wants = needs_attention(*server);
             if (wants && !wanted) items.push_back(heading("Needs attention"));
-            if (!wants && wanted) items.push_back(heading("Others"));
+            if (!wants && wanted) items.push_back(heading(""));
             wanted = wants;
             const Source source = server->entry.source;
             items.push_back({.name = printable(server->entry.name),
-                             .cells = {{.text = printable(status_phrase(*server))},
+                             .cells = {{.text = printable(fitting_status(*server, columns))},
                                        {.text = source == Source::mod ? "mod " + printable(server->entry.mod)
                                                 : source == Source::project ? "project"
                                                                             : "profile",
                                         .whole = true}},
                              .value = server->entry.name});
         }
-        std::string note;
-        if (const size_t count = servers_->problems())
+        std::string note = desk_.looking() ? "loading the changed config…" : "";
+        if (const size_t count = note.empty() ? servers_->problems() : 0)
             note = fmt::format("{} config note{}: /mcp list shows {}", count, count == 1 ? "" : "s",
                                count == 1 ? "it" : "them");
+        if (items.empty() && note.empty())
+            note = "add one with /mcp add NAME URL or /mcp add NAME -- COMMAND.";
         return {std::move(items),
-                {.none = "no MCP servers. add one with /mcp add NAME URL or /mcp add NAME -- COMMAND.",
-                 .not_found = "no matching servers.",
-                 .note = std::move(note)},
-                {.plain = true}};
+                {.none = "no MCP servers.", .not_found = "no matching servers.", .note = std::move(note)},
+                {.plain = true, .stops = true}};
     }
 
     static ListView answers() {
@@ -256,19 +277,34 @@ private:
 
     // --- one server ---
 
-    static std::vector<Line> wrap_text(const std::string& text, int columns, const Theme& theme) {
-        std::vector<Line> rows;
-        const Line indent{{"  ", {}, {}}};
-        wrap({{printable(text), theme.subtitle, {}}},
-             {.columns = std::max(columns, 16), .first = indent, .rest = indent}, rows);
-        rows.emplace_back();
-        return rows;
+    // Nobody says yes to a part without knowing that there is more.
+    static void hide_rows(std::vector<Line>& rows, size_t most, const Theme& theme) {
+        if (rows.size() <= most) return;
+        const size_t hidden = rows.size() - most + 1;
+        rows.resize(most - 1);
+        rows.push_back(
+            {{fmt::format("  ⋯ {} line{} hidden · resize to review", hidden, hidden == 1 ? "" : "s"),
+              theme.warning,
+              {}}});
     }
 
-    static std::vector<Line> fields(const ServerState& server, int columns, const Theme& theme) {
+    // What is about to run or to be asked stands apart from the question.
+    static void add_question(Verb verb, const ServerState& server, int columns, const Theme& theme,
+                             std::vector<Line>& rows) {
+        auto add = [&](std::string_view text, size_t indent, const Style& style) {
+            const Line start{{std::string(indent, ' '), {}, {}}};
+            wrap({{printable(collapse_white_space(text)), style, {}}},
+                 {.columns = std::max(columns, 16), .first = start, .rest = start}, rows);
+        };
+        add(question(verb, server), 2, theme.subtitle);
+        if (verb == Verb::approve) add(server.entry.target, 4, theme.text);
+        rows.emplace_back();
+    }
+
+    void add_fields(const ServerState& server, int columns, const Theme& theme,
+                    std::vector<Line>& rows) const {
         const ServerEntry& entry = server.entry;
         const ServerStatus& status = server.status;
-        std::vector<Line> rows;
         auto add = [&](std::string_view label, std::string_view value) {
             if (value.empty()) return;
             rows.push_back({{fmt::format("  {:<10}", label), theme.dim, {}},
@@ -283,8 +319,31 @@ private:
         if (status.tools) add("left out", left_out_phrase(*status.tools));
         add("protocol", status.version);
         if (!status.needs_sign_in) add("error", describe_failure(status));
+        if (desk_.signing_in() == entry.name) add_sign_in(columns, theme, rows);
         rows.emplace_back();
-        return rows;
+    }
+
+    // The browser may be another machine's.
+    void add_sign_in(int columns, const Theme& theme, std::vector<Line>& rows) const {
+        const std::string& page = desk_.sign_in_page();
+        if (page.empty()) return rows.push_back({{"  Signing in…", theme.dim, {}}});
+        const bool links = page.size() < 4075 && columns >= 24 &&
+                           std::ranges::all_of(page, [](char c) { return c > 0x20 && c < 0x7f; });
+        if (!links) {
+            rows.push_back({{"  Waiting for the browser. Didn't open? Go to:", theme.dim, {}}});
+            const Line indent{{"    ", {}, {}}};
+            wrap({{printable(page), theme.text, {}}},
+                 {.columns = std::max(columns, 16), .first = indent, .rest = indent}, rows);
+            return;
+        }
+        Style underlined = theme.link;
+        underlined.underline = true;
+        const std::string_view lead = columns >= 62   ? "  Waiting for the browser. Didn't open? "
+                                      : columns >= 37 ? "  Didn't open? "
+                                                      : "  ";
+        rows.push_back({{std::string(lead), theme.dim, {}},
+                        {"Open the sign-in page", underlined, page},
+                        {".", theme.dim, {}}});
     }
 
     McpDesk& desk_;

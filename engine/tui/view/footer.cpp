@@ -79,6 +79,8 @@ Line footer_row(const Footer& footer, int columns, const Theme& theme) {
     using Armed = Footer::Armed;
     if (footer.armed == Armed::exit)
         return fit_line({{"  press ctrl+c again to exit", theme.statusline, {}}}, columns);
+    if (footer.armed == Armed::nothing && !footer.alert.empty())
+        return fit_line({{"  " + std::string(footer.alert), theme.warning, {}}}, columns);
     const Line whole = status(footer, columns, theme);
     std::string right = footer.news.empty() ? one_line(footer.session_title, columns / 3)
                                             : one_line(footer.news, columns / 2);

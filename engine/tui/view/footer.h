@@ -20,7 +20,8 @@ struct Footer {
     uint64_t context_tokens{}, context_window{};  // 0: not shown
     std::string folder, branch;                   // empty: not shown
     std::string session_title;
-    std::string news;  // of other agents, in its place
+    std::string news;          // of other agents, in its place
+    std::string_view alert{};  // in place of all
 };
 Line footer_row(const Footer& footer, int columns, const Theme& theme);
 
