@@ -3,12 +3,10 @@
 #include <utility>
 
 #include "base/sync/deadline.h"
-#include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
-#include "engine/config/write_settings.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/face.h"
-#include "engine/tui/app/jobs.h"
+#include "engine/tui/app/setting_changes.h"
 
 namespace zelk::tui {
 namespace {
@@ -33,11 +31,9 @@ void FullAccessMark::follow() {
     over_.at(Deadline::in_ms(kShownMs));
     if (known) return;
     noted_ = true;
-    (void)face_.jobs.start("full-access", [](const Cancel&) -> Jobs::Done {
-        const auto saved = config::write_settings(config::UserChange().set("yolo_acknowledged", true));
-        if (!saved) trace("tui", "full access isn't noted: {}", saved.error().name);
-        return [] {};
-    });
+    SettingChange change{.agent = agent_, .about = "permission-mode"};
+    change.values.set("yolo_acknowledged", true);
+    face_.changes.make(std::move(change));
 }
 
 std::string_view FullAccessMark::text() const {

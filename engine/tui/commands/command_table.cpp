@@ -77,7 +77,7 @@ constexpr CommandEntry kCommands[] = {
     {"/mcp", "", "/mcp [list|show|add|remove|login|logout|approve|reject]",
      "manage MCP servers and their logins", "Extensions", run_mcp, Takes::may, "", mcp_words, true},
     {"/hook", "/hooks", "/hook [list|show|trust|untrust|enable|disable|test|log]",
-     "list, trust, and test hooks", "Extensions", run_hook, Takes::may, "", hook_words},
+     "list, trust, and test hooks", "Extensions", run_hook, Takes::may, "", hook_words, true},
     {"/mods", "", "/mods [list|show|add|update|enable|disable|remove]", "install and manage mods",
      "Extensions", run_mods, Takes::may, "", mods_words, true},
     {"/skills", "",

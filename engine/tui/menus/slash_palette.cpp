@@ -46,7 +46,8 @@ void SlashPalette::update(const Composer& composer) {
     const std::string& text = composer.shown();
     if (text == text_ && !stale_) return;
     stale_ = false;
-    open_ = chosen_by_enter_ = false;
+    open_ = chosen_by_enter_ = moved_ = false;
+    meant_.clear();
     before_.clear();
     going_on_.clear();
     text_ = text.substr(0, kLongestLine);
@@ -124,6 +125,16 @@ void SlashPalette::list_words(const std::vector<PaletteWord>& words, string_view
     list_.filter(typed);
     list_.select(std::string(selected));
     open_ = true;
+    // What merely looks like the typed word isn't taken for it.
+    meant_ = selected;
+    if (!selected.empty() || typed.empty()) return;
+    auto begins = [&](const PaletteWord& word) {
+        const string_view name = word.name;
+        auto does = [&](string_view part) { return starts_with_ignoring_case(part, typed); };
+        return does(name) || does(name.substr(name.rfind('/') + 1)) ||
+               std::ranges::any_of(word.aliases, does);
+    };
+    if (std::ranges::count_if(words, begins) == 1) meant_ = std::ranges::find_if(words, begins)->name;
 }
 
 bool SlashPalette::key(const Key& key, Composer& composer) {
@@ -132,7 +143,11 @@ bool SlashPalette::key(const Key& key, Composer& composer) {
         open_ = false;
         return true;
     }
-    if (key.kind != Key::Kind::tab || key.shift) return !key.shift && list_.key(key);
+    if (key.kind != Key::Kind::tab || key.shift) {
+        const bool moves = !key.shift && list_.key(key);
+        moved_ |= moves;
+        return moves;
+    }
     if (list_.selected()->kind == ListView::Item::Kind::disabled) return true;
     const std::string& word = list_.selected()->name;
     std::string line = before_ + word;
@@ -148,9 +163,11 @@ bool SlashPalette::key(const Key& key, Composer& composer) {
 
 std::string SlashPalette::line(const Composer& composer) const {
     // The table's own words change rights: those are written out.
-    return open() && chosen_by_enter_ && list_.selected()->kind == ListView::Item::Kind::entry
-               ? before_ + list_.selected()->name
-               : composer.text();
+    if (!open() || !chosen_by_enter_) return composer.text();
+    const ListView::Item& selected = *list_.selected();
+    const std::string& word = moved_ || before_.empty() ? selected.name : meant_;
+    if (word.empty() || selected.kind == ListView::Item::Kind::disabled) return composer.text();
+    return before_ + word;
 }
 
 std::vector<Line> SlashPalette::view(int columns, int rows, const Theme& theme) const {

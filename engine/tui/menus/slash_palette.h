@@ -60,6 +60,8 @@ private:
     std::string text_;    // of the composer, when the list was made for it
     std::string before_;  // the line up to the word that is chosen, with a blank; empty for commands
     std::vector<std::string> going_on_;  // the words of the list after which more has to follow
+    std::string meant_;  // the word that enter takes where nobody has gone to another; empty: as typed
+    bool moved_{};
     bool open_{}, chosen_by_enter_{}, sections_{}, stale_{};
 };
 
