@@ -242,11 +242,12 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
     zelk->type("\x15");  // the draft is gone
     EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("┃ a draft"); }));
     zelk->type("\x07typed too late\r");
-    EXPECT_TRUE(zelk->shows("runs now")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("has been updated to")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("┃ typed too late")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("full access · tiny")) << zelk->screen();
     const std::string tape = text_of(place / "tape");
-    EXPECT_TRUE(tape.contains("Hi there.") && tape.contains("runs now")) << "one tape of both versions";
+    EXPECT_TRUE(tape.contains("Hi there.") && tape.contains("has been updated to"))
+        << "one tape of both versions";
     const std::string all = zelk->scrollback() + zelk->screen();
     EXPECT_EQ(all.find("Hi there."), all.rfind("Hi there.")) << all;
 

@@ -174,11 +174,22 @@ Result<void> try_out(const string& program, const Build& build, const Cancel& ca
     return runs ? Result<void>() : fail("DoesNotRun");
 }
 
+// What a killed process left behind.
+void sweep(const Folder& folder, string_view prefix) {
+    const auto names = folder.names();
+    if (!names) return;
+    for (const string& name : *names) {
+        const auto status = name.starts_with(prefix) ? folder.status(name) : std::unexpected(Error{});
+        if (status && status->st_mtim.tv_sec < wall_ms() / 1000 - kLeftoverS) (void)folder.remove_tree(name);
+    }
+}
+
 Result<void> replace(const Folder& fresh, const Unpacked& parts, const string& program, const Build& build,
                      const Cancel& cancel) {
     const auto place = Folder::open(string(parent_path(program)));
     if (!place) return fail("ReplaceFailed");
     const string name(file_name(program)), number = ".tmp." + random_hex(8);
+    for (string_view one : {string_view(name), kModule}) sweep(*place, string(one) + ".tmp.");
     auto clean = [&] {
         for (string_view one : {string_view(name), kModule}) (void)place->remove_file(string(one) + number);
     };
@@ -217,16 +228,6 @@ void note_order(const Folder& folder, const Build& build) {
     if (!build.dev || !build.number) return;
     if (auto written = replace_file(folder, kNewestDev, std::to_string(build.number) + "\n"); !written)
         trace("upgrade", "its number isn't kept: {}", written.error().name);
-}
-
-// What a killed process left behind.
-void sweep(const Folder& folder, string_view prefix) {
-    const auto names = folder.names();
-    if (!names) return;
-    for (const string& name : *names) {
-        const auto status = name.starts_with(prefix) ? folder.status(name) : std::unexpected(Error{});
-        if (status && status->st_mtim.tv_sec < wall_ms() / 1000 - kLeftoverS) (void)folder.remove_tree(name);
-    }
 }
 
 }  // namespace

@@ -62,6 +62,12 @@ std::string release_label(const Build& build) {
     return build.dev ? "dev " + build.commit.substr(0, 12) : std::string(without_v(build.version));
 }
 
+std::string release_name(const Build& build) {
+    const std::string version = "v" + std::string(without_v(build.version));
+    return build.dev && is_commit(build.commit) ? fmt::format("{} ({})", release_label(build), version)
+                                                : version;
+}
+
 bool is_newer(const Build& build, const Build& than) {
     const size_t size = std::min(build.commit.size(), than.commit.size());
     const bool same = size >= 7 && equal_ignoring_case(std::string_view(build.commit).substr(0, size),

@@ -41,6 +41,7 @@ std::string release_notes(const Source& source, const Release& release, const Ca
 bool is_newer(const Build& build, const Build& than);  // one of the other channel always is
 bool is_release_version(std::string_view text);        // three numbers
 std::string release_label(const Build& build);         // "0.0.21", "dev 08b7dd1b3939"
+std::string release_name(const Build& build);          // "v0.0.21", "dev 08b7dd1b3939 (v0.0.21)"
 std::string version_label(const Build& build);         // as it runs: "0.0.21-08b7dd1 (dev)"
 
 // What is signed, so that no release can pose as another one.

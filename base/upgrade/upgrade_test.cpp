@@ -57,6 +57,9 @@ TEST_F(Upgrade, ReplacesOnlyByWhatIsWholeAndRuns) {
     EXPECT_EQ(install().error(), "DoesNotRun");
     EXPECT_EQ(says(), "zelk 0.0.1\n");
     server_.publish("0.0.4", script("0.0.4"));
+    place_.write("zelk.tmp.0123456789abcdef", "of one that was killed");
+    std::filesystem::last_write_time(place_ / "zelk.tmp.0123456789abcdef",
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
     ASSERT_TRUE(install());
     EXPECT_EQ(says(), "zelk 0.0.4\n");
     EXPECT_EQ(place_.read("zelk-window.so"), "the window of 0.0.4");

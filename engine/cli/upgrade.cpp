@@ -61,14 +61,11 @@ std::string report(const Outcome& outcome, bool dev) {
     if (outcome.error) return fmt::format("error: {}\n", upgrade::upgrade_error_text(outcome.error->name));
     const Build now = upgrade::this_build();
     const Build& latest = outcome.latest;
-    const std::string label =
-        dev ? fmt::format("{} ({})", upgrade::release_label(latest), with_v(latest.version))
-            : with_v(latest.version);
     if (!outcome.upgraded)
         return dev ? fmt::format("zelk dev {} is already up to date ({})\n", now.commit.substr(0, 12),
                                  with_v(now.version))
                    : fmt::format("zelk is already up to date ({})\n", with_v(now.version));
-    std::string text = "upgraded to " + label + "\n";
+    std::string text = "upgraded to " + upgrade::release_name(latest) + "\n";
     if (const std::string page = config::release_page(latest, now); !page.empty())
         text += fmt::format("{}: {}\n", dev ? "changes" : "notes", page);
     return text;

@@ -15,6 +15,7 @@
 #include "engine/agent/turn/turn_hooks.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/profiles/profile.h"
+#include "engine/config/release_source.h"
 #include "engine/config/words.h"
 #include "engine/conversation/image.h"
 #include "engine/policy/remembered.h"
@@ -218,8 +219,11 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
     if (left && left->shown && face.agents.shown_id() == opening.id) {
         face.screen.go_on(tab.transcript(), *left->shown);
+        const upgrade::Build now = upgrade::this_build();
+        const std::string page = config::release_page(now, {});
         say(tab, Tone::info, "update",
-            "zelk v" + upgrade::version_label(upgrade::this_build()) + " runs now");
+            "zelk has been updated to " + upgrade::release_name(now) +
+                (page.empty() ? "" : (now.dev ? " · changes: " : " · notes: ") + page));
     }
     if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
     if (wish) say(tab, Tone::warning, "model", *wish);

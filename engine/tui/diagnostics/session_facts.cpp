@@ -25,7 +25,9 @@ std::string text_of(const agent::Questions::Waiting& question) {
 }
 
 std::string_view state_of(const AgentTab& tab) {
-    if (!tab.questions().empty()) return "has_question";
+    if (const auto asked = tab.questions(); !asked.empty())
+        return std::holds_alternative<policy::ApprovalRequest>(*asked.front().asked) ? "needs_approval"
+                                                                                     : "has_question";
     if (tab.needs_person()) return "needs_you";
     if (tab.running()) return tab.status().trouble ? "waiting" : "working";
     if (!tab.last_outcome()) return "idle";
