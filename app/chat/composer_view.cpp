@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/chat/chat_memory.h"
+#include "app/chat/context_gauge.h"
 #include "app/chat/option_menus.h"
 #include "app/chat/pictures.h"
 #include "app/chat/popups.h"
@@ -278,6 +279,7 @@ Element controls(MainWindow& window, Cx& cx, bool compact) {
         line.add(std::move(*model));
     else if (window.app.provider_missing || !window.memory.of<SettingsMemory>().ready)
         line.add(connect_provider(cx));
+    if (auto gauge = context_gauge(window, cx)) line.add(*std::move(gauge));
     line.add(send_or_stop(window, cx).margin(ui::Edges{4, 0, 0, 0}));
     return line;
 }

@@ -109,7 +109,8 @@ std::string task_as_markdown(const ThreadState& thread, std::string_view title, 
     if (!project.empty()) out.block("Project: " + std::string(project));
     for (const TranscriptItem& item : thread.items)
         std::visit([&](const auto& shown) { add(out, shown); }, item);
-    const std::vector<TouchedFile> files = touched_files(thread);
+    TouchedFiles touched;
+    const std::vector<TouchedFile>& files = touched.of(thread);
     if (!files.empty()) out.block("## Files changed");
     for (const TouchedFile& file : files)
         out.row(fmt::format("{} (+{} -{})", code_span(file.path), file.lines.added, file.lines.removed));

@@ -6,6 +6,7 @@
 
 #include "app/chat/composer_view.h"
 #include "app/chat/greeting.h"
+#include "app/chat/heading.h"
 #include "app/chat/placement.h"
 #include "app/chat/starter_ideas.h"
 #include "app/sidebar/projects.h"
@@ -63,7 +64,10 @@ std::vector<StarterIdea> ideas_to_show(MainWindow& window, const std::string& fo
     auto& memory = window.memory.of<HomeMemory>();
     if (std::exchange(memory.ideas_of, folder) != folder) memory.ideas_offset = 0;
     IdeaFacts facts{.project = project_display_name(*window.store, folder), .role = role_of(*window.store)};
-    if (app.git_folder == folder) facts.changed = app.git.files;
+    if (app.git_folder == folder) {
+        facts.changed = app.git.files;
+        facts.for_kind = app.project_ideas;
+    }
     if (const SidebarProject* project = project_of(app, folder)) {
         facts.known = true;
         for (const SidebarThread& thread : project->threads)
@@ -97,10 +101,9 @@ Element suggestion_card(Cx& cx, const StarterIdea& idea, size_t i) {
         .child(ui::text(idea.title).max_lines(3));
 }
 
-Element title(std::string words, bool low) {
-    return ui::text(std::move(words))
-        .font(ui::font_named("Instrument Serif"))
-        .text_size(low ? 30.f : 40.f, low ? 38.f : 50.f);
+Element title(std::string words, bool low, const Theme& theme) {
+    return heading_with_font_pair(std::move(words), theme.text)
+        .text_size(low ? 28.f : 36.f, low ? 38.f : 50.f);
 }
 
 // For those who have no project yet.
@@ -148,7 +151,7 @@ Element home_page(MainWindow& window, Cx& cx) {
     const bool greets = window.store && window.store->flag("show_task_title");
 
     Element page = ui::column().width(ui::percent(100)).max_width(720).gap(22).rigid();
-    if (greets) page.add(ui::row().justify(ui::Justify::center).child(title(greet(window), low)));
+    if (greets) page.add(ui::row().justify(ui::Justify::center).child(title(greet(window), low, theme)));
     page.add(ui::column().gap(8).child(composer_view(window, cx)).when(window.store != nullptr, [&] {
         return placement_bar(window, cx);
     }));

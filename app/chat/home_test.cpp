@@ -2,6 +2,7 @@
 
 #include "app/chat/greeting.h"
 #include "app/chat/starter_ideas.h"
+#include "tests/temp_folder.h"
 
 namespace zelk::app {
 namespace {
@@ -36,6 +37,32 @@ TEST(Home, IdeasBeginWithWhatIsCloseAtHand) {
     EXPECT_EQ(first({.project = "p", .known = true, .recent_titles = {"Release notes", "Scroll lag"}}),
               "Rehearse a release locally");
     EXPECT_EQ(starter_ideas({.project = "p", .role = "designer"}).size(), 9u);
+}
+
+TEST(Home, IdeasSuitTheKindOfProject) {
+    struct Case {
+        std::vector<std::pair<std::string, std::string>> files;
+        std::string titles;
+    };
+    for (const Case& c :
+         {Case{{{"Cargo.toml", ""}, {"app/Cargo.toml", ""}, {"src/a", ""}},
+               "Run cargo test in the Rust workspace|Audit Cargo.toml dependencies|Audit error handling in "
+               "src/|"},
+          Case{{{"package.json", R"({"scripts":{"TEST":"x"},"dependencies":{"react":"1","next":"2"}})"},
+                {"bun.lock", ""},
+                {"wrangler.toml", ""},
+                {"Dockerfile", ""}},
+               "Inspect Next.js mobile layout & performance|Audit Next.js routes and handlers|Run project "
+               "test and "
+               "lint scripts|Audit Cloudflare Worker config|"},
+          Case{{{"App.xcworkspace", ""}, {"tests", ""}}, "Check Swift build and UI states|"}}) {
+        test::TempFolder folder;
+        for (const auto& [name, text] : c.files) folder.write(name, text);
+        std::string titles;
+        for (const StarterIdea& idea : ideas_for_project(folder.path(), Cancel::never()))
+            titles += idea.title + "|";
+        EXPECT_EQ(titles, c.titles);
+    }
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "app/chat/placement.h"
 
+#include "app/chat/branch_picker.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/folder_state.h"
@@ -67,14 +68,6 @@ Element placement_bar(MainWindow& window, Cx& cx) {
                            })));
         return rows;
     };
-    auto branches = [&] {
-        std::vector<Element> rows;
-        for (const std::string& branch : app.git.branches)
-            rows.push_back(
-                ui::menu_row("br-" + branch, branch, branch == app.git.branch, theme)
-                    .on_click(act(cx, [branch](MainWindow& in) { choose_branch(in.app, branch); })));
-        return rows;
-    };
     std::string name = anywhere         ? translate("Dynamic")
                        : folder.empty() ? ""
                                         : project_display_name(*window.store, folder);
@@ -90,11 +83,9 @@ Element placement_bar(MainWindow& window, Cx& cx) {
     bar.add(ui::icon("folder", 13).margin(ui::Edges{8, 0, 0, 0}));
     bar.add(chip(window, cx, "project", std::move(name), projects));
     if (!app.git.branch.empty() && app.git_folder == folder) {
-        bar.add(ui::icon("branch", 13).margin(ui::Edges{8, 0, 0, 0}));
-        bar.add(chip(window, cx, "branch", app.git.branch, branches));
+        bar.add(ui::row().fill_rest());
+        if (auto picker = branch_picker(window, cx)) bar.add(*std::move(picker));
     }
-    if (!app.branch_error.empty())
-        bar.add(ui::text(app.branch_error).ellipsis().text_size(12).colour(theme.red));
     return bar;
 }
 

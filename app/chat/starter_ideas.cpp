@@ -95,8 +95,9 @@ bool has_any(std::string_view text, std::span<const std::string_view> words) {
 // A file that a person wrote: no output of a tool, nothing hidden, no secret.
 bool is_source(const ChangedFile& file) {
     if (file.status.contains('D') || background::looks_like_secret(file.path)) return false;
-    static constexpr std::string_view kMadeFolders[] = {"node_modules", "dist",   "build",
-                                                        "target",       "vendor", "out"};
+    if (file.path.find_first_of("\n\r`") != file.path.npos) return false;  // it stands in a prompt
+    static constexpr std::string_view kMadeFolders[] = {
+        "node_modules", "dist", "build", "target", "vendor", "out", "Pods", "xcuserdata", "DerivedData"};
     for (std::string_view part : split(file.path, '/'))
         if (part.starts_with('.') || contains(kMadeFolders, part)) return false;
     const std::string name = lower_case(std::string_view(file.path).substr(file.path.rfind('/') + 1));
@@ -199,6 +200,8 @@ std::vector<StarterIdea> starter_ideas(const IdeaFacts& facts) {
     const std::string& project = facts.project;
     std::vector<StarterIdea> ideas;
     add_for_changes(ideas, facts.changed);
+    for (const StarterIdea& idea : facts.for_kind)
+        if (!contains(ideas, idea.title, &StarterIdea::title)) ideas.push_back(idea);
 
     std::vector<std::string> titles;
     for (size_t i = 0; i < std::min<size_t>(facts.recent_titles.size(), 10); ++i)

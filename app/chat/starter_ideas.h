@@ -4,18 +4,14 @@
 #include <vector>
 
 #include "app/git/git_status.h"
+#include "app/state/project_ideas.h"
 
 namespace zelk::app {
-
-// A task that could be begun: the words on its card, and what the card puts into the composer.
-struct StarterIdea {
-    std::string title, prompt;
-    bool operator==(const StarterIdea&) const = default;
-};
 
 struct IdeaFacts {
     std::string project;                     // its name
     std::vector<ChangedFile> changed;        // of its folder, as git lists them
+    std::vector<StarterIdea> for_kind;       // of project, as its files show it
     bool known = false;                      // it has a place in the sidebar
     std::vector<std::string> recent_titles;  // of its last tasks, the newest first
     std::string role;                        // "founder", "designer", "researcher" or anything else

@@ -17,7 +17,7 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kMostFiles = 120, kMostPreviewLines = 120, kMostUntrackedBytes = 64000;
-constexpr int64_t kLongestMs = 30'000;
+constexpr int64_t kLongestMs = 30'000, kLongestCommitMs = 600'000;  // hooks may run tests
 
 // What git says, run so that it starts nothing of the folder's; nothing when it can't or won't.
 std::string ask(const std::string& folder, std::vector<std::string> words, const Cancel& cancel) {
@@ -147,17 +147,30 @@ std::vector<ChangedFile> read_files(const std::string& folder, const std::string
     return files;
 }
 
+std::string first_line(std::string_view output) {
+    const std::string text = to_valid_utf8(output);
+    for (std::string_view line : split_lines(text))
+        if (!trim(line).empty()) return std::string(trim(line));
+    return {};
+}
+
+// What a person asked for. Hooks and filters have no terminal to ask on, and so none waits for a password.
+Result<RunResult> run_for_person(const std::string& folder, std::vector<std::string> words,
+                                 int64_t longest_ms, const Cancel& cancel) {
+    Command command = git::persons_git(folder, std::move(words));
+    command.new_session = true;
+    auto result = run(std::move(command), {.deadline = Deadline::in_ms(longest_ms)}, cancel);
+    if (!result) return fail(result.error().name, "Git error: " + error_notice(result.error().name));
+    return result;
+}
+
 Result<void> checkout(const std::string& folder, std::vector<std::string> words, std::string_view otherwise,
                       const Cancel& cancel) {
     words.insert(words.begin(), "checkout");
-    auto result =
-        run(git::persons_git(folder, std::move(words)), {.deadline = Deadline::in_ms(kLongestMs)}, cancel);
-    if (!result) return fail(result.error().name, "Git error: " + error_notice(result.error().name));
-    if (result->end.ok()) return {};
-    const std::string errors = to_valid_utf8(result->err);
-    for (std::string_view line : split_lines(errors))
-        if (!trim(line).empty()) return fail("GitRefused", std::string(trim(line)));
-    return fail("GitRefused", std::string(otherwise));
+    const RunResult result = TRY(run_for_person(folder, std::move(words), kLongestMs, cancel));
+    if (result.end.ok()) return {};
+    const std::string said = first_line(result.err);
+    return fail("GitRefused", said.empty() ? std::string(otherwise) : said);
 }
 
 }  // namespace
@@ -171,7 +184,14 @@ GitStatus read_git_status(const std::string& folder, const Cancel& cancel) {
     const std::string branches =
         ask(folder, {"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, cancel);
     for (std::string_view line : split_lines(branches)) status.branches.push_back(to_valid_utf8(line));
-    std::ranges::sort(status.branches);
+    // Those that one goes back to come first.
+    std::ranges::sort(status.branches, {}, [&](const std::string& branch) {
+        const int rank = branch == status.branch                  ? 0
+                         : branch == "main" || branch == "master" ? 1
+                         : branch.starts_with("zelk/")            ? 2
+                                                                  : 3;
+        return std::pair<int, std::string_view>(rank, branch);
+    });
     return status;
 }
 
@@ -185,6 +205,20 @@ Result<void> switch_branch(const std::string& folder, const std::string& branch,
 
 Result<void> create_branch(const std::string& folder, const std::string& branch, const Cancel& cancel) {
     return checkout(folder, {"-b", branch}, "Could not create branch.", cancel);
+}
+
+Result<std::string> commit_all(const std::string& folder, const std::string& message, const Cancel& cancel) {
+    auto refused = [](std::string said, std::string_view otherwise) {
+        return fail("GitRefused", said.empty() ? std::string(otherwise) : std::move(said));
+    };
+    const RunResult staged = TRY(run_for_person(folder, {"add", "-A"}, kLongestCommitMs, cancel));
+    if (!staged.end.ok()) return refused(first_line(staged.err), "Could not stage changes.");
+    const RunResult committed =
+        TRY(run_for_person(folder, {"commit", "-m", message}, kLongestCommitMs, cancel));
+    std::string said = first_line(committed.out);
+    if (committed.end.ok()) return said.empty() ? "Committed." : std::move(said);
+    if (std::string error = first_line(committed.err); !error.empty()) said = std::move(error);
+    return refused(std::move(said), "Could not commit changes.");
 }
 
 }  // namespace zelk::app

@@ -14,4 +14,7 @@ GitStatus read_git_status(const std::string& folder, const Cancel& cancel);
 Result<void> switch_branch(const std::string& folder, const std::string& branch, const Cancel& cancel);
 Result<void> create_branch(const std::string& folder, const std::string& branch, const Cancel& cancel);
 
+// Stages all that has changed, and commits it with the person's hooks and signature. Git's first words on it.
+Result<std::string> commit_all(const std::string& folder, const std::string& message, const Cancel& cancel);
+
 }  // namespace zelk::app

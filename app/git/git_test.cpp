@@ -1,6 +1,7 @@
 #include "app/git/git.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "app/state/folder_state.h"
@@ -51,13 +52,29 @@ TEST(Git, SaysWhatChangedInAFolder) {
     EXPECT_TRUE(create_branch(folder, branch_name(" Zelk/Fix login page! "), never));
     status = read_git_status(folder, never);
     EXPECT_EQ(status.branch, "zelk/fix-login-page");
-    EXPECT_EQ(status.branches, (std::vector<std::string>{"trunk", "zelk/fix-login-page"}));
+    EXPECT_EQ(status.branches, (std::vector<std::string>{"zelk/fix-login-page", "trunk"}));
     EXPECT_FALSE(create_branch(folder, "trunk", never));
     EXPECT_TRUE(switch_branch(folder, "trunk", never));
     auto refused = switch_branch(folder, "nowhere", never);
     ASSERT_FALSE(refused);
     EXPECT_TRUE(refused.error().text.contains("nowhere")) << refused.error().text;
     EXPECT_EQ(branch_name("!?"), "");
+
+    for (const char* who : {"user.name", "user.email"}) in_git({"config", who, "ann"});
+    auto said = commit_all(folder, "Second", never);
+    ASSERT_TRUE(said) << said.error().text;
+    EXPECT_TRUE(said->contains("Second")) << *said;
+    EXPECT_TRUE(read_git_status(folder, never).files.empty());
+    EXPECT_TRUE(
+        commit_all(folder, "Third", never).error().text.contains("trunk"));  // there is nothing to commit
+    // A hook that wants a password hears that nobody is there, and its words are shown.
+    home.write("work/.git/hooks/pre-commit",
+               "#!/bin/sh\nread -r key < /dev/tty || { echo no key >&2; exit 1; }\n");
+    ASSERT_EQ(::chmod((home / "work/.git/hooks/pre-commit").c_str(), 0755), 0);
+    home.write("work/fresh.txt", "z");
+    auto hooked = commit_all(folder, "Fourth", never);
+    ASSERT_FALSE(hooked);
+    EXPECT_TRUE(hooked.error().text.contains("/dev/tty")) << hooked.error().text;
 }
 
 }  // namespace

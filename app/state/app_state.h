@@ -8,6 +8,7 @@
 
 #include "app/git/git_status.h"
 #include "app/state/page.h"
+#include "app/state/project_ideas.h"
 #include "app/state/thread_state.h"
 #include "app/updates/updates.h"
 
@@ -60,9 +61,12 @@ struct App {
     std::set<std::string> collapsed_projects;  // by project key (app/sidebar/projects.h)
     std::string working_folder;                // where a new task works
 
-    GitStatus git;             // of the folder that is worked in; `refresh_folder` looks again
-    std::string git_folder;    // whose it is
-    std::string branch_error;  // why it is still the old branch
+    GitStatus git;                           // of the folder that is worked in; `refresh_folder` looks again
+    std::vector<StarterIdea> project_ideas;  // for the kind of project that it is
+    std::string git_folder;                  // whose both are
+    std::string branch_error;                // why it is still the old branch
+    std::string commit_status;               // of the last commit: that it runs, or what git said
+    uint64_t commits = 0;                    // that were made here
 
     Composer composer;
     std::vector<ConfigOption> config_options;  // what the pickers show while the thread has none of its own

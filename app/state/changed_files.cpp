@@ -29,27 +29,36 @@ std::string path_of(const ToolCallItem& call) {
     return !call.diffs.empty() && !call.diffs[0].path.empty() ? call.diffs[0].path : tool_call_subject(call);
 }
 
+void add_call(std::vector<TouchedFile>& files, const ToolCallItem& call) {
+    const bool changes =
+        call.kind == "edit" || call.kind == "move" || call.kind == "delete" || !call.diffs.empty();
+    const std::string path = changes ? path_of(call) : std::string();
+    if (path.empty()) return;
+    auto file = std::ranges::find(files, path, &TouchedFile::path);
+    if (file == files.end()) file = files.insert(files.end(), TouchedFile{.path = path});
+    const LineTotals lines = count_lines(call);
+    file->lines.added += lines.added;
+    file->lines.removed += lines.removed;
+    file->running = !call.ended();
+    file->failed = call.status == "failed";
+    file->deleted = call.kind == "delete";
+}
+
 }  // namespace
 
-std::vector<TouchedFile> touched_files(const ThreadState& thread) {
-    std::vector<TouchedFile> files;
-    for (const TranscriptItem& item : thread.items) {
-        const auto* call = std::get_if<ToolCallItem>(&item);
-        const bool changes = call && (call->kind == "edit" || call->kind == "move" ||
-                                      call->kind == "delete" || !call->diffs.empty());
-        const std::string path = changes ? path_of(*call) : std::string();
-        if (path.empty()) continue;
-        auto file = std::ranges::find(files, path, &TouchedFile::path);
-        if (file == files.end()) file = files.insert(files.end(), TouchedFile{.path = path});
-        const LineTotals lines = count_lines(*call);
-        file->lines.added += lines.added;
-        file->lines.removed += lines.removed;
-        file->changes.insert(file->changes.end(), call->diffs.begin(), call->diffs.end());
-        file->running = !call->ended();
-        file->failed = call->status == "failed";
-        file->deleted = call->kind == "delete";
+const std::vector<TouchedFile>& TouchedFiles::of(const ThreadState& thread) {
+    if (thread_ != thread.id || over_ > thread.items.size()) *this = {}, thread_ = thread.id;
+    const size_t before = over_;
+    for (; over_ < thread.items.size(); ++over_) {
+        const auto* call = std::get_if<ToolCallItem>(&thread.items[over_]);
+        if (call && !call->ended()) break;
+        if (call) add_call(known_, *call);
     }
-    return files;
+    if (over_ == before && over_ == thread.items.size()) return files_;  // nothing is new
+    files_ = known_;
+    for (size_t i = over_; i < thread.items.size(); ++i)
+        if (const auto* call = std::get_if<ToolCallItem>(&thread.items[i])) add_call(files_, *call);
+    return files_;
 }
 
 }  // namespace zelk::app

@@ -14,11 +14,21 @@ struct LineTotals {
 // A file that calls of a task changed, with all that they did to it.
 struct TouchedFile {
     std::string path;  // as the calls name it
-    std::vector<DiffItem> changes{};
     LineTotals lines{};
     bool running = false, failed = false, deleted = false;  // of the last call
 };
-// In the order in which they were first touched. Every change is compared anew: it isn't for each frame.
-std::vector<TouchedFile> touched_files(const ThreadState& thread);
+
+// The files of one task, in the order in which they were first touched. Calls that are over are compared
+// once.
+class TouchedFiles {
+public:
+    const std::vector<TouchedFile>& of(const ThreadState& thread);
+
+private:
+    std::string thread_;
+    size_t over_ = 0;                 // items, whose files are…
+    std::vector<TouchedFile> known_;  // …these
+    std::vector<TouchedFile> files_;
+};
 
 }  // namespace zelk::app

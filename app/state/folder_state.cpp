@@ -9,11 +9,18 @@
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
+#include "engine/config/service.h"
 
 namespace zelk::app {
 namespace {
 
 constexpr auto kPause = std::chrono::milliseconds(160);
+
+struct FolderLook {
+    GitStatus git;
+    std::vector<StarterIdea> ideas;
+};
 
 using Checkout = Result<void> (*)(const std::string&, const std::string&, const Cancel&);
 
@@ -42,7 +49,9 @@ void refresh_folder(App& app) {
     const bool is_known = app.git_folder == folder;
     if (!is_known) {
         app.git = {};
+        app.project_ideas.clear();
         app.branch_error.clear();
+        app.commit_status.clear();
         app.git_folder = folder;
         prepare_checkpoints(app, folder);
     }
@@ -50,13 +59,15 @@ void refresh_folder(App& app) {
     auto& newest = app.backstage->folder_look;
     const uint64_t mine = ++*newest;
     app.backstage->run(
-        [folder, newest, mine, is_known](const Cancel& stop) -> std::optional<GitStatus> {
+        [folder, newest, mine, is_known](const Cancel& stop) -> std::optional<FolderLook> {
             if (is_known) (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(kPause), Cancel::never());
             if (*newest != mine || stop.requested()) return std::nullopt;
-            return read_git_status(folder, stop);
+            return FolderLook{read_git_status(folder, stop), ideas_for_project(folder, stop)};
         },
-        [folder, newest, mine](App& state, std::optional<GitStatus> status) {
-            if (status && *newest == mine && current_folder(state) == folder) state.git = *std::move(status);
+        [folder, newest, mine](App& state, std::optional<FolderLook> look) {
+            if (!look || *newest != mine || current_folder(state) != folder) return;
+            state.git = std::move(look->git);
+            state.project_ideas = std::move(look->ideas);
         });
 }
 
@@ -76,6 +87,28 @@ void begin_branch(App& app, std::string_view typed_name) {
         app.branch_error = "Enter a valid branch name.";
     else if (!current_folder(app).empty())
         go_to_branch(app, std::move(branch), create_branch);
+}
+
+void commit_changes(App& app, std::string_view message) {
+    const std::string folder = current_folder(app);
+    message = trim(message);
+    if (folder.empty()) return;
+    if (message.empty()) {
+        app.commit_status = translate("Enter a commit message.");
+        return;
+    }
+    app.commit_status = translate("Committing…");
+    std::string whole(message);
+    whole.append("\n\nCo-authored-by: Zelk <" ZELK_CONTACT ">");
+    app.backstage->run(
+        [folder, whole = std::move(whole)](const Cancel& stop) { return commit_all(folder, whole, stop); },
+        [folder](App& state, Result<std::string> done) {
+            if (current_folder(state) != folder) return;
+            state.commit_status = done ? *std::move(done) : done.error().text;
+            if (!done) return;
+            ++state.commits;
+            refresh_folder(state);
+        });
 }
 
 std::string branch_name(std::string_view typed) {

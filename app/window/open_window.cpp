@@ -1,5 +1,6 @@
 #include "app/window/open_window.h"
 
+#include "app/chat/branch_picker.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
 #include "app/config/language.h"
@@ -11,6 +12,7 @@
 #include "app/window/canvas.h"
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
+#include "app/window/toolbar.h"
 #include "ui/application.h"
 
 namespace zelk::app {
@@ -35,6 +37,8 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_sidebar(in, cx);
         connect_palette(in, cx);
         connect_find(in, cx);
+        connect_branches(in, cx);
+        connect_toolbar(in, cx);
         connect_settings(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },

@@ -3,6 +3,7 @@
 #include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/threads.h"
+#include "app/window/toolbar.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -84,12 +85,14 @@ Element title_bar(MainWindow& window, Cx& cx) {
     if (shown)
         bar.add(ui::icon_button("tb-fork", "fork", 16, theme)
                     .tooltip(translate("Fork"))
-                    .margin(ui::Edges{0, 0, 8, 0})
                     .on_click(cx.listen([id = thread->id](MainWindow& in, Cx& now) {
                         fork_thread(in.app, id);
                         now.notify();
                     })));
-    return std::move(bar).child(window_buttons(theme, cx));
+    if (shown)
+        for (auto make : {more_button, changes_button})
+            if (auto button = make(window, cx)) bar.add(*std::move(button));
+    return std::move(bar).child(window_buttons(theme, cx).margin(ui::Edges{8, 0, 0, 0}));
 }
 
 }  // namespace zelk::app

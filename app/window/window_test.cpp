@@ -12,6 +12,7 @@
 #include "app/state/composer.h"
 #include "app/state/project_list.h"
 #include "base/files/file.h"
+#include "base/git/run.h"
 #include "ui/application.h"
 
 namespace zelk::app {
@@ -429,6 +430,42 @@ TEST_F(MainWindowTest, ThePaletteFindsCommandsTasksAndSettings) {
     window->key("escape");
     EXPECT_EQ(window->find("palette"), nullptr);
     EXPECT_EQ(main->app.page_over.kind, Page::Kind::settings);  // only the palette heard it
+}
+
+TEST_F(MainWindowTest, ABranchIsBegunAndAllIsCommitted) {
+    home.write("work/a.txt", "one\n");
+    const std::string folder = home / "work";
+    auto in_git = [&](std::vector<std::string> words) {
+        auto result = run(git::persons_git(folder, std::move(words)), {});
+        return result && result->end.ok() ? result->out : "failed";
+    };
+    in_git({"init", "-q", "-b", "trunk"});
+    for (const char* who : {"user.name", "user.email"}) in_git({"config", who, "ann"});
+    in_git({"add", "-A"});
+    in_git({"commit", "-qm", "first"});
+    connect_provider();
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    model.add({.calls = {{"shell", R"({"action":"run","command":"echo two > b.txt"})"}}});
+    model.add({.text = "There is a b."});
+    open();
+    ASSERT_TRUE(sees("chip-branch", "trunk"));
+    ASSERT_TRUE(window->click("chip-branch"));
+    window->type("Add a B!");
+    window->key("enter");
+    ASSERT_TRUE(sees("chip-branch", "zelk/add-a-b"));
+    EXPECT_EQ(window->find("branch-pop"), nullptr);
+    EXPECT_EQ(in_git({"branch", "--show-current"}), "zelk/add-a-b\n");
+    say("add b");
+    ASSERT_TRUE(sees("transcript", "There is a b."));
+    ASSERT_TRUE(sees("tb-changes", "1"));
+    ASSERT_TRUE(window->click("tb-changes"));
+    EXPECT_TRUE(sees("changes-files", "b.txt"));
+    ASSERT_TRUE(window->click("commit-all"));
+    EXPECT_TRUE(sees("commit-status", "Enter a commit message."));
+    window->type("Add b");
+    window->key("enter");
+    EXPECT_TRUE(sees("changes-menu", "Everything here is committed."));
+    EXPECT_TRUE(in_git({"log", "-1", "--format=%B"}).starts_with("Add b\n\nCo-authored-by: Zelk <"));
 }
 
 TEST_F(MainWindowTest, PromptsAreKeptAndUsedAgain) {

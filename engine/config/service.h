@@ -115,6 +115,9 @@
 #ifndef ZELK_SLACK_API
 #define ZELK_SLACK_API "https://slack.com"
 #endif
+#ifndef ZELK_CONTACT
+#define ZELK_CONTACT "zelk@brantel.example"
+#endif
 #ifndef ZELK_SKILL_REPOSITORIES
 #define ZELK_SKILL_REPOSITORIES "https://github.com/"
 #endif

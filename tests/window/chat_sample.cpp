@@ -109,6 +109,10 @@ void fill_with_sample(MainWindow& window, std::string_view what) {
                      {.id = "other", .title = "Release notes", .folder = "/tmp/petshop"}}}};
     window.app.git_folder = "/tmp/petshop";
     window.app.git.branch = "main";
+    window.app.git.branches = {"main", "zelk/flicker", "release/2.1"};
+    window.app.git.files = {{.path = "src/list.rs", .status = "M", .added = 12, .removed = 31},
+                            {.path = "src/list_test.rs", .status = "??", .added = 5},
+                            {.path = "docs/old/painter.md", .status = "D", .removed = 140}};
     window.app.config_options = {
         {.id = "mode",
          .name = "Mode",

@@ -2,8 +2,10 @@
 // window_sample PREFIX           writes it to PREFIX-dark.png and PREFIX-light.png
 // window_sample PREFIX chat      the main window with a conversation; "asking": one that waits for an answer;
 //                                "home": before the first message; "settings/about": that page. A width and a
-//                                height may follow, and then keys to press, "ctrl-shift-p", and text to type,
-//                                "=words". LANGUAGE says in which language, ZELK_HOME with whose settings.
+//                                height may follow, and then keys to press, "ctrl-shift-p", elements to
+//                                click,
+//                                "@tb-more", text to type, "=words", and menus that open, "%changes".
+//                                LANGUAGE says in which language, ZELK_HOME with whose settings.
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -51,7 +53,17 @@ int main(int argc, char** argv) {
     window->pass_time(std::chrono::milliseconds(300));
     for (int i = 5; i < argc; ++i) {
         const std::string_view step = argv[i];
-        step.starts_with('=') ? window->type(step.substr(1)) : window->key(step);
+        if (step.starts_with('='))
+            window->type(step.substr(1));
+        else if (step.starts_with('@') && !window->click(step.substr(1)))
+            return std::puts("nothing to click there"), 1;
+        else if (step.starts_with('%'))
+            main_window.update([&](app::MainWindow& in, app::Cx& cx) {
+                in.open_menu = step.substr(1);
+                cx.notify();
+            });
+        else if (!step.starts_with('@'))
+            window->key(step);
     }
     for (bool dark : {true, false}) {
         (*application)->set_theme(dark ? ui::dark_sample_theme() : ui::light_sample_theme());

@@ -3,14 +3,13 @@
 #include <initializer_list>
 #include <string>
 
+#include "engine/config/service.h"
+
 #ifndef ZELK_MAKER_SITE
 #define ZELK_MAKER_SITE "https://brantel.example"
 #endif
 #ifndef ZELK_SITE
 #define ZELK_SITE "https://zelk.example"
-#endif
-#ifndef ZELK_CONTACT
-#define ZELK_CONTACT "zelk@brantel.example"
 #endif
 
 namespace zelk::agent {

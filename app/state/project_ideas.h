@@ -1,0 +1,20 @@
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/sync/cancel.h"
+
+namespace zelk::app {
+
+// A task that could be begun: the words on its card, and what the card puts into the composer.
+struct StarterIdea {
+    std::string title, prompt;
+    bool operator==(const StarterIdea&) const = default;
+};
+
+// What suits the kind of project that lies in the folder, at most six. Looks at the names of its files, and
+// asks git for its last commit; on a worker.
+std::vector<StarterIdea> ideas_for_project(const std::string& folder, const Cancel& cancel);
+
+}  // namespace zelk::app
