@@ -1,7 +1,5 @@
 #include "app/config/model_words.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "app/assets/assets.h"
@@ -118,12 +116,6 @@ std::string shown_word(std::string_view written) {
     return capitalized(word);
 }
 
-std::string short_number(double number, std::string_view unit) {
-    std::string text = fmt::format("{:.1f}", number);
-    if (text.ends_with(".0")) text.resize(text.size() - 2);
-    return text.append(unit);
-}
-
 }  // namespace
 
 std::string model_display_name(std::string_view id) {
@@ -145,17 +137,6 @@ std::string maker_icon(std::string_view provider, std::string_view model) {
         std::ranges::any_of(kHosts, [&](std::string_view host) { return server.contains(host); });
     std::string icon = icon_of(is_host ? name : server);
     return icon.empty() ? icon_of(is_host ? server : name) : icon;
-}
-
-std::string format_cost(double dollars) {
-    if (dollars <= 0.000001) return "$0";
-    return dollars < 0.01 ? "<$0.01" : fmt::format("${:.2f}", dollars);
-}
-
-std::string format_count(uint64_t number) {
-    if (number <= 999) return std::to_string(number);
-    if (number > 999'999) return short_number(static_cast<double>(number) / 1'000'000, "M");
-    return short_number(static_cast<double>(number) / 1'000, "K");
 }
 
 }  // namespace zelk::app

@@ -31,12 +31,5 @@ TEST(ModelWords, ShowWhoMadeAModel) {
             << each.provider << " " << each.model;
 }
 
-TEST(ModelWords, ShortenNumbers) {
-    for (auto [cost, text] : {std::pair(0.0000005, "$0"), {0.004, "<$0.01"}, {0.01, "$0.01"}, {1.5, "$1.50"}})
-        EXPECT_EQ(format_cost(cost), text);
-    for (auto [count, text] : {std::pair(999u, "999"), {1049u, "1K"}, {1050u, "1.1K"}, {1'000'000u, "1M"}})
-        EXPECT_EQ(format_count(count), text);
-}
-
 }  // namespace
 }  // namespace zelk::app

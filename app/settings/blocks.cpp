@@ -141,16 +141,21 @@ Element preference_row(MainWindow& window, Cx& cx, PreferenceRow row, Element co
     return std::move(all).id("pref", row.key);
 }
 
-Element switch_row(MainWindow& window, Cx& cx, PreferenceRow row, std::string_view id,
+Element preference_switch(MainWindow& window, Cx& cx, std::string_view key, std::string id,
+                          void (*then)(MainWindow&, bool on)) {
+    const bool on = window.store->flag(key);
+    return ui::toggle_switch(std::move(id), on, cx.theme())
+        .on_click(cx.listen([key, then, on](MainWindow& in, Cx& now) {
+            const auto saved = in.store->set_flag(key, !on);
+            show_preference_outcome(in, key, saved);
+            if (saved && then) then(in, !on);
+            now.notify();
+        }));
+}
+
+Element switch_row(MainWindow& window, Cx& cx, PreferenceRow row, std::string id,
                    void (*then)(MainWindow&, bool on)) {
-    const bool on = window.store->flag(row.key);
-    Element control = ui::toggle_switch(std::string(id), on, cx.theme())
-                          .on_click(cx.listen([key = row.key, then, on](MainWindow& in, Cx& now) {
-                              const auto saved = in.store->set_flag(key, !on);
-                              show_preference_outcome(in, key, saved);
-                              if (saved && then) then(in, !on);
-                              now.notify();
-                          }));
+    Element control = preference_switch(window, cx, row.key, std::move(id), then);
     return preference_row(window, cx, std::move(row), std::move(control));
 }
 

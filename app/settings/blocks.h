@@ -50,8 +50,10 @@ struct PreferenceRow {
     std::optional<std::string> about = {};
 };
 ui::Element preference_row(MainWindow& window, Cx& cx, PreferenceRow row, ui::Element control);
-// With its switch. `then`: what else a click does.
-ui::Element switch_row(MainWindow& window, Cx& cx, PreferenceRow row, std::string_view id,
+// Its switch alone, and a row with it. `then`: what else a click does.
+ui::Element preference_switch(MainWindow& window, Cx& cx, std::string_view key, std::string id,
+                              void (*then)(MainWindow&, bool on) = nullptr);
+ui::Element switch_row(MainWindow& window, Cx& cx, PreferenceRow row, std::string id,
                        void (*then)(MainWindow&, bool on) = nullptr);
 
 // "https://api.example.com/v1/" reads "api.example.com/v1".

@@ -5,9 +5,13 @@
 #include "app/settings/blocks.h"
 #include "app/settings/outcome.h"
 #include "app/settings/pages.h"
+#include "app/settings/route_section.h"
+#include "app/state/page.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "app/window/main_window.h"
+#include "background/notes/memories.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/input/text_input.h"
@@ -22,6 +26,7 @@ struct GeneralMemory {
     ui::Entity<ui::TextInput> proxy = ui::make_text_input({.placeholder = "http://127.0.0.1:8080"}),
                               exceptions = ui::make_text_input({.placeholder = "localhost, 127.0.0.1"});
     ui::Task clearing;
+    size_t remembered = 0;  // lines of what is kept for later tasks
 };
 
 void choose_reply_font(MainWindow& window, Cx&, const std::string& font) {
@@ -118,6 +123,27 @@ Element network(MainWindow& window, Cx& cx) {
                                    }))));
 }
 
+Element remembered_row(MainWindow& window, Cx& cx) {
+    const size_t count = window.memory.of<GeneralMemory>().remembered;
+    std::string about = count == 0 ? translate("Nothing yet. Add notes or tell Zelk to remember something.")
+                                   : translate("{count} notes", {{"count", std::to_string(count)}});
+    return settings_row(translate("What Zelk remembers about you"), std::move(about),
+                        ui::text_button("memory-open", translate("Manage"), false, cx.theme())
+                            .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                show_page(in.app, {Page::Kind::settings, "memory"});
+                                now.notify();
+                            })),
+                        cx.theme());
+}
+
+size_t count_lines(const std::vector<background::MemoryRecord>& notes) {
+    size_t lines = 0;
+    for (const background::MemoryRecord& note : notes)
+        for (std::string_view line : split(note.enabled ? note.content : "", '\n'))
+            lines += !trim(line).empty();
+    return lines;
+}
+
 template <typename... Rows>
 std::vector<Element> rows_of(Rows&&... rows) {
     std::vector<Element> all;
@@ -136,9 +162,11 @@ void apply_motion(MainWindow&, bool reduced) { ui::Application::current().set_mo
 
 }  // namespace
 
-void read_network(MainWindow& window) {
+void enter_general(MainWindow& window) {
     const Network network = load_network();
     auto& memory = window.memory.of<GeneralMemory>();
+    const auto notes = background::load_memories(*window.store->database());
+    memory.remembered = notes ? count_lines(*notes) : 0;
     memory.proxy.cell().value.set_text(network.proxy);
     memory.exceptions.cell().value.set_text(network.exceptions);
 }
@@ -154,6 +182,7 @@ Element general_page(MainWindow& window, Cx& cx) {
                                 rows_of(preference_row(window, cx, {"reply_font"}, reply_fonts(window, cx)),
                                         preference_row(window, cx, {"language"}, language_menu(window, cx))),
                                 theme))
+        .child(route_section(window, cx))
         .child(settings_section(
             "Notifications",
             rows_of(switch_row(window, cx, {"notifications"}, "notif", apply_notifications),
@@ -163,7 +192,8 @@ Element general_page(MainWindow& window, Cx& cx) {
             theme))
         .child(settings_section(
             "Memory & Storage",
-            rows_of(settings_row(translate("Local cache"),
+            rows_of(remembered_row(window, cx),
+                    settings_row(translate("Local cache"),
                                  translate("Remove temporary screenshots, greetings, and simulator frames"),
                                  ui::text_button("cache-clear", translate("Clear cache"), false, theme)
                                      .on_click(cx.listen(clear_cache)),

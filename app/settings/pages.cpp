@@ -25,12 +25,13 @@ constexpr std::string_view kPreferences = "Preferences", kIntelligence = "Intell
                            kExtensions = "Extensions";
 
 constexpr SettingsPage kPages[] = {
-    {"general", "General", "s-general", kPreferences, general_page, read_network},
+    {"general", "General", "s-general", kPreferences, general_page, enter_general},
     {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
     {"memory", "Memory", "mem-leaf", kPreferences, memory_page},
+    {"extras", "Extras", "puzzle", kPreferences, extras_page},
     {"shortcuts", "Shortcuts", "s-shortcuts", kPreferences, shortcuts_page},
     {kProvidersPage, "Providers", "s-providers", kIntelligence, providers_page, enter_providers},
-    {"runtime", "Agent & Runtime", "s-runtime", kIntelligence, runtime_page},
+    {"runtime", "Agent & Runtime", "s-runtime", kIntelligence, runtime_page, nullptr, "Beta"},
     {"usage", "Usage", "s-usage", kIntelligence, usage_page, enter_usage_page},
     {"skills", "Skills", "s-skills", kExtensions, skills_page, read_skills},
     {"about", "About", "s-about", "", about_page}};
@@ -70,6 +71,15 @@ Element page_row(MainWindow& window, Cx& cx, const SettingsPage& page) {
     const Theme& theme = cx.theme();
     Element row = nav_row("s-" + std::string(page.word), page.icon, page.label, theme);
     if (&page == &page_shown(window)) row = std::move(row).fill(theme.tint_soft).colour(theme.text);
+    if (!page.badge.empty()) {
+        const std::string group = "nav-badge-" + std::string(page.word);
+        Element badge = ui::text(std::string(page.badge)).text_size(11).colour(theme.text_faint).rigid();
+        badge.look.visible = false;
+        row = std::move(row)
+                  .group(group)
+                  .child(ui::row().fill_rest())
+                  .child(std::move(badge).group_hover(group, {.visible = true}));
+    }
     return std::move(row).on_click(cx.listen([word = page.word](MainWindow& in, Cx& now) {
         open_page(in, word, {});
         now.notify();

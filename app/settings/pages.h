@@ -16,6 +16,7 @@ struct SettingsPage {
     std::string_view label, icon, group;
     ui::Element (*view)(MainWindow&, Cx&);
     void (*entered)(MainWindow&) = nullptr;  // looks anew at what others may have changed
+    std::string_view badge = {};             // in the list, under the pointer
 };
 std::span<const SettingsPage> settings_pages();  // in the order of the list
 
@@ -30,13 +31,14 @@ bool is_sought(const MainWindow& window, std::string_view key);
 // The pages without a header of their own.
 ui::Element general_page(MainWindow& window, Cx& cx);
 ui::Element appearance_page(MainWindow& window, Cx& cx);
+ui::Element extras_page(MainWindow& window, Cx& cx);
 ui::Element shortcuts_page(MainWindow& window, Cx& cx);
 ui::Element runtime_page(MainWindow& window, Cx& cx);
 ui::Element skills_page(MainWindow& window, Cx& cx);
 ui::Element usage_page(MainWindow& window, Cx& cx);
 ui::Element about_page(MainWindow& window, Cx& cx);
-void read_network(MainWindow& window);  // for general_page
-void read_skills(MainWindow& window);   // for skills_page
+void enter_general(MainWindow& window);
+void read_skills(MainWindow& window);
 void enter_usage_page(MainWindow& window);
 
 }  // namespace zelk::app

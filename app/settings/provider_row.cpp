@@ -91,7 +91,7 @@ void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std:
 void sign_out(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
     if (!provider.engine_account)
         return show_engine_outcome(window, background::remove_key(provider.id), "Disconnected");
-    Command command = background::engine_command(*window.store, {"logout", provider.id});
+    zelk::Command command = background::engine_command(*window.store, {"logout", provider.id});
     window.memory.of<ProvidersMemory>().listing = cx.run(
         [command = std::move(command)](const Cancel& stop) -> Result<void> {
             auto ran = run(command, {.deadline = Deadline::in_ms(60'000)}, stop);

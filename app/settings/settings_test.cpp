@@ -181,6 +181,37 @@ TEST_F(SettingsTest, TheLanguageChangesWhileTheWindowRuns) {
     EXPECT_EQ(interface_language(), "en");
 }
 
+TEST_F(SettingsTest, WhatIsSwitchedOffDoesNothing) {
+    connect_provider();
+    open();
+    ASSERT_TRUE(store->change([](background::StoreEdit& edit) {
+        edit.set_list("saved_prompts", {"Write tests", "\n\nRead it", "Write tests"});
+    }));
+    open_page("extras");
+    ASSERT_TRUE(window->click("prompt-del-0"));
+    EXPECT_EQ(store->list("saved_prompts"), std::vector<std::string>{"\n\nRead it"});
+    EXPECT_TRUE(sees("settings-page", "Read it"));
+    ASSERT_TRUE(window->click("extra-prompts"));
+    EXPECT_FALSE(window->text_of("settings-page").contains("Read it"));
+    window->key("ctrl-shift-s");
+    EXPECT_EQ(window->find("palette"), nullptr);
+}
+
+TEST_F(SettingsTest, TheRouteHoldsModelsInTheOrderOfTheirClicks) {
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    open_page("general");
+    ASSERT_TRUE(window->click("route-on"));
+    ASSERT_TRUE(store->set_pref("route", R"(["gone/model",5])"));
+    ASSERT_TRUE(window->wait_for([&] { return window->find("route-add/local/tiny") != nullptr; }));
+    ASSERT_TRUE(window->click("route-add/local/tiny"));
+    EXPECT_EQ(store->list("route"), (std::vector<std::string>{"gone/model", "local/tiny"}));
+    ASSERT_TRUE(window->click("ib-route-up-1"));
+    ASSERT_TRUE(window->click("route-rm-1"));
+    EXPECT_EQ(store->list("route"), std::vector<std::string>{"local/tiny"});
+}
+
 TEST_F(SettingsTest, SkillsComeFromAFolderAndGoToTheTrash) {
     connect_provider();
     home.write("deploy/SKILL.md", "---\nname: deploy\ndescription: Ships it.\n---\nShip.");

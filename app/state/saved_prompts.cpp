@@ -2,18 +2,20 @@
 
 #include <functional>
 
+#include "app/config/letters.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "background/notes/secret_text.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/line_diff.h"
 
 namespace zelk::app {
 namespace {
 
 constexpr std::string_view kPrompts = "saved_prompts";
-constexpr size_t kMostPrompts = 200;
+constexpr size_t kMostPrompts = 200, kLabelLength = 80;
 
 // Whatever isn't a text is passed over.
 std::vector<std::string> read(const std::string& json) {
@@ -38,6 +40,16 @@ Result<void> change(App& app, const std::function<void(std::vector<std::string>&
 
 std::vector<std::string> saved_prompts(const background::AppStore& store) {
     return read(store.pref(kPrompts));
+}
+
+std::string prompt_preview(std::string_view prompt) {
+    for (std::string_view line : split_lines(prompt)) {
+        line = trim(line);
+        if (line.empty()) continue;
+        if (count_characters(line) <= kLabelLength) return std::string(line);
+        return std::string(trim(first_characters(line, kLabelLength - 1))) + "…";
+    }
+    return {};
 }
 
 void save_written_prompt(App& app) {

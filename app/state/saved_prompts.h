@@ -11,6 +11,8 @@ namespace zelk::app {
 
 std::vector<std::string> saved_prompts(const background::AppStore& store);  // the newest first
 
+std::string prompt_preview(std::string_view prompt);  // its first words, on one line
+
 void save_written_prompt(App& app);  // what stands in the composer; never one that holds a key
 void remove_prompt(App& app, std::string_view prompt);
 void use_prompt(App& app, std::string_view prompt);  // in the composer, below what is written there

@@ -14,7 +14,6 @@
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
-#include "base/text/line_diff.h"
 #include "ui/input/text_input.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -24,7 +23,7 @@ namespace {
 
 using ui::Element;
 
-constexpr size_t kMostRows = 60, kRecentTasks = 6, kLabelLength = 80;
+constexpr size_t kMostRows = 60, kRecentTasks = 6;
 
 struct PaletteMemory {
     std::optional<PaletteMode> mode;  // none: it is closed
@@ -66,20 +65,10 @@ std::vector<PaletteItem> command_items(const MainWindow& window, bool searched) 
     return items;
 }
 
-std::string first_line(std::string_view prompt) {
-    for (std::string_view line : split_lines(prompt)) {
-        line = trim(line);
-        if (line.empty()) continue;
-        if (count_characters(line) <= kLabelLength) return std::string(line);
-        return std::string(trim(first_characters(line, kLabelLength - 1))) + "…";
-    }
-    return {};
-}
-
 std::vector<PaletteItem> prompt_items(const MainWindow& window) {
     std::vector<PaletteItem> items;
     for (const std::string& prompt : saved_prompts(*window.store))
-        items.push_back({.label = first_line(prompt),
+        items.push_back({.label = prompt_preview(prompt),
                          .keywords = {},
                          .icon = "chat",
                          .run = [prompt](MainWindow& in, Cx&) { use_prompt(in.app, prompt); },

@@ -38,6 +38,16 @@ constexpr Preference kPreferences[] = {
      "Move the pointer over the letters or click for a ripple"},
     {"email_from", ""},
     {"email_to", ""},
+    {"extra_export", "true", "extras", "Export to Markdown",
+     "Save a task as a file you can share. Command output is left out"},
+    {"extra_find", "true", "extras", "Find in conversation",
+     "Search the open task and step through the matches"},
+    {"extra_palette", "true", "extras", "Command palette",
+     "Jump to any task, action or setting by typing its name"},
+    {"extra_prompts", "true", "extras", "Saved prompts",
+     "Keep messages you send often and insert them again"},
+    {"extra_retry", "true", "extras", "Try again with another model",
+     "Send your last message to a different model, in the same task"},
     {"hidden_projects", "[]"},
     {"idle_pixel", "true", "", "Horizon motion", "Let the characters shimmer and react to your pointer"},
     {"image_model", "", "", "Image generation", "Provider used when generating or editing images"},
@@ -73,7 +83,7 @@ constexpr Preference kPreferences[] = {
     {"reply_font", "", "general", "Reply font"},
     {"rounded_canvas", "true", "appearance", "Rounded canvas", "Frame pages inside a soft rounded canvas"},
     {"route", "[]"},
-    {"route_on", "false", "", "Switch models when one fails",
+    {"route_on", "false", "general", "Switch models when one fails",
      "When a model is rate limited, out of room or down, Route moves the same chat, with its history, to "
      "your next model and tries again."},
     {"run_budget", "\"standard\"", "runtime", "Agent limits", "", next_task},
@@ -95,16 +105,13 @@ constexpr Preference kPreferences[] = {
 };
 static_assert(std::ranges::is_sorted(kPreferences, {}, &Preference::key));
 
-constexpr Preference kExtra{"extra_", "true"};  // one for each small extra
-
 }  // namespace
 
 std::span<const Preference> preferences() { return kPreferences; }
 
 const Preference* preference(std::string_view key) {
     auto found = std::ranges::lower_bound(kPreferences, key, {}, &Preference::key);
-    if (found != std::end(kPreferences) && found->key == key) return found;
-    return key.starts_with(kExtra.key) ? &kExtra : nullptr;
+    return found != std::end(kPreferences) && found->key == key ? found : nullptr;
 }
 
 }  // namespace zelk::background

@@ -13,6 +13,6 @@ struct Preference {
     enum class Counts { at_once, next_task, next_start } counts{};
 };
 std::span<const Preference> preferences();
-const Preference* preference(std::string_view key);  // also of a family, as "extra_find" is
+const Preference* preference(std::string_view key);
 
 }  // namespace zelk::background
