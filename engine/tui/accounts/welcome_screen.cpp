@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/config/language/language.h"
 #include "engine/tui/menus/menu.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
@@ -54,18 +55,19 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
         int matters;  // 0 stays the longest where room is short
     };
     auto text = [&](std::string_view said, int matters) {
-        return Row{{{"  " + std::string(said), theme.hint, {}}}, matters};
+        return Row{{{"  " + std::string(config::translated(said)), theme.hint, {}}}, matters};
     };
     Style strong = theme.text;
     strong.bold = true;
-    std::vector<Row> rows{{{{"  Welcome to Zelk by Brantel", strong, {}}}, 11},
-                          {{}, 17},
-                          text("Zelk can access AI models with an account, subscription, or API key.", 12),
-                          text("Choose a sign-in option below, or add your own API key.", 13),
-                          {{}, 18},
-                          text("You can change this anytime with /provider.", 10),
-                          {{}, 14},
-                          text("Choose a provider", 8)};
+    std::vector<Row> rows{
+        {{{"  " + std::string(config::translated("Welcome to Zelk by Brantel")), strong, {}}}, 11},
+        {{}, 17},
+        text("Zelk can access AI models with an account, subscription, or API key.", 12),
+        text("Choose a sign-in option below, or add your own API key.", 13),
+        {{}, 18},
+        text("You can change this anytime with /provider.", 10),
+        {{}, 14},
+        text("Choose a provider", 8)};
     for (size_t i = 0; i < ways_.size(); ++i) {
         const bool selected = i == selected_;
         rows.push_back({{{(selected ? "   › " : "     ") + ways_[i].name,
@@ -74,9 +76,9 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
                         selected ? 0 : static_cast<int>(i) + 1});
     }
     rows.push_back({rule_row(room.columns, theme), 9});
-    constexpr std::string_view kHints[] = {"esc to set up later · explore all commands with /help",
-                                           "esc to set up later"};
-    rows.push_back({hint_row(kHints, room.columns, theme), 7});
+    const std::string_view hint = config::translated("esc to set up later · explore all commands with /help");
+    const std::string_view hints[] = {hint, hint.substr(0, hint.find(" · "))};
+    rows.push_back({hint_row(hints, room.columns, theme), 7});
     rows.insert(rows.begin(), {rule_row(room.columns, theme), 16});
 
     const size_t most = static_cast<size_t>(std::max(room.rows, 1));
