@@ -421,7 +421,7 @@ TEST_F(Interactive, SavesTheModeThatShows) {
         Fd lock(::open((home / ".zelk/settings.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
         ASSERT_EQ(::flock(lock.get(), LOCK_EX), 0);
         for (int i = 0; i < 11; ++i) zelk->type("\x1b[Z");
-        EXPECT_TRUE(zelk->shows("full access · tiny")) << zelk->screen();
+        EXPECT_TRUE(zelk->shows("Full access enabled")) << zelk->screen();
         zelk->type("/statusline session\r/quit\r");
         EXPECT_TRUE(zelk->wait_for([&] { return zelk->as_before(); }));
     }

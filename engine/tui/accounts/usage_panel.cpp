@@ -41,6 +41,11 @@ public:
         if (is_for_program(key)) return false;
         if (key.is(Key::Kind::control, 'r')) {
             load(true);
+        } else if (detail_) {
+            if (key.kind == Key::Kind::escape) detail_ = false;
+            (void)list_.key(key);  // the next model
+        } else if (key.kind == Key::Kind::enter) {
+            detail_ = usage_.source == UsageSnapshot::Source::sorvane && list_.selected();
         } else if (key.kind == Key::Kind::escape && typed_.empty()) {
             closed = true;
         } else if (key.kind == Key::Kind::tab || key.kind == Key::Kind::left ||
@@ -57,15 +62,17 @@ public:
     }
 
     View view(const Room& room, const Theme& theme) override {
-        constexpr std::string_view kHints[] = {
-            "type to search     ↑↓ scroll     tab period     ctrl+r refresh     esc close",
-            "type  ↑↓ scroll  tab period  ctrl+r refresh  esc", "tab period  esc close", "esc"};
         constexpr int kFrame = 7, kFewestListed = 4;  // rules, header, tabs, hints and the rows between them
         const int rows = std::min(room.rows, 40);
         const int columns = std::min(room.columns, 100);
         usage_.now_ms += monotonic_ms() - std::exchange(clock_ms_, monotonic_ms());
         std::vector<Line> lines{rule_row(room.columns, theme), header(room.columns, theme), {}};
-        if (known_) {
+        const ListView::Item* model = detail_ ? list_.selected() : nullptr;
+        if (model) {
+            const UsageSnapshot its = usage_of_model(usage_, model->name);
+            for (Line& row : usage_tables(its, period_, columns, rows - kFrame, theme))
+                lines.push_back(std::move(row));
+        } else if (known_) {
             for (Line& row : usage_tables(usage_, period_, columns, rows - kFrame - kFewestListed, theme))
                 lines.push_back(std::move(row));
             if (usage_.status != UsageSnapshot::Status::unavailable && (list_.size() > 0 || has_figures())) {
@@ -78,11 +85,31 @@ public:
         }
         lines.pop_back();
         lines.push_back(rule_row(room.columns, theme));
-        lines.push_back(hint_row(kHints, room.columns, theme));
+        lines.push_back(hints(room.columns, theme));
         return {.rows = std::move(lines)};
     }
 
 private:
+    Line hints(int columns, const Theme& theme) const {
+        constexpr std::string_view kClose[] = {"esc close", "esc"};
+        constexpr std::string_view kPeriod[] = {"↑↓ navigate     tab period     ctrl+r refresh     esc close",
+                                                "↑↓ move  tab period  ctrl+r  esc", "tab  ctrl+r  esc"};
+        constexpr std::string_view kRefresh[] = {"ctrl+r refresh     esc close", "ctrl+r  esc"};
+        constexpr std::string_view kModel[] = {"↑↓ next model     esc back     ctrl+r refresh",
+                                               "↑↓ model  esc back  ctrl+r", "↑↓  esc  ctrl+r"};
+        constexpr std::string_view kNavigate[] = {
+            "↑↓ navigate     tab period     enter detail     ctrl+r refresh     esc close",
+            "↑↓ move  tab period  enter detail  ctrl+r  esc", "↑↓  enter  tab  ctrl+r  esc"};
+        const bool gateway = usage_.source == UsageSnapshot::Source::sorvane;
+        const bool periods = usage_.chatgpt && usage_.chatgpt->breakdown;
+        if (!known_ || usage_.status == UsageSnapshot::Status::unavailable)
+            return hint_row(kClose, columns, theme);
+        if (!gateway && periods) return hint_row(kPeriod, columns, theme);
+        if (!gateway) return hint_row(kRefresh, columns, theme);
+        if (!has_figures()) return hint_row(kRefresh, columns, theme);
+        return hint_row(detail_ ? std::span(kModel) : std::span(kNavigate), columns, theme);
+    }
+
     bool has_figures() const { return usage_.fetched_at_ms(UsagePeriod::today).has_value(); }
 
     void load(bool anew) {
@@ -117,6 +144,8 @@ private:
         strong.bold = true;
         const bool trouble = usage_.status == UsageSnapshot::Status::failed;
         Line head{{"  Usage", strong, {}}};
+        const ListView::Item* model = detail_ ? list_.selected() : nullptr;
+        if (model) append(head, "  " + model->name, theme.text);
         if (known_ && usage_.status != UsageSnapshot::Status::unavailable)
             append(head, "  " + std::string(providers::source_name(usage_.source)), theme.text);
         const std::string freshness = known_ ? usage_freshness(usage_) : "fetching…";
@@ -147,7 +176,7 @@ private:
     UsageSnapshot usage_;
     UsagePeriod period_ = UsagePeriod::month;
     int64_t clock_ms_ = monotonic_ms();  // when the report's own time was right
-    bool known_{};
+    bool known_{}, detail_{};            // detail_: of the selected model
     std::string typed_;
     ListView list_;
     Jobs jobs_;  // goes before what it writes to

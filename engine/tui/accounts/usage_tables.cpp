@@ -123,11 +123,14 @@ private:
         return at_ms ? reset_text(*at_ms - std::min(usage_.now_ms, *at_ms)) : std::string("-");
     }
 
-    static std::string_view none_text(UsagePeriod period) {
+    std::string none_text(UsagePeriod period) const {
         constexpr auto kTexts = enum_words<UsagePeriod>({{UsagePeriod::today, "no usage today (UTC)"},
                                                          {UsagePeriod::week, "no usage in the last 7 days"},
                                                          {UsagePeriod::month, "no usage this month"}});
-        return kTexts[period];
+        if (usage_.period(period).fetched_at_ms) return std::string(kTexts[period]);
+        const std::string name = period == UsagePeriod::today ? "today's" : std::string(period_word(period));
+        return usage_.status == UsageStatus::fetching ? "fetching " + name + " usage…"
+                                                      : name + " usage unavailable";
     }
 
     void spend() {
@@ -382,6 +385,16 @@ std::vector<Line> usage_tables(const UsageSnapshot& usage, UsagePeriod period, i
         lines.emplace_back();
     }
     return lines;
+}
+
+UsageSnapshot usage_of_model(const UsageSnapshot& usage, std::string_view model) {
+    UsageSnapshot its = usage;
+    for (providers::PeriodUsage& period : its.periods) {
+        std::erase_if(period.models, [&](const ModelUsage& one) { return printable(one.model) != model; });
+        period.totals = period.models.empty() ? UsageTotals() : period.models.front().totals;
+        period.budget.reset();
+    }
+    return its;
 }
 
 ListView usage_list(const UsageSnapshot& usage, UsagePeriod period) {

@@ -28,6 +28,9 @@ std::string usage_advice(const providers::UsageSnapshot& usage);  // what to do 
 std::vector<Line> usage_tables(const providers::UsageSnapshot& usage, providers::UsagePeriod period,
                                int columns, int rows, const Theme& theme);
 
+// The same figures as if there had been no other model; its name as the list has it.
+providers::UsageSnapshot usage_of_model(const providers::UsageSnapshot& usage, std::string_view model);
+
 // The period's models, or a plan's products.
 ListView usage_list(const providers::UsageSnapshot& usage, providers::UsagePeriod period);
 

@@ -48,6 +48,19 @@ TEST(UsageTables, KeepWhatMattersWhereThereIsLittleRoom) {
     for (int columns : {1, 10, 30}) (void)tables(usage, columns);
 }
 
+TEST(UsageTables, ShowOneModelAlone) {
+    UsageSnapshot usage{.now_ms = 1'000'000'000'000};
+    providers::PeriodUsage& month = usage.periods[2];
+    month.fetched_at_ms = usage.periods[0].fetched_at_ms = usage.now_ms;
+    month.models = {{.model = "kestrel-3", .totals = {.requests = 4, .spend = 1.5}},
+                    {.model = "heron-2", .totals = {.requests = 30, .spend = 20}}};
+    month.totals = {.requests = 34, .spend = 21.5};
+    const std::string one = tables(usage_of_model(usage, "kestrel-3"), 80);
+    EXPECT_TRUE(one.contains("$1.50") && !one.contains("$2")) << one;
+    EXPECT_TRUE(one.contains("7d usage unavailable") && one.contains("no usage today (UTC)")) << one;
+    EXPECT_TRUE(tables(usage_of_model(usage, "gone"), 80).contains("no usage this month"));
+}
+
 TEST(UsageTables, DropTheColumnsThatMatterLeast) {
     UsageSnapshot usage{.source = UsageSnapshot::Source::chatgpt, .now_ms = 1'000'000'000'000};
     usage.chatgpt.emplace();
