@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "app/chat/composer_view.h"
+#include "app/chat/offered_models.h"
 #include "app/chat/popups.h"
 #include "app/config/letters.h"
 #include "app/config/model_words.h"
 #include "app/state/page.h"
 #include "app/state/session_options.h"
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/effort_slider.h"
@@ -83,12 +85,30 @@ std::string shown_name(std::string_view name) {
     return name.contains(' ') ? std::string(name) : model_display_name(name);
 }
 
-std::vector<const ConfigChoice*> matching_models(const MainWindow& window, const ConfigOption& option) {
+// What the person's own connections serve, as it was found last.
+struct LiveMemory {
+    background::LiveModels models;
+    std::optional<Deadline> next;  // before that nobody asks again
+    ui::Task looking;
+};
+
+void look_for_live_models(MainWindow& window, Cx& cx) {
+    auto& live = window.memory.of<LiveMemory>();
+    if (live.next && !live.next->passed()) return;
+    live.next = Deadline::in(std::chrono::seconds(60));
+    live.looking = cx.run([](const Cancel& stop) { return background::find_live_models(stop); },
+                          [](MainWindow& in, Cx& now, background::LiveModels found) {
+                              in.memory.of<LiveMemory>().models = std::move(found);
+                              now.notify();
+                          });
+}
+
+std::vector<ConfigChoice> matching_models(const MainWindow& window, const ConfigOption& option) {
     const std::string query = lower_case(trim(window.memory.of<ComposerMemory>().model_search->text()));
-    std::vector<const ConfigChoice*> found;
-    for (const ConfigChoice& choice : option.choices)
-        if (lower_case(choice.name).contains(query) || lower_case(choice.value).contains(query))
-            found.push_back(&choice);
+    std::vector<ConfigChoice> found = offered_models(option, window.memory.of<LiveMemory>().models);
+    std::erase_if(found, [&](const ConfigChoice& choice) {
+        return !lower_case(choice.name).contains(query) && !lower_case(choice.value).contains(query);
+    });
     return found;
 }
 
@@ -162,6 +182,7 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
                                in.app.focus_composer = true;
                            } else {
                                in.open_menu = "model";
+                               look_for_live_models(in, now);
                                in.memory.of<ComposerMemory>().model_search.cell().value.clear();
                                in.memory.of<ComposerMemory>().model_row.reset();
                                if (auto on = now.window())
@@ -179,11 +200,11 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
     chip.add(ui::icon("chevron-down", 12, theme.text_faint));
     if (!open) return chip;
 
-    const std::vector<const ConfigChoice*> found = matching_models(window, *option);
+    const std::vector<ConfigChoice> found = matching_models(window, *option);
     std::vector<Element> rows;
     std::string group = "\n";
     for (size_t i = 0; i < found.size(); ++i) {
-        const ConfigChoice& choice = *found[i];
+        const ConfigChoice& choice = found[i];
         if (std::exchange(group, choice.group) != choice.group)
             rows.push_back(
                 ui::menu_section_label(heading(choice.group.empty() ? option->name : choice.group), theme));
@@ -241,7 +262,7 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
 bool model_key(MainWindow& window, Cx& cx, std::string_view key) {
     const ConfigOption* option = find_option(shown_options(window.app), "model");
     if (!option) return false;
-    const std::vector<const ConfigChoice*> found = matching_models(window, *option);
+    const std::vector<ConfigChoice> found = matching_models(window, *option);
     std::optional<size_t>& row = window.memory.of<ComposerMemory>().model_row;
     if (row && *row >= found.size()) row.reset();
     if (key == "escape") {
@@ -256,9 +277,9 @@ bool model_key(MainWindow& window, Cx& cx, std::string_view key) {
             row = now == found.end() ? (key == "up" ? 0 : n - 1) : static_cast<size_t>(now - found.begin());
         }
         row = (*row + (key == "up" ? n - 1 : 1)) % n;
-        window.menu_scroll.to_element("mm-" + found[*row]->value);
+        window.menu_scroll.to_element("mm-" + found[*row].value);
     } else if (key == "enter") {
-        const std::string id = option->id, value = found[row.value_or(0)]->value;
+        const std::string id = option->id, value = found[row.value_or(0)].value;
         const bool meant = row || !trim(window.memory.of<ComposerMemory>().model_search->text()).empty();
         window.open_menu.clear();
         window.app.focus_composer = true;

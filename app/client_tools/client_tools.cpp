@@ -42,13 +42,16 @@ std::string answer_json(const ClientAnswer& answer) {
 }  // namespace
 
 const std::vector<ClientTool>& client_tools() {
-    static const std::vector<ClientTool> tools{todo_tool(), memory_tool()};
+    static const std::vector<ClientTool> tools{todo_tool(),     background_tool(), memory_tool(),
+                                               document_tool(), message_tool(),    mail_tool(),
+                                               voice_tool()};
     return tools;
 }
 
 void declare_client_tools(json::Writer& out, const background::AppStore& store) {
     out.begin_array();
     for (const ClientTool& tool : client_tools()) {
+        if (!tool.offered) continue;
         if (!tool.preference.empty() && !store.flag(tool.preference)) continue;
         const ToolDefinition& definition = tool.definition;
         out.begin_object().member("name", definition.name).member("description", definition.description);

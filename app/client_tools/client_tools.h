@@ -35,7 +35,8 @@ struct ClientAnswer {
 struct ClientTool {
     ToolDefinition definition;
     std::vector<CallEffect> effects;  // the first that fits; none: it is asked about as it is
-    std::string_view preference;      // false there: not offered
+    std::string_view preference{};    // false there: not offered
+    bool offered = true;              // false: only answered, for models that know it from elsewhere
     // On a thread of the call's own. What waits takes the token: the answer counts no more then.
     ClientAnswer (*run)(const ClientCall&, const Cancel&);
 };

@@ -6,5 +6,10 @@ namespace zelk::app {
 
 ClientTool memory_tool();
 ClientTool todo_tool();
+ClientTool background_tool();
+ClientTool document_tool();
+ClientTool mail_tool();
+ClientTool message_tool();
+ClientTool voice_tool();
 
 }  // namespace zelk::app

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "app/client_tools/background_tasks.h"
 #include "app/config/crash_reports.h"
 #include "app/memory/changed_memories.h"
 #include "app/sidebar/projects.h"
@@ -81,6 +82,7 @@ void stop_app(App& app) {
     for (auto& [id, prompts] : std::exchange(app.backstage->kept_prompts, {}))
         take_back(app, id, std::move(prompts));
     app.backstage->engines.stop_all();
+    BackgroundTasks::of_window().stop_all();
 }
 
 }  // namespace zelk::app
