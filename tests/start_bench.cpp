@@ -17,6 +17,9 @@ BENCHMARK_CAPTURE(start_and_end, version, test::Program().command({"--version"})
 BENCHMARK_CAPTURE(start_and_end, completion, test::Program().command({"completion", "bash"}))
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
+BENCHMARK_CAPTURE(start_and_end, status, test::Program().command({"status"}))
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
 BENCHMARK_CAPTURE(start_and_end, nothing, Command{.argv = {"/bin/true"}})
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();

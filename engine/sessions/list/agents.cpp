@@ -77,7 +77,7 @@ Result<std::string> session_of_agent(SessionStore& store, std::string_view addre
     std::vector<std::string_view> names = split(address, '/');
     std::string id(names.front());
     names.erase(names.begin());
-    if (!is_session_id(id)) return fail("InvalidSessionId");
+    if (!is_session_id(id) || equal_ignoring_case(id, "v2")) return fail("InvalidSessionId");
     TRY(check_names(address, names));
     std::string parent = id;  // as people named it
     for (std::string_view name : names) {

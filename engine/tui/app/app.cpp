@@ -131,7 +131,7 @@ public:
         else
             open_agent(face_,
                        {.saved = selector_of(launch_, face_.workspace), .replaces = agents_.shown_id()});
-        for (uint64_t others = instances_wanted(); others > 1; --others) open_agent(face_, {.behind = true});
+        open_others();
         features_ = start_features(face_);
         report_crashes(face_);
         lay_out();
@@ -140,6 +140,14 @@ public:
     }
 
 private:
+    void open_others() {
+        constexpr uint64_t kMost = 256;  // each has its threads and its files
+        const uint64_t wanted = instances_wanted(), started = std::min(wanted, kMost);
+        for (uint64_t i = 1; i < started; ++i) open_agent(face_, {.behind = true});
+        if (started < wanted)
+            say("instances", fmt::format("Started {} of {} zelk instances", started, wanted),
+                Notice::Tone::error);
+    }
     uint64_t instances_wanted() const {
         if (launch_.flags.instances) return *launch_.flags.instances;
         return std::max<uint64_t>(config::parse_count(trim(test_switch(TestSwitch::instances))).value_or(1),
