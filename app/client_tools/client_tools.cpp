@@ -42,9 +42,18 @@ std::string answer_json(const ClientAnswer& answer) {
 }  // namespace
 
 const std::vector<ClientTool>& client_tools() {
-    static const std::vector<ClientTool> tools{todo_tool(),     background_tool(), memory_tool(),
-                                               document_tool(), message_tool(),    mail_tool(),
-                                               voice_tool()};
+    // clang-format off: a line each, so that branches merge
+    static const std::vector<ClientTool> tools{
+        todo_tool(),
+        background_tool(),
+        document_tool(),
+        mail_tool(),
+        memory_tool(),
+        message_tool(),
+        tides_tool(),
+        voice_tool(),
+    };
+    // clang-format on
     return tools;
 }
 

@@ -5,6 +5,7 @@
 namespace zelk::app {
 
 ClientTool memory_tool();
+ClientTool tides_tool();
 ClientTool todo_tool();
 ClientTool background_tool();
 ClientTool document_tool();

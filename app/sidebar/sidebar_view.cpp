@@ -6,6 +6,7 @@
 #include "app/sidebar/thread_list.h"
 #include "app/state/page.h"
 #include "app/state/threads.h"
+#include "app/tides/tides_page.h"
 #include "app/window/main_window.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
@@ -181,6 +182,10 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
         top.add(search_field(window, cx));
     else
         top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen(search_threads)));
+    Element tides = nav_row("tides", "tides", "Tides", theme).on_click(cx.listen(open_tides_page));
+    if (window.app.page_over.kind == Page::Kind::tides)
+        tides = std::move(tides).fill(theme.tint_soft).colour(theme.text);
+    top.add(std::move(tides));
     Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
         window.memory.of<SidebarMemory>().scroll);
     if (!window.memory.of<SidebarMemory>().projects_folded || window.memory.of<SidebarMemory>().searching)

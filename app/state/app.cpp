@@ -65,6 +65,12 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
     reload_projects(app);
     app.backstage->when_store_changes(show_changed_store);
     if (store.flag("auto_update") && !config::release_source().address.empty()) check_for_updates(app, true);
+    app.backstage->run(
+        [&store, &server = app.backstage->tides_server](const Cancel&) {
+            server.ensure(store);
+            return true;
+        },
+        [](App&, bool) {});
 }
 
 void take_others_changes(App& app) {

@@ -12,6 +12,7 @@
 #include "app/state/app.h"
 #include "app/state/composer.h"
 #include "app/window/canvas.h"
+#include "app/tides/tides_page.h"
 #include "app/window/palette.h"
 #include "app/window/shortcuts_sheet.h"
 #include "app/window/title_bar.h"
@@ -187,6 +188,7 @@ Element root_view(MainWindow& window, Cx& cx) {
                               : task_page(window, cx));
             break;
         case Page::Kind::settings: main.add(settings_view(window, cx)); break;
+        case Page::Kind::tides: main.add(tides_page(window, cx)); break;
     }
 
     if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));

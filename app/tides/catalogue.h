@@ -1,0 +1,34 @@
+#pragma once
+#include <span>
+#include <string_view>
+
+// What a tide can be begun from. Texts are English; they are translated where they show.
+namespace zelk::app {
+
+// As the form shows a schedule: each so many units, or at a time of the day.
+enum class TideTimes { every, daily, weekdays };
+struct TideWhen {
+    TideTimes times{};
+    std::string_view value;  // "1", or "08:00"
+    size_t unit = 1;         // into kTideUnits
+};
+inline constexpr std::string_view kTideUnits = "mhd";
+
+struct StarterTemplate {
+    std::string_view name, prompt;
+    TideWhen when;
+};
+std::span<const StarterTemplate> starter_templates();
+
+// The two choices of a sentence: "every DAY to CHECK BUILD & TESTS".
+struct IntervalOption {
+    std::string_view label, schedule;
+    TideWhen when;
+};
+std::span<const IntervalOption> interval_options();
+struct WorkOption {
+    std::string_view title, prompt;  // no prompt: the person writes one
+};
+std::span<const WorkOption> work_options();
+
+}  // namespace zelk::app

@@ -1,0 +1,162 @@
+#include <algorithm>
+
+#include "app/state/backstage.h"
+#include "app/state/project_list.h"
+#include "app/state/threads.h"
+#include "app/tides/tide_words.h"
+#include "app/tides/tides_page.h"
+#include "background/engine/launch.h"
+#include "base/process/child.h"
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+namespace {
+
+using background::Tide, background::TidesRequest;
+using ui::Element, ui::Theme;
+
+std::string_view next_access_level(std::string_view access) {
+    return access == "read" ? "edit" : access == "edit" ? "full" : "read";
+}
+
+std::string_view last_component(std::string_view path) {
+    while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
+    const std::string_view name = path.substr(path.rfind('/') + 1);
+    return name == "." || name == ".." ? std::string_view() : name;
+}
+
+void change_tide(Cx& cx, TidesRequest request) {
+    run_tide_operation(cx, [request = std::move(request)](const background::AppStore&) -> Result<void> {
+        TRY(background::run_tides_operation(request, wall_ms()));
+        return {};
+    });
+}
+
+// In a process of its own, as from a shell: it goes on when the page is left.
+Result<void> run_now(const background::AppStore& store, const std::string& id) {
+    const RunResult run = TRY(zelk::run(background::engine_command(store, {"tides", "run", id}), {}));
+    if (run.end.ok()) return {};
+    std::string_view words = trim(run.err);
+    constexpr std::string_view kBefore = "zelk tides:";
+    while (words.starts_with(kBefore)) words = trim(words.substr(kBefore.size()));
+    return fail("TideFailed", words.empty() ? "The Tide could not run" : std::string(words));
+}
+
+void ask_or_remove(MainWindow& window, Cx& cx, const std::string& id) {
+    auto& memory = window.memory.of<TidesMemory>();
+    if (memory.asks_removal == id) {
+        memory.asks_removal.clear();
+        change_tide(cx, {.op = "remove", .id = id});
+    } else {
+        memory.asks_removal = id;
+        memory.removal_ends = cx.after(std::chrono::seconds(3), [](MainWindow& in, Cx& now) {
+            in.memory.of<TidesMemory>().asks_removal.clear();
+            now.notify();
+        });
+    }
+    cx.notify();
+}
+
+Element action(std::string id, std::string label, const Theme& theme) {
+    return ui::row()
+        .id(std::move(id))
+        .height(26)
+        .padding(9, 0)
+        .align(ui::Align::center)
+        .radius(7)
+        .text_size(12)
+        .colour(theme.text_muted)
+        .hover({.fill = theme.tint_soft, .text = theme.text})
+        .cursor(ui::Cursor::hand)
+        .child(ui::text(std::move(label)));
+}
+
+Element details(MainWindow& window, Cx& cx, const Tide& tide) {
+    const Theme& theme = cx.theme();
+    Element line = ui::row().gap(8).align(ui::Align::center).text_size(12, 18).colour(theme.text_faint);
+    if (const std::string_view folder = last_component(tide.workspace); !folder.empty())
+        line.add(ui::text(printable(folder)).ellipsis());
+    line.add(
+        tide_chip("tide-acc-" + tide.id, tide_access_label(tide.access), theme.text_muted, theme.text)
+            .rigid()
+            .on_click(cx.listen([id = tide.id, next = next_access_level(tide.access)](MainWindow&, Cx& now) {
+                change_tide(now, {.op = "access", .id = id, .access = std::string(next)});
+            })));
+    if (std::string last = tide_last_run_text(tide, wall_ms()); !last.empty())
+        line.add(ui::text(std::move(last)).ellipsis());
+    if (!tide.last_session.empty() && find_sidebar_thread(window.app, tide.last_session))
+        line.add(tide_chip("tide-open-" + tide.id, translate("Open last run"), theme.accent, theme.text)
+                     .rigid()
+                     .on_click(cx.listen([session = tide.last_session](MainWindow& in, Cx& now) {
+                         select_thread(in.app, session);
+                         now.notify();
+                     })));
+    return line;
+}
+
+}  // namespace
+
+Element tide_chip(std::string id, std::string label, ui::Colour text, ui::Colour hover) {
+    return ui::text(std::move(label))
+        .id(std::move(id))
+        .padding(6, 3)
+        .radius(7)
+        .text_size(12.5f, 18)
+        .colour(text)
+        .hover({.text = hover})
+        .cursor(ui::Cursor::hand);
+}
+
+Element tide_row(MainWindow& window, Cx& cx, const Tide& tide) {
+    const Theme& theme = cx.theme();
+    std::string summary = schedule_description(tide.every);
+    if (const std::string status = tide_status_text(tide, wall_ms()); !status.empty())
+        summary += "  ·  " + status;
+    Element words =
+        ui::column()
+            .fill_rest()
+            .gap(3)
+            .child(ui::text(printable(tide.label))
+                       .text_size(13.5f, 20)
+                       .weight(ui::Weight::medium)
+                       .colour(tide.paused ? theme.text_muted : theme.text)
+                       .ellipsis())
+            .child(ui::text(std::move(summary)).text_size(12, 18).colour(theme.text_muted).ellipsis())
+            .child(details(window, cx, tide));
+    Element actions = ui::row().gap(4).rigid().align(ui::Align::center);
+    if (tide.last_status != "running")
+        actions.add(action("tide-run-" + tide.id, translate("Run now"), theme)
+                        .fill(theme.tint_soft)
+                        .colour(theme.text_soft)
+                        .on_click(cx.listen([id = tide.id](MainWindow& in, Cx& now) {
+                            for (Tide& shown : in.memory.of<TidesMemory>().tides)
+                                if (shown.id == id) shown.last_status = "running";
+                            run_tide_operation(
+                                now, [id](const background::AppStore& store) { return run_now(store, id); });
+                            now.notify();
+                        })));
+    actions.add(action("tide-pause-" + tide.id, translate(tide.paused ? "Resume" : "Pause"), theme)
+                    .on_click(cx.listen([id = tide.id, paused = tide.paused](MainWindow&, Cx& now) {
+                        change_tide(now, {.op = paused ? "resume" : "pause", .id = id});
+                    })));
+    const bool asks = window.memory.of<TidesMemory>().asks_removal == tide.id;
+    Element remove = action("tide-del-" + tide.id, translate(asks ? "Delete?" : "Delete"), theme);
+    if (asks)
+        remove = std::move(remove).colour(theme.red).hover({.fill = theme.tint_soft, .text = theme.red});
+    actions.add(std::move(remove).on_click(
+        cx.listen([id = tide.id](MainWindow& in, Cx& now) { ask_or_remove(in, now, id); })));
+    return ui::row()
+        .id("tide-" + tide.id)
+        .padding(14, 12)
+        .gap(12)
+        .align(ui::Align::center)
+        .radius(12)
+        .fill(theme.tint_faint)
+        .child(std::move(words))
+        .child(std::move(actions));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,67 @@
+#include "app/tides/tide_words.h"
+
+#include <algorithm>
+
+#include "base/text/interface_language.h"
+#include "base/text/number.h"
+
+namespace zelk::app {
+namespace {
+
+using background::Tide;
+
+constexpr int64_t kMinute = 60'000, kHour = 60 * kMinute, kDay = 24 * kHour;
+
+std::string duration_text(int64_t ms) {
+    if (ms < kMinute) return translate("now");
+    if (ms < kHour) return translate("{n}m", {{"n", std::to_string(ms / kMinute)}});
+    if (ms < kDay) return translate("{n}h", {{"n", std::to_string(ms / kHour)}});
+    return translate("{n}d", {{"n", std::to_string(ms / kDay)}});
+}
+
+struct Unit {
+    char letter;
+    std::string_view one, many;
+};
+constexpr Unit kUnits[] = {{'d', "Every day", "Every {n} days"},
+                           {'h', "Every hour", "Every {n} hours"},
+                           {'m', "Every minute", "Every {n} minutes"},
+                           {'s', "Every {n} seconds", "Every {n} seconds"}};
+
+}  // namespace
+
+std::string schedule_description(std::string_view schedule) {
+    for (const auto& [word, text] :
+         {std::pair<std::string_view, std::string_view>{"daily ", "Every day at {time}"},
+          {"weekdays ", "Weekdays at {time}"}})
+        if (schedule.starts_with(word))
+            return translate(text, {{"time", std::string(schedule.substr(word.size()))}});
+    if (schedule.empty()) return {};
+    const auto unit = std::ranges::find(kUnits, schedule.back(), &Unit::letter);
+    const auto count = read_number<uint64_t>(schedule.substr(0, schedule.size() - 1));
+    if (unit == std::end(kUnits) || !count || *count == 0) return std::string(schedule);
+    return translate(*count == 1 ? unit->one : unit->many, {{"n", std::to_string(*count)}});
+}
+
+std::string tide_status_text(const Tide& tide, int64_t now_ms) {
+    if (tide.paused) return translate("Paused");
+    if (tide.last_status == "running") return translate("Running now");
+    if (tide.next_run_ms <= 0) return {};
+    if (tide.next_run_ms <= now_ms + kMinute) return translate("Next run soon");
+    return translate("Next run in {time}", {{"time", duration_text(tide.next_run_ms - now_ms)}});
+}
+
+std::string tide_last_run_text(const Tide& tide, int64_t now_ms) {
+    if (tide.last_run_ms <= 0 || tide.last_status == "running") return {};
+    const bool failed = tide.last_status == "failed";
+    const int64_t passed = std::max<int64_t>(now_ms - tide.last_run_ms, 0);
+    if (passed < kMinute) return translate(failed ? "Last run failed just now" : "Last run just now");
+    return translate(failed ? "Last run failed {time} ago" : "Last run {time} ago",
+                     {{"time", duration_text(passed)}});
+}
+
+std::string tide_access_label(std::string_view access) {
+    return translate(access == "full" ? "Full access" : access == "edit" ? "Can edit files" : "Read only");
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,97 @@
+#include "app/tides/tides_page.h"
+
+#include <gtest/gtest.h>
+
+#include "app/assets/assets.h"
+#include "app/state/app.h"
+#include "app/tides/tide_words.h"
+#include "app/window/open_window.h"
+#include "tests/temp_folder.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(TideWords, SayWhenItRuns) {
+    struct Case {
+        std::string_view schedule, words;
+    };
+    for (const Case& c :
+         {Case{"daily 08:00", "Every day at 08:00"}, Case{"weekdays 09:00", "Weekdays at 09:00"},
+          Case{"30m", "Every 30 minutes"}, Case{"1h", "Every hour"}, Case{"0m", "0m"}, Case{"5x", "5x"},
+          Case{"99999999999999999999m", "99999999999999999999m"}, Case{"", ""}})
+        EXPECT_EQ(schedule_description(c.schedule), c.words);
+    background::Tide tide{.next_run_ms = 60'000, .last_run_ms = -1};
+    EXPECT_EQ(tide_status_text(tide, 0), "Next run soon");
+    tide.next_run_ms = 7'260'000;
+    EXPECT_EQ(tide_status_text(tide, 0), "Next run in 2h");
+    tide.last_run_ms = 1;
+    tide.last_status = "failed";
+    EXPECT_EQ(tide_last_run_text(tide, 5'400'001), "Last run failed 1h ago");
+    tide.last_status = "running";
+    EXPECT_EQ(tide_last_run_text(tide, 5'400'001), "");
+}
+
+class TidesPage : public testing::Test {
+protected:
+    TidesPage() {
+        home.write("work/notes.txt", "milk\n");
+        store = background::AppStore::open(home / ".zelk");
+        (void)store->set_text("last_cwd", home / "work");
+        application = *ui::Application::start({.headless = true, .asset = asset});
+        main = open_main_window(*application, *store);
+        window = application->windows()[0];
+    }
+    ~TidesPage() override {
+        stop_app(main.cell().value.app);
+        window.reset();
+        main = {};
+        application.reset();
+    }
+    bool sees(std::string_view id, std::string_view words) {
+        return window->wait_for([&] { return window->text_of(id).contains(words); });
+    }
+
+    test::TempFolder home;
+    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr},
+        program{"ZELK_BIN", "/bin/false"};
+    std::unique_ptr<background::AppStore> store;
+    std::unique_ptr<ui::Application> application;
+    ui::Entity<MainWindow> main;
+    std::shared_ptr<ui::Window> window;
+};
+
+TEST_F(TidesPage, MakesATideByItsFormOrInOneSentenceAndRemovesItWithASecondClick) {
+    ASSERT_TRUE(window->click("nav-tides"));
+    ASSERT_TRUE(sees("tides", "No Tides yet"));
+    ASSERT_TRUE(window->click("tide-new"));
+    ASSERT_TRUE(window->click("tide-create"));
+    EXPECT_TRUE(sees("tide-error", "Say what the Tide should do"));
+    main->memory.of<TidesMemory>().prompt.cell().value.set_text("  check the build ");
+    main->memory.of<TidesMemory>().time.cell().value.set_text("24:00");
+    ASSERT_TRUE(window->click("tide-create"));
+    EXPECT_TRUE(sees("tide-error", "Use a time like 08:00"));
+    main->memory.of<TidesMemory>().time.cell().value.set_text("8:05");
+    ASSERT_TRUE(window->click("tide-a-edit"));
+    ASSERT_TRUE(window->click("tide-create"));
+    ASSERT_TRUE(sees("tide-tide-1", "Every day at 08:05"));
+    EXPECT_TRUE(window->text_of("tide-tide-1").contains("Can edit files"));
+    EXPECT_EQ(background::list_tides()->at(0).workspace, home / "work");
+
+    ASSERT_TRUE(window->click("tide-inline-interval"));
+    ASSERT_TRUE(window->click("tide-int-opt/4"));
+    ASSERT_TRUE(window->click("tide-inline-work"));
+    ASSERT_TRUE(window->click("tide-work-opt/1"));
+    ASSERT_TRUE(window->click("tide-inline-create"));
+    ASSERT_TRUE(sees("tide-tide-2", "Weekdays at 09:00"));
+
+    ASSERT_TRUE(window->click("tide-del-tide-1"));
+    EXPECT_TRUE(sees("tide-del-tide-1", "Delete?"));
+    ASSERT_TRUE(window->click("tide-del-tide-1"));
+    EXPECT_TRUE(window->wait_for([&] { return window->find("tide-tide-1") == nullptr; }));
+    ASSERT_TRUE(window->click("tide-run-tide-2"));
+    EXPECT_TRUE(sees("tide-error", "The Tide could not run")) << "also while no form is open";
+}
+
+}  // namespace
+}  // namespace zelk::app
