@@ -35,8 +35,12 @@ Element choice(std::string id, std::string_view label, bool chosen, const Theme&
         .rigid();
 }
 
+// The card that it lies on has the colour of a usual one.
+Element field(const ui::Entity<ui::TextInput>& input, Cx& cx) {
+    return ui::text_field_box(ui::text_input(input, cx), cx.theme()).fill(cx.theme().bg);
+}
 Element small_field(const ui::Entity<ui::TextInput>& input, Cx& cx) {
-    return ui::text_field_box(ui::text_input(input, cx), cx.theme()).width(84).rigid();
+    return field(input, cx).width(84).rigid();
 }
 
 template <typename T>
@@ -240,7 +244,7 @@ Element work_anchor(MainWindow& window, Cx& cx) {
             words.add(ui::text(translate(option.prompt)).text_size(11.5f, 16).colour(theme.text_muted));
         rows.push_back(ui::row()
                            .id("tide-work-opt", i)
-                           .width(340)
+                           .width(316)
                            .padding(10, 7)
                            .gap(10)
                            .align(ui::Align::center)
@@ -316,8 +320,7 @@ Element tide_form(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<TidesMemory>();
     Element form = ui::column().id("tide-form").gap(14).padding(18, 16).radius(14).fill(theme.tint_faint);
-    form.add(
-        block("What should it do?", ui::text_field_box(ui::text_input(memory.prompt, cx), theme), theme));
+    form.add(block("What should it do?", field(memory.prompt, cx), theme));
     form.add(block("Folder", folder_row(window, cx), theme));
     form.add(block("When", when_row(window, cx), theme));
     form.add(block("Allowed to", access_rows(window, cx), theme));
