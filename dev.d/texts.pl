@@ -2,7 +2,7 @@
 # The window's texts stand in the code in English, and their translations in app/assets/locales. Fails where one has
 # lost a {placeholder} or the program's name, or a file isn't sorted; lists what isn't translated yet.
 # With --list it only names the texts of the code, with --write it puts "Text<tab>Translation" lines from standard
-# input into the file of the language that follows.
+# input into the file of the language that follows, and takes out those that the code no longer has.
 use strict;
 use warnings;
 use utf8;
@@ -15,7 +15,7 @@ my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|cli_bridg
     ^app/chat/(?:greeting|starter_ideas)|^app/sidebar/(?:title_words|thread_title)|^app/markdown/math_text|
     ^app/state/prompt_content|/releases\.h$|^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes)}x;
 my $names = qr{^(?:Zelk|OpenAI|Anthropic|DeepSeek|LM\ Studio|Apple\ Intelligence|Ollama|GitHub|Git|Inter|Lobster|Syne|
-    Instrument\ Serif|JetBrains\ Mono|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|[A-Z]+)$}x;
+    Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|[A-Z]+)$}x;
 
 sub placeholders { my %all = map { $_ => 1 } $_[0] =~ /(\{\w+\})/g; return sort keys %all; }
 
@@ -33,9 +33,15 @@ sub texts_of_code {
             my ($compared, $parts) = ($1, $2);
             my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;
             $text =~ s/\\(["\\])/$1/g;
-            next if $text !~ /^[A-Z{]/ || $text !~ /[a-z]/ || $text =~ / $|^\{[^a-z]|[\\]/;
-            next if $compared || $text =~ /^(?:[A-Z][a-z0-9]*){2,}$|\{\}|^[A-Z]{4,} / || $text =~ $names;
+            next if $text !~ /^(?:[A-Z{]|\d+ [a-z])/ || $text !~ /[a-z]/ || $text =~ / $|^\{[^a-z]|[\\]/;
+            next if $compared || $text =~ /^(?:[A-Z][a-z0-9]*){2,}$|\{\}|\{:|^[A-Z]{4,} / || $text =~ $names;
             $texts{$text} = $file;
+        }
+        while ($code =~ /\btranslate\(\s*($literal(?:\s*$literal)*)/g) {
+            my $parts = $1;
+            my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;
+            $text =~ s/\\(["\\])/$1/g;
+            $texts{$text} = $file if $text !~ $names;
         }
     }
     return \%texts;
@@ -72,6 +78,7 @@ if (@ARGV && $ARGV[0] eq '--write') {
         my ($text, $translation) = split /\t/, $line, 2;
         $table->{$text} = $translation if defined $translation && length $translation;
     }
+    delete $table->{$_} for grep { !exists $code->{$_} } keys %$table;
     open my $out, '>:encoding(UTF-8)', $path or die "$path: $!";
     print $out file_text($table);
     exit;

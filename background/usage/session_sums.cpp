@@ -176,9 +176,10 @@ void read_session_log(int log, SessionSums& sums, int64_t week_start_ms, std::st
     }
 }
 
-std::string write_sums(const std::vector<SessionSums>& all) {
+std::string write_sums(const std::vector<const SessionSums*>& all) {
     Out out;
-    for (const SessionSums& each : all) {
+    for (const SessionSums* session : all) {
+        const SessionSums& each = *session;
         out.text(each.id), out.text(each.parent);
         out.number(each.log_size), out.number(each.log_stamp), out.number(each.last_at_ms);
         out.number(static_cast<uint32_t>(each.models.size()));
@@ -208,10 +209,12 @@ std::vector<SessionSums> read_sums(std::string_view bytes) {
         each.id = in.text(), each.parent = in.text();
         each.log_size = in.number<uint64_t>(), each.log_stamp = in.number<uint64_t>();
         each.last_at_ms = in.number<int64_t>();
+        each.models.reserve(4);
         for (auto left = in.number<uint32_t>(); left > 0 && !in.broken(); --left) {
             ModelUsage& model = each.models.emplace_back();
             model.provider = in.text(), model.model = in.text(), model.sums = in.sums();
         }
+        each.days.reserve(8);
         for (auto left = in.number<uint32_t>(); left > 0 && !in.broken(); --left) {
             auto& [day, tokens] = each.days.emplace_back();
             day = in.number<uint32_t>(), tokens = in.number<uint64_t>();

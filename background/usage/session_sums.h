@@ -28,7 +28,7 @@ void read_session_log(int log, SessionSums& sums, int64_t week_start_ms, std::st
                       const Cancel& cancel);
 
 // The file with all of them. What is damaged is as good as missing.
-std::string write_sums(const std::vector<SessionSums>& all);
+std::string write_sums(const std::vector<const SessionSums*>& all);
 std::vector<SessionSums> read_sums(std::string_view bytes);
 
 }  // namespace zelk::background

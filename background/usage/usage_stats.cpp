@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <memory>
 #include <span>
 #include <thread>
 #include <unordered_map>
@@ -25,8 +26,8 @@ constexpr int64_t kWeekMs = 7 * kUsageDayMs;
 constexpr size_t kMostSums = 256 << 20, kMostIndex = 256 << 20;
 
 struct Found {
-    SessionSums sums;
-    bool there = false, read_now = false;
+    const SessionSums* sums = nullptr;  // none: there is no log
+    std::unique_ptr<SessionSums> read;  // where it was read just now
 };
 
 // Each session's sums: those that are known, where the log is still the same.
@@ -72,15 +73,15 @@ private:
                                static_cast<uint64_t>(status.st_mtim.tv_nsec);
         if (auto known = known_.find(name);
             known != known_.end() && known->second->log_size == size && known->second->log_stamp == stamp) {
-            found.sums = *known->second;
-            found.there = true;
+            found.sums = known->second;
             return;
         }
         const Fd file(::openat(sessions_.fd(), log.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
         if (!file) return;
-        found.sums.id = name, found.sums.log_size = size, found.sums.log_stamp = stamp;
-        read_session_log(file.get(), found.sums, week_start_, buffer, cancel_);
-        found.there = found.read_now = true;
+        found.read = std::make_unique<SessionSums>();
+        found.read->id = name, found.read->log_size = size, found.read->log_stamp = stamp;
+        read_session_log(file.get(), *found.read, week_start_, buffer, cancel_);
+        found.sums = found.read.get();
     }
 
     const Folder& sessions_;
@@ -158,12 +159,20 @@ UsageStats collect_usage_stats(const std::string& sessions, const std::string& s
     std::erase_if(*names, [](const std::string& name) { return name.contains('.'); });  // the index, a bin
     const int64_t week_start = std::max<int64_t>(now_ms - kWeekMs, 0), today = now_ms / kUsageDayMs;
     const std::vector<SessionSums> known = read_sums(read_file(sums, kMostSums).value_or(""));
-    std::vector<Found> found = Scan(*folder, *std::move(names), known, week_start, cancel).run();
+    const std::vector<Found> found = Scan(*folder, *std::move(names), known, week_start, cancel).run();
 
-    std::unordered_map<std::string, size_t> models, places;
+    using Name = std::pair<std::string_view, std::string_view>;
+    struct Hash {
+        size_t operator()(const Name& name) const {
+            const std::hash<std::string_view> hash;
+            return hash(name.first) * 31 + hash(name.second);
+        }
+    };
+    std::unordered_map<Name, size_t, Hash> models;
+    std::unordered_map<std::string_view, size_t> places;
     std::unordered_map<std::string_view, const SessionSums*> by_id;
     for (const Found& each : found)
-        if (each.there) by_id.emplace(each.sums.id, &each.sums);
+        if (each.sums) by_id.emplace(each.sums->id, each.sums);
     // A subagent works for the task that a person began.
     auto root_of = [&](const SessionSums& session) {
         const SessionSums* root = &session;
@@ -176,9 +185,9 @@ UsageStats collect_usage_stats(const std::string& sessions, const std::string& s
     };
     bool changed = false;
     for (const Found& each : found) {
-        if (!each.there) continue;
-        const SessionSums& session = each.sums;
-        changed |= each.read_now;
+        if (!each.sums) continue;
+        const SessionSums& session = *each.sums;
+        changed |= each.read != nullptr;
         stats.session_count += session.parent.empty();
         for (const auto& [day, tokens] : session.days)
             if (day <= today && today - day < int64_t{kUsageDays}) {
@@ -197,7 +206,7 @@ UsageStats collect_usage_stats(const std::string& sessions, const std::string& s
             stats.total.add(model.sums);
             task.sums.add(model.sums);
             const auto [at, first] =
-                models.try_emplace(model.provider + '\n' + model.model, stats.models.size());
+                models.try_emplace(Name(model.provider, model.model), stats.models.size());
             if (first)
                 stats.models.push_back(model);
             else
@@ -210,10 +219,10 @@ UsageStats collect_usage_stats(const std::string& sessions, const std::string& s
     find_titles(*folder, std::span(stats.tasks).first(std::min(stats.tasks.size(), kTitledTasks)));
 
     if (cancel.requested() || (!changed && by_id.size() == known.size())) return stats;
-    std::vector<SessionSums> kept;
+    std::vector<const SessionSums*> kept;
     kept.reserve(by_id.size());
-    for (Found& each : found)
-        if (each.there) kept.push_back(std::move(each.sums));
+    for (const Found& each : found)
+        if (each.sums) kept.push_back(each.sums);
     make_folders_above(sums, 0700);
     const auto place = Folder::open(std::string(parent_path(sums)));
     const auto written = place ? replace_file(*place, file_name(sums), write_sums(kept), {.sync = false})
