@@ -5,6 +5,7 @@
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/folder_state.h"
 #include "app/state/threads.h"
+#include "app/worktrees/start_task.h"
 #include "base/files/home.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -43,6 +44,50 @@ Element chip(MainWindow& window, Cx& cx, const std::string& key, std::string lab
     return pill;
 }
 
+// A choice with a line about what it means; without a click where it can't be made.
+Element place_row(std::string id, std::string label, std::string words, bool selected, bool blocked,
+                  const Theme& theme) {
+    Element row = ui::menu_row(std::move(id), std::move(label), selected, theme).height({}).padding(9, 5);
+    row.children[0] = ui::column()
+                          .fill_rest()
+                          .child(std::move(row.children[0]))
+                          .child(ui::text(std::move(words)).text_size(11.5f, 16).colour(theme.text_faint));
+    if (blocked) row = std::move(row).colour(theme.text_faint).cursor(ui::Cursor::arrow).hover({});
+    return row;
+}
+
+std::vector<Element> places(const App& app, Cx& cx) {
+    const Theme& theme = cx.theme();
+    const auto& probe = app.worktrees.probe;
+    const bool in_worktree = wants_new_worktree(app),
+               blocked = probe && probe->folder == app.working_folder && probe->block;
+    auto choose = [&](bool worktree) {
+        return act(cx, [worktree](MainWindow& in) {
+            in.app.worktrees.for_new_tasks = worktree;
+            in.app.focus_composer = true;
+            if (worktree) refresh_folder(in.app);
+        });
+    };
+    std::vector<Element> rows;
+    rows.push_back(
+        ui::menu_row("inst-local", translate("Local"), !in_worktree, theme).on_click(choose(false)));
+    rows.push_back(place_row(
+        "inst-worktree", translate("New worktree"),
+        translate(blocked ? words_of(*probe->block) : "Runs beside your other tasks on its own branch."),
+        in_worktree, blocked, theme));
+    if (!blocked) rows.back() = std::move(rows.back()).on_click(choose(true));
+    return rows;
+}
+
+// What there is to know of the next worktree, or of the one that is being made.
+std::string worktree_words(const App& app) {
+    const auto& probe = app.worktrees.probe;
+    if (app.worktrees.starting > 0) return translate("Creating worktree…");
+    if (!wants_new_worktree(app) || !probe || probe->folder != app.working_folder) return {};
+    if (probe->is_dirty) return translate("Uncommitted changes won't be included");
+    return probe->has_submodules ? translate("Submodules start empty") : "";
+}
+
 }  // namespace
 
 Element placement_bar(MainWindow& window, Cx& cx) {
@@ -73,15 +118,15 @@ Element placement_bar(MainWindow& window, Cx& cx) {
                                         : project_display_name(*window.store, folder);
     Element bar =
         ui::row().gap(2).padding(8, 0).align(ui::Align::center).text_size(12.5f).colour(theme.text_muted);
-    bar.add(ui::row()
-                .height(26)
-                .padding(7, 0)
-                .gap(6)
-                .align(ui::Align::center)
-                .child(ui::icon("laptop", 13))
-                .child(ui::text(translate("Local"))));
+    const bool in_worktree = wants_new_worktree(app);
+    bar.add(ui::icon(in_worktree ? "worktree" : "laptop", 13).margin(ui::Edges{7, 0, 0, 0}));
+    bar.add(chip(window, cx, "instance", translate(in_worktree ? "New worktree" : "Local"),
+                 [&] { return places(app, cx); }));
     bar.add(ui::icon("folder", 13).margin(ui::Edges{8, 0, 0, 0}));
     bar.add(chip(window, cx, "project", std::move(name), projects));
+    if (const std::string words = worktree_words(app); !words.empty())
+        bar.add(
+            ui::text(words).ellipsis().text_size(12).colour(theme.text_faint).margin(ui::Edges{8, 0, 0, 0}));
     if (!app.git.branch.empty() && app.git_folder == folder) {
         bar.add(ui::row().fill_rest());
         if (auto picker = branch_picker(window, cx)) bar.add(*std::move(picker));

@@ -195,11 +195,15 @@ GitStatus read_git_status(const std::string& folder, const Cancel& cancel) {
     return status;
 }
 
-Result<void> switch_branch(const std::string& folder, const std::string& branch, const Cancel& cancel) {
+Result<void> switch_branch(const std::string& folder, const std::string& branch, bool share,
+                           const Cancel& cancel) {
     // A name that looks like an option would be one.
     if (branch.empty() || branch.starts_with('-')) return fail("GitRefused", "Could not switch branch.");
     auto done = checkout(folder, {branch, "--"}, "Could not switch branch.", cancel);
-    if (done || !done.error().text.contains("already used by worktree")) return done;
+    // Older gits say "already checked out at".
+    const std::string said = done ? "" : done.error().text;
+    const bool is_used = said.contains("already used by worktree") || said.contains("already checked out at");
+    if (!is_used || !share) return done;
     return checkout(folder, {"--ignore-other-worktrees", branch, "--"}, "Could not switch branch.", cancel);
 }
 

@@ -10,8 +10,10 @@ namespace zelk::app {
 // nothing that the folder names.
 GitStatus read_git_status(const std::string& folder, const Cancel& cancel);
 
-// Goes over to a branch, or begins one. The error's text is git's first word on what is wrong.
-Result<void> switch_branch(const std::string& folder, const std::string& branch, const Cancel& cancel);
+// Goes over to a branch, or begins one. The error's text is git's first word on what is wrong. One that is
+// checked out in another worktree is refused unless both may `share` it.
+Result<void> switch_branch(const std::string& folder, const std::string& branch, bool share,
+                           const Cancel& cancel);
 Result<void> create_branch(const std::string& folder, const std::string& branch, const Cancel& cancel);
 
 // Stages all that has changed, and commits it with the person's hooks and signature. Git's first words on it.

@@ -54,8 +54,8 @@ TEST(Git, SaysWhatChangedInAFolder) {
     EXPECT_EQ(status.branch, "zelk/fix-login-page");
     EXPECT_EQ(status.branches, (std::vector<std::string>{"zelk/fix-login-page", "trunk"}));
     EXPECT_FALSE(create_branch(folder, "trunk", never));
-    EXPECT_TRUE(switch_branch(folder, "trunk", never));
-    auto refused = switch_branch(folder, "nowhere", never);
+    EXPECT_TRUE(switch_branch(folder, "trunk", true, never));
+    auto refused = switch_branch(folder, "nowhere", true, never);
     ASSERT_FALSE(refused);
     EXPECT_TRUE(refused.error().text.contains("nowhere")) << refused.error().text;
     EXPECT_EQ(branch_name("!?"), "");

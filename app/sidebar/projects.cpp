@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "app/sidebar/thread_title.h"
+#include "app/worktrees/record.h"
 #include "base/contains.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
@@ -73,6 +74,7 @@ std::vector<SidebarProject> group(const background::AppStore& store, std::vector
     }
     std::ranges::stable_sort(threads, newer);
 
+    const WorktreeRecords worktrees = stored_worktrees(store);
     const Paths hidden = hidden_keys(store);
     std::set<std::string> seen(hidden.begin(), hidden.end());
     std::map<std::string, size_t> places;
@@ -82,10 +84,11 @@ std::vector<SidebarProject> group(const background::AppStore& store, std::vector
             thread.children = std::move(own->second);
             std::ranges::stable_sort(thread.children, newer);
         }
-        const std::string key = project_key(thread.folder);
+        const std::string folder = resolve_project_root(worktrees, thread.folder);
+        const std::string key = project_key(folder);
         if (contains(hidden, key)) continue;
         auto [place, is_new] = places.try_emplace(key, projects.size());
-        if (is_new) projects.push_back({thread.folder, project_display_name(store, thread.folder), {}});
+        if (is_new) projects.push_back({folder, project_display_name(store, folder), {}});
         seen.insert(key);
         projects[place->second].threads.push_back(std::move(thread));
     }

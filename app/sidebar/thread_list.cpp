@@ -454,6 +454,11 @@ private:
                     now.notify();
                 }));
         if (pinned) row.add(ui::icon("pin", 11.5f, theme_.text_faint));
+        if (const auto* worktree = find_live_worktree(app_.worktrees.records, thread.folder))
+            row.add(ui::icon("branch", 12,
+                             worktree->merged ? theme_.green()
+                             : selected       ? theme_.text_soft
+                                              : theme_.text_faint));
         row.add(ui::text(title_of(thread))
                     .ellipsis()
                     .fill_rest()

@@ -13,6 +13,7 @@
 #include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
+#include "app/worktrees/worktrees.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/text/interface_language.h"
@@ -42,6 +43,7 @@ bool crashed_last_time(background::AppStore& store) {
 void show_changed_store(App& app) {
     hear_of_memories(app);
     read_lists(app);
+    leave_removed_worktrees(app);
     reload_projects(app);
     ++app.settings_changes;
 }
@@ -63,6 +65,7 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
     prepare_new_task(app);
     refresh_folder(app);
     reload_projects(app);
+    sweep_worktrees(app);
     app.backstage->when_store_changes(show_changed_store);
     if (store.flag("auto_update") && !config::release_source().address.empty()) check_for_updates(app, true);
     app.backstage->run(

@@ -11,6 +11,7 @@
 #include "app/state/project_ideas.h"
 #include "app/state/thread_state.h"
 #include "app/updates/updates.h"
+#include "app/worktrees/worktree_state.h"
 
 namespace zelk::app {
 
@@ -60,6 +61,8 @@ struct App {
     std::vector<SidebarProject> projects;      // pinned ones first, then the newest
     std::set<std::string> collapsed_projects;  // by project key (app/sidebar/projects.h)
     std::string working_folder;                // where a new task works
+
+    WorktreeState worktrees;  // of tasks that have one of their own
 
     GitStatus git;                           // of the folder that is worked in; `refresh_folder` looks again
     std::vector<StarterIdea> project_ideas;  // for the kind of project that it is

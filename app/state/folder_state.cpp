@@ -2,6 +2,7 @@
 
 #include <poll.h>
 
+#include <algorithm>
 #include <optional>
 
 #include "app/checkpoints/turn_checkpoints.h"
@@ -20,9 +21,37 @@ constexpr auto kPause = std::chrono::milliseconds(160);
 struct FolderLook {
     GitStatus git;
     std::vector<StarterIdea> ideas;
+    FolderGitState probe;
 };
 
 using Checkout = Result<void> (*)(const std::string&, const std::string&, const Cancel&);
+
+// What a new task could do there.
+FolderGitState probe_for_worktrees(const std::string& folder, const GitStatus& status, const Cancel& stop) {
+    FolderGitState probe{.folder = folder};
+    const auto state = inspect_repository(folder, stop);
+    if (!state) return probe;  // an attempt will say what is wrong
+    if (const auto* block = std::get_if<WorktreeBlock>(&*state)) {
+        probe.block = *block;
+        return probe;
+    }
+    const auto& info = std::get<RepositoryInfo>(*state);
+    probe.has_submodules = info.has_gitmodules;
+    probe.is_dirty = !status.files.empty();
+    if (!probe.is_dirty && !info.prefix.empty()) {
+        const auto all = status_entries({.cancel = stop}, info.toplevel);
+        probe.is_dirty = all && !all->changed.empty();
+    }
+    return probe;
+}
+
+// A branch that another task works on stays its own.
+Result<void> switch_to_free_branch(const std::string& folder, const std::string& branch, const Cancel& stop) {
+    return switch_branch(folder, branch, false, stop);
+}
+Result<void> switch_to_branch(const std::string& folder, const std::string& branch, const Cancel& stop) {
+    return switch_branch(folder, branch, true, stop);
+}
 
 void go_to_branch(App& app, std::string branch, Checkout checkout) {
     const std::string folder = current_folder(app);
@@ -62,12 +91,15 @@ void refresh_folder(App& app) {
         [folder, newest, mine, is_known](const Cancel& stop) -> std::optional<FolderLook> {
             if (is_known) (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(kPause), Cancel::never());
             if (*newest != mine || stop.requested()) return std::nullopt;
-            return FolderLook{read_git_status(folder, stop), ideas_for_project(folder, stop)};
+            FolderLook look{read_git_status(folder, stop), ideas_for_project(folder, stop), {}};
+            look.probe = probe_for_worktrees(folder, look.git, stop);
+            return look;
         },
         [folder, newest, mine](App& state, std::optional<FolderLook> look) {
             if (!look || *newest != mine || current_folder(state) != folder) return;
             state.git = std::move(look->git);
             state.project_ideas = std::move(look->ideas);
+            state.worktrees.probe = std::move(look->probe);
         });
 }
 
@@ -75,10 +107,13 @@ void choose_branch(App& app, std::string_view chosen) {
     std::string branch(trim(chosen));
     app.branch_error.clear();
     if (branch.empty() || current_folder(app).empty()) return;
+    const bool is_taken = std::ranges::any_of(app.worktrees.records, [&](const WorktreeRecord& record) {
+        return !record.removed && record.branch == branch;
+    });
     if (branch == app.git.branch)
         app.focus_composer = true;
     else
-        go_to_branch(app, std::move(branch), switch_branch);
+        go_to_branch(app, branch, is_taken ? switch_to_free_branch : switch_to_branch);
 }
 
 void begin_branch(App& app, std::string_view typed_name) {

@@ -16,6 +16,7 @@
 #include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
 #include "engine/sessions/store/store.h"
 
@@ -47,18 +48,29 @@ std::string folder_effort(const std::string& folder) {
 }
 
 // What goes wrong leaves the option as the engine has it.
-void change_option(OpenedSession& session, const std::string& id, const std::string& value,
-                   const Cancel& cancel) {
-    auto reply =
-        session.engine->ask("session/set_config_option", set_option_params(session.id, id, value), cancel);
-    if (!reply) return;
-    auto options = read_config_options((*reply)["result"]["configOptions"]);
+Result<void> change_option(OpenedSession& session, const std::string& id, const std::string& value,
+                           const Cancel& cancel) {
+    auto reply = TRY(
+        session.engine->ask("session/set_config_option", set_option_params(session.id, id, value), cancel));
+    auto options = read_config_options(reply["result"]["configOptions"]);
     if (!options.empty()) {
         session.options = std::move(options);
     } else if (auto option = std::ranges::find(session.options, id, &ConfigOption::id);
                option != session.options.end()) {
         option->current_value = value;
     }
+    return {};
+}
+
+Result<OpenedSession> begin_session(std::shared_ptr<background::EngineConnection> engine,
+                                    const std::string& folder, const Cancel& cancel) {
+    OpenedSession session{.engine = std::move(engine)};
+    auto reply = TRY(session.engine->ask(
+        "session/new", fmt::format(R"({{"cwd":{},{}}})", json::quoted(folder), kSessionRest), cancel));
+    session.id = reply["result"]["sessionId"].text();
+    if (session.id.empty()) return fail("NoSession", translate("Could not open a new task"));
+    session.options = read_config_options(reply["result"]["configOptions"]);
+    return session;
 }
 
 struct Wish {
@@ -86,22 +98,32 @@ std::vector<Wish> remembered_choices(const OpenedSession& session, const backgro
 Result<OpenedSession> open_new_session(std::shared_ptr<background::EngineConnection> engine,
                                        const background::AppStore& store, const std::string& folder,
                                        const Cancel& cancel) {
-    OpenedSession session{.engine = std::move(engine)};
-    auto reply = TRY(session.engine->ask(
-        "session/new", fmt::format(R"({{"cwd":{},{}}})", json::quoted(folder), kSessionRest), cancel));
-    session.id = reply["result"]["sessionId"].text();
-    if (session.id.empty()) return fail("NoSession", "Could not open a new task");
-    session.options = read_config_options(reply["result"]["configOptions"]);
+    OpenedSession session = TRY(begin_session(std::move(engine), folder, cancel));
     for (const Wish& wish : remembered_choices(session, store))
-        change_option(session, wish.option, wish.value, cancel);
+        (void)change_option(session, wish.option, wish.value, cancel);
     if (std::string effort = folder_effort(folder); !effort.empty()) {
         const ConfigOption* option = find_option(session.options, "thought_level");
         std::string value = option ? match_loosely(*option, effort) : std::string();
         if (!value.empty() && value != option->current_value) {
             const std::string id = option->id;
-            change_option(session, id, value, cancel);
+            (void)change_option(session, id, value, cancel);
         }
     }
+    return session;
+}
+
+Result<OpenedSession> open_session_like(const std::vector<ConfigOption>& choices,
+                                        std::shared_ptr<background::EngineConnection> engine,
+                                        const std::string& folder, const Cancel& cancel) {
+    OpenedSession session = TRY(begin_session(std::move(engine), folder, cancel));
+    for (bool model : {true, false})  // the others depend on it
+        for (const ConfigOption& choice : choices) {
+            if ((choice.id == "model") != model) continue;
+            const auto offered = std::ranges::find(session.options, choice.id, &ConfigOption::id);
+            if (offered == session.options.end() || offered->current_value == choice.current_value) continue;
+            if (!contains(offered->choices, choice.current_value, &ConfigChoice::value)) continue;
+            TRY(change_option(session, choice.id, choice.current_value, cancel));
+        }
     return session;
 }
 

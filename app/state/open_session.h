@@ -21,6 +21,11 @@ Result<OpenedSession> open_new_session(std::shared_ptr<background::EngineConnect
                                        const background::AppStore& store, const std::string& folder,
                                        const Cancel& cancel);
 
+// The same with the choices of another session, as far as they are offered. One that is refused is an error.
+Result<OpenedSession> open_session_like(const std::vector<ConfigOption>& choices,
+                                        std::shared_ptr<background::EngineConnection> engine,
+                                        const std::string& folder, const Cancel& cancel);
+
 std::string load_session_params(std::string_view id, std::string_view folder);
 
 // The last messages of a stored session, for when no engine can open it.

@@ -9,6 +9,7 @@
 #include "app/state/composer.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
+#include "app/worktrees/worktrees.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/sync/deadline.h"
@@ -68,6 +69,7 @@ void read_lists(App& app) {
     app.archived_threads = read_ids(kArchived, store.list(kArchived));
     app.pinned_threads = read_ids(kPinned, store.list(kPinned));
     app.collapsed_projects = read_ids(kCollapsed, store.list(kCollapsed));
+    read_worktrees(app);
 }
 
 void reload_projects(App& app) {
@@ -88,18 +90,19 @@ void take_projects(App& app, std::vector<SidebarProject> projects) {
 
 void add_to_projects(App& app, const ThreadState& thread) {
     background::AppStore& store = app.backstage->store;
-    remember_project(store, thread.folder);
+    const std::string folder = resolve_project_root(app.worktrees.records, thread.folder);
+    remember_project(store, folder);
     SidebarThread row{.id = thread.id,
                       .title = is_placeholder_title(thread.title) ? translate("New task") : thread.title,
                       .folder = thread.folder,
                       .updated_ms = static_cast<uint64_t>(wall_ms())};
-    const std::string key = project_key(thread.folder);
+    const std::string key = project_key(folder);
     for (SidebarProject& project : app.projects) {
         if (project_key(project.path) != key) continue;
         project.threads.insert(project.threads.begin(), std::move(row));
         return;
     }
-    SidebarProject project{thread.folder, project_display_name(store, thread.folder), {}};
+    SidebarProject project{folder, project_display_name(store, folder), {}};
     project.threads.push_back(std::move(row));
     app.projects.insert(app.projects.begin(), std::move(project));
 }
@@ -175,6 +178,14 @@ void remove_project(App& app, std::string_view folder) {
 }
 
 void delete_thread(App& app, std::string id) {
+    if (const WorktreeRecord* record = last_task_of_worktree(app, id)) {
+        app.notice = translate("Remove this task's worktree first. It holds the branch {branch}.",
+                               {{"branch", record->branch}});
+        const WorktreeRecord shown = *record;
+        select_thread(app, std::string_view(id));
+        app.worktrees.show_menu = true;
+        return worktree_menu_opens(app, shown);
+    }
     if (auto thread = app.threads.find(id); thread != app.threads.end() && thread->second.connection)
         thread->second.connection->notify("session/cancel", session_params(id));
     close_thread(app, id);

@@ -10,6 +10,8 @@
 #include "app/state/session_options.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
+#include "app/worktrees/start_task.h"
+#include "app/worktrees/worktrees.h"
 #include "background/notes/secret_text.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -37,8 +39,27 @@ void begin_first_or_next_turn(App& app, ThreadState& thread, std::string_view te
         show_activity(app, thread.id);
     begin_turn(app, thread, std::move(prompt));
     use_thread(app, thread.id);
-    app.follow_transcript = true;
-    if (was_fresh) prepare_new_task(app);
+    if (thread.id == app.current_thread_id) app.follow_transcript = true;
+    // One that began in a worktree used up no engine of the project's.
+    if (was_fresh && !find_worktree(app.worktrees.records, thread.folder)) prepare_new_task(app);
+}
+
+bool can_hear(App& app, const ThreadState& thread) {
+    if (!thread.loaded) app.notice = translate("Reopen this task to retry loading before sending.");
+    return thread.loaded;
+}
+
+void say(App& app, ThreadState& thread, std::string_view text, QueuedPrompt prompt) {
+    if (thread.running)
+        thread.queued_prompts.push_back(std::move(prompt));
+    else
+        begin_first_or_next_turn(app, thread, text, std::move(prompt));
+}
+
+// In a new task's composer stands what belongs to none yet.
+bool shows_new_task(const App& app, const std::string& folder) {
+    const ThreadState* thread = current_thread(app);
+    return app.working_folder == folder && (app.current_thread_id.empty() || (thread && thread->fresh));
 }
 
 }  // namespace
@@ -61,18 +82,23 @@ void submit_composer_message(App& app, std::string_view given) {
         return;
     }
     if (text.starts_with('/') && run_settings_command(app, text)) return;
-    if (!thread->running && !(thread->connection && thread->connection->alive())) {
+    if (!prepare_worktree_for_message(app, thread->folder)) return;
+    const bool in_worktree = thread->fresh && thread->items.empty() && thread->folder == app.working_folder &&
+                             wants_new_worktree(app);
+    if (!in_worktree && !thread->running && !(thread->connection && thread->connection->alive())) {
         app.notice = reconnecting_notice();
         return reconnect(app);
     }
-    if (!thread->loaded) {
-        app.notice = translate("Reopen this task to retry loading before sending.");
-        return;
-    }
+    if (!can_hear(app, *thread)) return;
     auto prompt = prompt_content(text, app.composer);
     if (!prompt) {
         app.notice = prompt.error().text;
         return;
+    }
+    if (in_worktree) {
+        Message message{text, app.composer.chips, app.composer.attached_paths};
+        clear_composer(app);
+        return open_task_in_new_worktree(app, *thread, std::move(message));
     }
     const bool needs_engine = !thread->running && must_hear_memories(app, *thread);
     if (needs_engine && thread->fresh) {
@@ -82,10 +108,44 @@ void submit_composer_message(App& app, std::string_view given) {
     clear_composer(app);
     if (needs_engine)
         renew_engine(app, std::string(thread->id), *std::move(prompt));
-    else if (thread->running)
-        thread->queued_prompts.push_back(*std::move(prompt));
     else
-        begin_first_or_next_turn(app, *thread, text, *std::move(prompt));
+        say(app, *thread, text, *std::move(prompt));
+}
+
+bool send_message_to_thread(App& app, const std::string& id, const Message& message, bool stay) {
+    const auto found = app.threads.find(id);
+    if (found == app.threads.end()) return false;
+    ThreadState& thread = found->second;
+    if (!prepare_worktree_for_message(app, thread.folder)) return false;
+    if (!thread.running && !(thread.connection && thread.connection->alive())) {
+        app.notice = reconnecting_notice();
+        if (id == app.current_thread_id) reconnect(app);
+        return false;
+    }
+    if (!can_hear(app, thread)) return false;
+    const std::string text(trim(message.text));
+    Composer parts;
+    parts.chips = message.chips;
+    parts.attached_paths = message.attached_paths;
+    auto prompt = prompt_content(text, parts);
+    if (!prompt) {
+        app.notice = prompt.error().text;
+        return false;
+    }
+    if (!stay && id != app.current_thread_id) show_thread(app, id, thread.folder);
+    say(app, thread, text, *std::move(prompt));
+    return true;
+}
+
+void put_prompt_in_folder(App& app, const std::string& folder, const Message& message) {
+    const bool shown = shows_new_task(app, folder);
+    std::string text = message.text;
+    const std::string typed = shown ? app.composer.text : app.backstage->store.draft(folder);
+    if (!trim(typed).empty()) text.append(text.empty() ? "" : "\n\n").append(typed);
+    if (!shown) return app.backstage->store.save_draft(folder, std::move(text));
+    for (const std::string& path : message.attached_paths) attach_file(app, path);
+    for (const std::string& chip : message.chips) add_chip(app, chip);
+    set_composer_text(app, std::move(text));
 }
 
 }  // namespace zelk::app

@@ -102,7 +102,7 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
 ThreadState& thread_for(App& app, const SidebarThread& row) {
     ThreadState& thread = app.threads[row.id];
     thread.id = row.id;
-    thread.folder = row.folder;
+    thread.folder = effective_task_folder(app.worktrees.records, row.folder);
     thread.title = row.title;
     return thread;
 }
@@ -132,8 +132,9 @@ void load_thread(App& app, const SidebarThread& row,
     bind_engine(app, thread, *engine);
     app.unread_threads.erase(row.id);
     use_thread(app, row.id);
+    if (row.id == app.current_thread_id && thread.folder != app.working_folder) refresh_folder(app);
     (*engine)->request(
-        "session/load", load_session_params(row.id, row.folder),
+        "session/load", load_session_params(row.id, thread.folder),
         [door = app.backstage->door, id = row.id,
          connection = (*engine)->id()](background::EngineConnection::Reply reply) {
             // On the connection's thread: what is read here holds up nobody.
@@ -202,17 +203,20 @@ void open_new_task(App& app) {
     app.focus_composer = true;
 }
 
-void select_thread(App& app, const SidebarThread& chosen) {
-    const SidebarThread row = chosen;  // it may lie in a list that changes here
+void show_thread(App& app, const std::string& id, const std::string& folder) {
     note_page_left(app);
-    app.unread_threads.erase(row.id);
+    app.unread_threads.erase(id);
     app.page_over = {};
-    app.working_folder = row.folder;
-    app.current_thread_id = row.id;
+    app.working_folder = resolve_project_root(app.worktrees.records, folder);
+    app.current_thread_id = id;
     restore_draft(app);
     app.follow_transcript = true;
     refresh_folder(app);
+}
 
+void select_thread(App& app, const SidebarThread& chosen) {
+    const SidebarThread row = chosen;  // it may lie in a list that changes here
+    show_thread(app, row.id, row.folder);
     auto open = app.threads.find(row.id);
     if (open != app.threads.end() && !must_reload(open->second)) {
         app.opening_thread_id.clear();
@@ -252,9 +256,10 @@ void renew_engine(App& app, const std::string& id, QueuedPrompt next) {
 
 void fork_thread(App& app, std::string id) {
     const SidebarThread* row = find_sidebar_thread(app, id);
-    sessions::ForkRequest request{.source = id,
-                                  .workspace = row ? row->folder : app.working_folder,
-                                  .host = sessions::SessionHost::acp};
+    sessions::ForkRequest request{
+        .source = id,
+        .workspace = row ? effective_task_folder(app.worktrees.records, row->folder) : app.working_folder,
+        .host = sessions::SessionHost::acp};
     struct Forked {
         std::string id;
         std::vector<SidebarProject> projects;

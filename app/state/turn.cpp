@@ -15,6 +15,7 @@
 #include "app/state/project_list.h"
 #include "app/state/reroute.h"
 #include "app/state/transcript.h"
+#include "app/worktrees/start_task.h"
 #include "background/desktop/notification.h"
 #include "background/notes/secret_text.h"
 #include "base/json/edit.h"
@@ -129,6 +130,8 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     const auto secs =
         static_cast<uint64_t>(std::max<int64_t>(monotonic_ms() - thread.turn_started_ms, 0)) / 1000;
 
+    const bool was_sent = !thread.pending_turn || thread.pending_turn->sent;
+    if (reply && was_sent) note_first_turn(app, thread);
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
     thread.recovery_message.clear();

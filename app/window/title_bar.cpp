@@ -4,6 +4,7 @@
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/threads.h"
 #include "app/window/toolbar.h"
+#include "app/worktrees/worktree_menu.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -16,7 +17,8 @@ using ui::Element, ui::Theme;
 
 Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
     const Theme& theme = cx.theme();
-    const std::string name = current_thread_title(window.app), &folder = thread.folder;
+    const std::string name = current_thread_title(window.app),
+                      folder = resolve_project_root(window.app.worktrees.records, thread.folder);
     Element line = ui::row().gap(7).align(ui::Align::center).padding(8, 0).text_size(13.5f);
     if (thread.running) line.add(ui::pulse(ui::icon("loading", 13, theme.accent), "hdr-run", 0.35f, 0.9f));
     if (window.store && !folder.empty())
@@ -82,6 +84,12 @@ Element title_bar(MainWindow& window, Cx& cx) {
         bar.add(navigation_buttons(window, cx));
     }
     bar.add(shown ? title(window, cx, *thread) : ui::row().fill_rest());
+    const WorktreeRecord* worktree =
+        shown ? find_live_worktree(window.app.worktrees.records, thread->folder) : nullptr;
+    if (worktree)
+        bar.add(worktree_button(window, cx, *worktree));
+    else if (window.open_menu == kWorktreeMenu)
+        window.open_menu.clear();  // it went with the worktree
     if (shown)
         bar.add(ui::icon_button("tb-fork", "fork", 16, theme)
                     .tooltip(translate("Fork"))
