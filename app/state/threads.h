@@ -12,8 +12,8 @@ void open_new_task(App& app);  // in the working folder; the one that is ready, 
 void select_thread(App& app, const SidebarThread& thread);
 void select_thread(App& app, std::string_view id);  // nothing when the sidebar has no such thread
 void show_thread(App& app, const std::string& id, const std::string& folder);  // one that is open
-void fork_thread(App& app, std::string id);         // as a copy, which is shown then
-void reconnect(App& app);                           // the shown thread, whose engine is gone
+void fork_thread(App& app, std::string id);  // as a copy, which is shown then
+void reconnect(App& app);                    // the shown thread, whose engine is gone
 // Another engine for an idle thread, which goes on with this prompt there.
 void renew_engine(App& app, const std::string& id, QueuedPrompt next);
 std::string preparing_notice();     // stands until a new task can begin

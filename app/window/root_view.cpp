@@ -16,6 +16,7 @@
 #include "app/window/palette.h"
 #include "app/window/shortcuts_sheet.h"
 #include "app/window/title_bar.h"
+#include "app/worktrees/worktree_menu.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/state/theme_scope.h"
@@ -28,7 +29,7 @@ namespace {
 using ui::Element;
 
 // Over the page, near its top. It goes with a click, or by itself.
-Element notice(Cx& cx, const std::string& words) {
+Element notice(Cx& cx, const std::string& words, bool beside_menu) {
     const ui::Theme& theme = cx.theme();
     Element banner = ui::row()
                          .id("notice")
@@ -51,7 +52,7 @@ Element notice(Cx& cx, const std::string& words) {
                          .child(ui::text(words).shrink(1).min_width(0))
                          .child(ui::icon("close", 11, theme.text_faint));
     return ui::row()
-        .absolute(24, 56, 24)
+        .absolute(24, 56, beside_menu ? 24 + kWorktreeMenuRoom : 24)
         .justify(ui::Justify::center)
         .child(ui::fade_in(std::move(banner), "notice-" + words, -6));
 }
@@ -191,7 +192,8 @@ Element root_view(MainWindow& window, Cx& cx) {
         case Page::Kind::tides: main.add(tides_page(window, cx)); break;
     }
 
-    if (!window.app.notice.empty()) main.add(notice(cx, window.app.notice));
+    if (!window.app.notice.empty())
+        main.add(notice(cx, window.app.notice, window.open_menu == kWorktreeMenu));
 
     Element root =
         ui::row()

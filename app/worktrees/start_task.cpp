@@ -5,7 +5,6 @@
 #include <optional>
 #include <utility>
 
-#include "background/notes/secret_text.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/engine_events.h"
@@ -14,6 +13,7 @@
 #include "app/state/threads.h"
 #include "app/worktrees/create.h"
 #include "app/worktrees/worktrees.h"
+#include "background/notes/secret_text.h"
 #include "base/error_words.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -35,15 +35,15 @@ struct Started {
 Started start(Backstage& backstage, const Start& from, const Cancel& stop) {
     Started made;
     const std::string& text = from.message.text;
-    auto record =
-        create_task_worktree(backstage.store, from.folder,
-                             looks_like_secret(text) ? "private task" : title_from_message(text), text, stop);
+    auto record = create_task_worktree(
+        backstage.store, from.folder,
+        background::looks_like_secret(text) ? "private task" : title_from_message(text), text, stop);
     if (!record) {
         made.session = std::unexpected(record.error());
         return made;
     }
     made.worktree = *record;
-    auto engine = backstage.engines.start(backstage.store, backstage.events(), stop);
+    auto engine = backstage.engines.start(backstage.store, from.folder, backstage.events(), stop);
     made.session = engine ? open_session_like(from.choices, *std::move(engine), record->cwd, stop)
                           : std::unexpected(engine.error());
     return made;
