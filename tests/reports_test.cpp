@@ -53,6 +53,11 @@ protected:
 TEST_F(Reports, ATraceTellsEverythingButSecrets) {
     auto terminal = start();
     talk(*terminal);
+    model.add({.calls = {{"shell", R"({"command":"sleep 60"})"}}});
+    terminal->type("/permissions full-access\rwait\r");
+    ASSERT_TRUE(terminal->shows("Running sleep 60")) << terminal->screen();
+    terminal->type("\x03");
+    ASSERT_TRUE(terminal->shows("What can zelk do differently?")) << terminal->screen();
     terminal->type("/trace\r");
     EXPECT_TRUE(terminal->shows("before sharing")) << terminal->screen();
     std::string trace;
@@ -71,8 +76,10 @@ TEST_F(Reports, ATraceTellsEverythingButSecrets) {
     EXPECT_EQ(types.front(), "zelk_trace");
     EXPECT_EQ(types.back(), "end");
     for (std::string_view type : {"summary", "current_state", "network_call", "sign_in", "model_catalog",
-                                  "settings", "renderer_state", "transcript_entry"})
+                                  "settings", "renderer_state", "transcript_entry", "mcp_sign_ins"})
         EXPECT_EQ(std::ranges::count(types, type) > 0, true) << type;
+    EXPECT_TRUE(trace.contains(R"({"type":"interrupted_turn","in_flight_tool":"shell","in_flight_args":)"))
+        << trace;
     EXPECT_TRUE(trace.contains(R"("kind":"assistant","text":"Your key [redacted] is known.)"));
 }
 

@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <thread>
 
 #include "base/sync/workers.h"
 #include "tests/scripted_turn.h"
+#include "tests/temp_folder.h"
 
 namespace zelk::agent {
 namespace {
@@ -78,6 +80,39 @@ TEST_F(WorkerTest, MailJoinsTheTurnThatRunsOrBeginsTheNext) {
     }
     EXPECT_EQ(host.heard, (Texts{"turn a", "read and b", "steering_handoff", "turn see", "assistant", "rest",
                                  "turn c", "assistant", "rest"}));
+}
+
+TEST_F(WorkerTest, ARestingConversationIsOnDiskAndComesBackAsItWas) {
+    test::TempFolder home;
+    test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
+    session.store = *sessions::OpenSession::create_or_open({.workspace = home.path()});
+    std::vector<std::string> asked;  // what the model reads
+    during = [&](const providers::ModelRequest& request) {
+        asked.emplace_back();
+        for (const ModelMessage& message : request.messages) asked.back() += text_of(message) + "\n";
+    };
+    Worker worker(session, host);
+    auto say = [&](std::string prompt) {
+        ASSERT_TRUE(worker.begin({.prompt = {.text = std::move(prompt)}}));
+        wait_for_rest(worker);
+    };
+    say("a");
+    say("b");
+    worker.put_aside();
+    wait_for_rest(worker);
+    EXPECT_TRUE(worker.session()->dialogue.on_disk);
+    EXPECT_TRUE(worker.session()->dialogue.history.empty());
+    say("c");
+    EXPECT_EQ(worker.session()->dialogue.history.size(), 3u);
+    ASSERT_EQ(asked.size(), 3u);
+    EXPECT_TRUE(asked[2].starts_with(asked[1])) << asked[1] << "\n---\n" << asked[2];
+
+    worker.put_aside();
+    wait_for_rest(worker);
+    std::filesystem::remove_all(home / "state/sessions");
+    say("d");  // on no account without what was said before
+    EXPECT_EQ(asked.size(), 3u);
+    EXPECT_EQ(host.heard.end()[-2], "error");
 }
 
 TEST_F(WorkerTest, WhoOnlyWaitsDoesTheWorkHimself) {

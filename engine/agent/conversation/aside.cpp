@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/process/heap.h"
 #include "base/trace/trace.h"
 
 namespace zelk::agent {

@@ -127,8 +127,13 @@ void CommandText::add_row(const TextLine& line, int columns, const Theme& theme,
     wrap(text, {.columns = columns, .first = bar, .rest = bar}, rows);
 }
 
-void CommandText::rows(int columns, std::string_view end, const Theme& theme, std::vector<Line>& rows) const {
-    for (const TextLine& line : lines_) add_row(line, columns, theme, rows);
+void CommandText::rows(size_t first, size_t last, int columns, const Theme& theme,
+                       std::vector<Line>& rows) const {
+    for (size_t i = first; i < std::min(last, lines_.size()); ++i) add_row(lines_[i], columns, theme, rows);
+}
+
+void CommandText::end_rows(int columns, std::string_view end, const Theme& theme,
+                           std::vector<Line>& rows) const {
     if (dropped_) rows.push_back(note(more_lines(dropped_), columns, theme));
     if (!end.empty()) rows.push_back(note(end, columns, theme));
 }

@@ -18,8 +18,10 @@ public:
     void finish();
     bool empty() const { return lines_.empty(); }
 
-    // All of it behind a bar, and how the command ended (unless empty).
-    void rows(int columns, std::string_view end, const Theme& theme, std::vector<Line>& rows) const;
+    // Lines of it behind a bar; behind the last of them, how many are missing and how the command ended.
+    size_t lines() const { return lines_.size(); }
+    void rows(size_t first, size_t last, int columns, const Theme& theme, std::vector<Line>& rows) const;
+    void end_rows(int columns, std::string_view end, const Theme& theme, std::vector<Line>& rows) const;
     // What it printed last, in so many rows, and how many lines there are above.
     void last_rows(int columns, int most_rows, const Theme& theme, std::vector<Line>& rows) const;
 

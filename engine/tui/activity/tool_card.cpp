@@ -10,6 +10,7 @@
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/utf8.h"
 #include "engine/tools/paths.h"
 #include "engine/tools/wording/outcomes.h"
 #include "engine/tui/activity/argument_rows.h"
@@ -299,21 +300,63 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
     return card;
 }
 
-void tool_rows(const ToolCard& card, std::string_view time, int columns, const Theme& theme,
+// What a tool that is no command answered.
+static std::string_view answer_text(const ToolCard& card) {
+    const ToolResult* result = card.result.get();
+    if (!result || !card.output.empty() || (result->file && card.stage == Stage::completed)) return {};
+    if (is_command(card.call) && (card.call.name == "shell" || read_process_text(result->output)))
+        return {};  // it printed nothing
+    if (card.whole_output) return without_frame(*card.whole_output);
+    return without_frame(result->display_output.empty() ? result->output : result->display_output);
+}
+
+constexpr size_t kPieceLines = 1000, kPieceBytes = 64 << 10;
+
+// Where a piece of a text begins: behind a line feed, or within a line that is longer than a piece.
+static size_t piece_start(std::string_view text, size_t piece) {
+    const size_t at = piece * kPieceBytes;
+    if (piece == 0 || at >= text.size()) return std::min(at, text.size());
+    const size_t feed = text.substr(at, kPieceBytes).find('\n');
+    return feed == text.npos ? utf8_prefix(text, at).size() : at + feed + 1;
+}
+
+size_t tool_pieces(const ToolCard& card) {
+    const size_t lines = card.output.lines();
+    if (lines > 0) return (lines + kPieceLines - 1) / kPieceLines;
+    return std::max<size_t>((answer_text(card).size() + kPieceBytes - 1) / kPieceBytes, 1);
+}
+
+void tool_rows(const ToolCard& card, size_t piece, std::string_view time, int columns, const Theme& theme,
                std::vector<Line>& rows) {
     if (columns <= 0) return;
-    headline_rows(card, columns, theme, rows);
-    if (answer_rows(card, columns, theme, rows)) return;
-    argument_rows(card, columns, theme, rows);
-    if (!time.empty()) detail_row(time, columns, theme, rows);
+    if (piece == 0) {
+        headline_rows(card, columns, theme, rows);
+        if (answer_rows(card, columns, theme, rows)) return;
+        argument_rows(card, columns, theme, rows);
+        if (!time.empty()) detail_row(time, columns, theme, rows);
+    }
     const ToolResult* result = card.result.get();
     if (result && result->file && card.stage == Stage::completed) {
         const auto& file = *result->file;
         diff_rows(file.review_lines ? *file.review_lines : file.lines, columns, theme, rows);
         return;
     }
-    const std::string end = result && result->process ? process_row(*result->process) : std::string();
-    card.output.rows(columns, end, theme, rows);
+    const bool last = piece + 1 == tool_pieces(card);
+    card.output.rows(piece * kPieceLines, (piece + 1) * kPieceLines, columns, theme, rows);
+    if (last)
+        card.output.end_rows(columns, result && result->process ? process_row(*result->process) : std::string(),
+                             theme, rows);
+    auto answer = [&](std::string_view text) {
+        if (text.ends_with('\n')) text.remove_suffix(1);
+        if (!text.empty())
+            wrap({{printable(text, Keep::lines_and_tabs), quiet(theme.dim), {}}},
+                 {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
+    };
+    if (!last) {
+        std::string_view text = answer_text(card);
+        const size_t start = piece_start(text, piece), end = piece_start(text, piece + 1);
+        return answer(text.substr(start, end - start));
+    }
     if (is_command(card.call) && !card.ended() && card.stage != Stage::announced)
         detail_row("… full output available when command finishes", columns, theme, rows);
     if (card.output_lost)
@@ -321,15 +364,9 @@ void tool_rows(const ToolCard& card, std::string_view time, int columns, const T
                    columns, theme, rows);
     if (!result || !card.output.empty()) return;
     const std::string advice = tools::review_advice(result->output);
-    const bool printed_nothing = card.call.name == "shell" || read_process_text(result->output);
-    if (advice.empty() && is_command(card.call) && printed_nothing) return;
-    const std::string_view text = !advice.empty()                  ? std::string_view(advice)
-                                  : card.whole_output              ? std::string_view(*card.whole_output)
-                                  : result->display_output.empty() ? result->output
-                                                                   : result->display_output;
-    if (!text.empty())
-        wrap({{printable(without_frame(text), Keep::lines_and_tabs), quiet(theme.dim), {}}},
-             {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
+    if (!advice.empty()) return answer(advice);
+    const std::string_view text = answer_text(card);
+    answer(text.substr(piece_start(text, piece)));
 }
 
 }  // namespace zelk::tui

@@ -55,8 +55,9 @@ bool is_held_command(const ToolCard& card);  // by the safety review
 std::string_view sign_of(const ToolCard& card);
 
 // One call as the full view has it: its line, below it its arguments, its time and all that it changed or
-// printed.
-void tool_rows(const ToolCard& card, std::string_view time, int columns, const Theme& theme,
+// printed. A long output comes in pieces, so that only what is looked at is laid out.
+size_t tool_pieces(const ToolCard& card);
+void tool_rows(const ToolCard& card, size_t piece, std::string_view time, int columns, const Theme& theme,
                std::vector<Line>& rows);
 
 // The person's answers to the model's questions.

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/error_words.h"
+#include "base/process/heap.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -26,6 +27,7 @@
 namespace zelk::tui {
 
 constexpr int64_t kIdleMs = 60'000;  // from then on an agent that rests has its conversation on disk
+constexpr size_t kMostBytes = 8 << 20, kIdleBytes = 512 << 10;  // of a transcript
 
 AgentTab::AgentTab(Face& face)
     : events_(face.loop, [this] { take_events(); }),
@@ -184,7 +186,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
         told_by_person_ = begun->prompt.by == UserContent::By::user;
         status_ = {.started_ms = monotonic_ms(), .trouble = {}};
         running_ = used_ = true;
-        broken_off_ = false;
+        broken_off_ = idles_ = false;
     }
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
         last_outcome_ = end->outcome;
@@ -199,8 +201,12 @@ void AgentTab::take(const agent::SessionEvent& event) {
         running_ = false;
         status_ = {};
     }
-    if (std::holds_alternative<agent::AtRest>(event) && work_ && !session_now()->dialogue.on_disk)
-        idle_.at(Deadline::in_ms(kIdleMs));
+    if (std::holds_alternative<agent::AtRest>(event) && work_) {
+        if (session_now()->dialogue.on_disk)
+            shorten_transcript(kIdleBytes);
+        else if (!idles_)
+            idle_.at(Deadline::in_ms(kIdleMs));
+    }
     // Its turn failed before it began.
     if (auto* text = std::get_if<agent::SessionText>(&event);
         text && text->kind == agent::SessionText::Kind::returned_prompt)
@@ -222,7 +228,8 @@ void AgentTab::take(const agent::SessionEvent& event) {
         if (compaction->state == State::done) context_use_ = {};  // the next answer tells
     }
     transcript_.apply(event);
-    if (std::holds_alternative<agent::TurnEnd>(event)) shorten_transcript(8 << 20);
+    if (std::holds_alternative<agent::TurnEnd>(event) && transcript_.memory() > kMostBytes)
+        shorten_transcript(kMostBytes);
 }
 
 void AgentTab::follow_composer() {
@@ -239,17 +246,22 @@ void AgentTab::withdraw_undelivered() {
 // Nobody has asked for anything in a while: what is on disk needn't be here as well.
 void AgentTab::rest() {
     if (running_ || !work_) return;
+    idles_ = true;
     excerpt_ = excerpt();
     work_->worker().put_aside();
-    shorten_transcript(512 << 10);
 }
 
 // What lies far above is in the log, from where ctrl+o reads it.
 void AgentTab::shorten_transcript(size_t most_bytes) {
-    if (!store_ || store_->kept_by_host() || transcript_.memory() <= most_bytes) return;
-    (void)jobs_.start("shorten", [this, store = store_](const Cancel& cancel) -> Jobs::Done {
-        return [this, last = read_last_turns(*store, 0, cancel)] {
+    if (!store_ || store_->kept_by_host()) return;
+    const bool long_one = transcript_.memory() > most_bytes;
+    (void)jobs_.start("shorten", [this, store = store_, long_one](const Cancel& cancel) -> Jobs::Done {
+        return [this, last = long_one ? read_last_turns(*store, 0, cancel) : LastTurns()] {
             if (!running_ && !last.turns.empty()) transcript_.keep_last(last.turns, last.begin);
+            (void)jobs_.start("heap", [](const Cancel&) -> Jobs::Done {
+                give_back_free_memory();
+                return {};
+            });
         };
     });
 }

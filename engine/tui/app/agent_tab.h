@@ -168,6 +168,7 @@ private:
     bool running_{}, used_{}, broken_off_{};
     std::function<void()> successor_;
     std::string excerpt_;  // while the conversation is on disk
+    bool idles_{};         // that was asked for since the last turn
     Waker events_, way_, idle_;
     Jobs jobs_, choosing_, opening_;  // before all that they work on goes
     PromptArea prompt_;

@@ -11,6 +11,7 @@ namespace zelk::tui {
 namespace {
 
 constexpr size_t kMostParts = 256;
+constexpr uint64_t kLong = 256 << 10;  // bytes to read for a part
 
 }  // namespace
 
@@ -20,19 +21,49 @@ size_t FullView::parts(uint64_t page) const {
     return read.entries.size() + read.damaged;
 }
 
-const std::vector<Line>& FullView::part(uint64_t page, size_t index) {
+FullView::Part* FullView::part(uint64_t page, size_t index) {
     const uint64_t revision = page == kTranscript ? transcript_.revision(index) : 0;
     const std::pair key(page, index);
-    auto found = laid_out_.find(key);
-    if (found != laid_out_.end() && found->second.revision == revision) return found->second.rows;
-    if (laid_out_.size() >= kMostParts) laid_out_.clear();
-    std::vector<Line> rows =
+    const auto found = laid_out_.find(key);
+    if (found != laid_out_.end() && found->second.revision == revision) return &found->second;
+    const Transcript::Part wanted =
         page == kTranscript ? transcript_.part(index) : stored_part(pages_.at(page), index);
-    return (laid_out_[key] = {std::move(rows), revision}).rows;
+    if (beside_ && wanted.bytes > kLong) {
+        if (!part_read_) {
+            part_read_ = key;
+            part_revision_ = revision;
+            beside_(wanted.read);
+        }
+        return found != laid_out_.end() ? &found->second : nullptr;  // as it was until then
+    }
+    if (laid_out_.size() >= kMostParts) laid_out_.clear();
+    Part& part = laid_out_[key] = {.pieces = wanted.read(), .rows = {}, .revision = revision};
+    part.rows.resize(part.pieces.size());
+    return &part;
+}
+
+void FullView::add_part(Pieces pieces) {
+    const auto key = std::exchange(part_read_, std::nullopt);
+    if (!key) return;  // the parts have other numbers by now
+    Part& part = laid_out_[*key] = {.pieces = std::move(pieces), .rows = {}, .revision = part_revision_};
+    part.rows.resize(part.pieces.size());
+    move(std::exchange(owed_, 0));
+}
+
+const std::vector<Line>& FullView::rows(Part& part, size_t piece) {
+    static const std::vector<Line> kNone;
+    if (piece >= part.pieces.size()) return kNone;
+    if (part.rows[piece]) return *part.rows[piece];
+    if (++pieces_made_ > kMostParts) {
+        pieces_made_ = 1;
+        for (auto& [key, other] : laid_out_)
+            for (auto& rows : other.rows) rows.reset();
+    }
+    return part.rows[piece].emplace(part.pieces[piece](transcript_.columns(), transcript_.theme()));
 }
 
 // What can't be read is said above the rest.
-std::vector<Line> FullView::stored_part(const sessions::TurnPage& read, size_t index) const {
+Transcript::Part FullView::stored_part(const sessions::TurnPage& read, size_t index) const {
     const bool apart = read.begin > 0 || index > 0;
     if (read.damaged && index-- == 0)
         return transcript_.notice_part({.tone = Notice::Tone::error,
@@ -80,13 +111,23 @@ void FullView::add(Result<sessions::TurnPage> page) {
 
 bool FullView::up() {
     while (at_.row == 0) {
+        if (at_.piece > 0) {
+            Part* here = part(at_.page, at_.part);
+            if (!here) return false;
+            at_.row = rows(*here, --at_.piece).size();
+            continue;
+        }
         if (at_.part == 0) {
             const auto page = before(at_.page);
             if (!page) return false;
             at_ = {.page = *page, .part = parts(*page)};
             continue;
         }
-        at_.row = part(at_.page, --at_.part).size();
+        Part* above = part(at_.page, at_.part - 1);
+        if (!above) return false;
+        --at_.part;
+        at_.piece = std::max<size_t>(above->pieces.size(), 1) - 1;
+        at_.row = rows(*above, at_.piece).size();
     }
     --at_.row;
     return true;
@@ -98,9 +139,14 @@ bool FullView::down() {
         ++next.row;
     else if (next.page == kTranscript)
         return false;  // behind the last row
-    while (next.part >= parts(next.page) || next.row >= part(next.page, next.part).size()) {
-        next.row = 0;
+    for (;;) {
         if (next.part < parts(next.page)) {
+            Part* here = part(next.page, next.part);
+            if (!here) return false;
+            if (next.row < rows(*here, next.piece).size()) break;
+            next.row = 0;
+            if (++next.piece < here->pieces.size()) continue;
+            next.piece = 0;
             ++next.part;
         } else if (next.page == kTranscript) {
             break;
@@ -117,7 +163,7 @@ bool FullView::down() {
 void FullView::move(int rows) {
     for (; rows < 0 && up(); ++rows) continue;
     for (; rows > 0 && down(); --rows) continue;
-    owed_ = reading_ ? rows : 0;
+    owed_ = waits() ? rows : 0;
 }
 
 void FullView::to_start() {
@@ -158,7 +204,8 @@ Layer::View FullView::view(const Room& room, const Theme& theme) {
     page_rows_ = std::max(1, room.terminal.rows - 2);
     std::vector<Line> lines = rows(page_rows_);
     lines.resize(static_cast<size_t>(page_rows_) + 1);
-    const std::string_view about = reading_ && (owed_ || start_wanted_) ? "reading earlier turns…  "
+    const std::string_view about = part_read_                           ? "reading a long output…  "
+                                   : reading_ && (owed_ || start_wanted_) ? "reading earlier turns…  "
                                    : failed_                            ? "earlier turns can't be read  "
                                                                         : "";
     if (columns > 2)
@@ -176,15 +223,21 @@ void FullView::lay_out_anew() {
         return size;
     };
     size_t above = 0;
-    if (const auto old = laid_out_.find({at_.page, at_.part}); old != laid_out_.end())
-        for (size_t i = 0; i < std::min(at_.row, old->second.rows.size()); ++i)
-            above += text_in(old->second.rows[i]);
-    laid_out_.clear();
+    const auto found = laid_out_.find({at_.page, at_.part});
+    if (found != laid_out_.end() && at_.piece < found->second.rows.size() && found->second.rows[at_.piece]) {
+        const std::vector<Line>& old = *found->second.rows[at_.piece];
+        for (size_t i = 0; i < std::min(at_.row, old.size()); ++i) above += text_in(old[i]);
+    }
+    for (auto& [key, part] : laid_out_)
+        for (auto& rows : part.rows) rows.reset();
+    pieces_made_ = 0;
     if (at_.part >= parts(at_.page) || at_.row == 0) return;
-    const std::vector<Line>& rows = part(at_.page, at_.part);
+    Part* here = part(at_.page, at_.part);
+    if (!here) return;
+    const std::vector<Line>& now = rows(*here, at_.piece);
     size_t passed = 0;
-    for (at_.row = 0; at_.row < rows.size(); ++at_.row)
-        if ((passed += text_in(rows[at_.row])) > above) break;
+    for (at_.row = 0; at_.row < now.size(); ++at_.row)
+        if ((passed += text_in(now[at_.row])) > above) break;
 }
 
 std::vector<Line> FullView::rows(int height) {
@@ -192,10 +245,12 @@ std::vector<Line> FullView::rows(int height) {
         if (at_.page == kTranscript) at_.part -= std::min(at_.part, gone);
         forgotten_ += gone;
         laid_out_.clear();
+        part_read_.reset();
     }
     if (std::exchange(generation_, transcript_.generation()) != transcript_.generation()) lay_out_anew();
     at_.part = std::min(at_.part, parts(at_.page));
-    if (at_.part < parts(at_.page)) at_.row = std::min(at_.row, part(at_.page, at_.part).size());
+    if (at_.part < parts(at_.page))
+        if (Part* here = part(at_.page, at_.part)) at_.row = std::min(at_.row, rows(*here, at_.piece).size());
 
     // The end of the conversation stays at the bottom of the screen.
     const Place top = at_;
@@ -207,8 +262,9 @@ std::vector<Line> FullView::rows(int height) {
     std::vector<Line> shown;
     const Place first = at_;
     for (; shown.size() < static_cast<size_t>(height);) {
-        if (at_.part < parts(at_.page) && at_.row < part(at_.page, at_.part).size())
-            shown.push_back(part(at_.page, at_.part)[at_.row]);
+        if (Part* here = at_.part < parts(at_.page) ? part(at_.page, at_.part) : nullptr)
+            if (const std::vector<Line>& its = rows(*here, at_.piece); at_.row < its.size())
+                shown.push_back(its[at_.row]);
         if (!down()) break;
     }
     at_ = first;

@@ -164,8 +164,7 @@ struct Transcript::State {
     void take(const ModelCallRecord& call);
     void begin(const agent::PromptBegun& begun);
 
-    std::vector<Line> rows_of(std::span<Block> blocks, const Block* above, bool apart,
-                              int64_t before_ms) const;
+    Part part_of(std::vector<Block> blocks, const Block* above, bool apart, int64_t before_ms) const;
     int64_t time_before(size_t block) const;
 
     void settle();
@@ -680,7 +679,10 @@ uint64_t Transcript::revision(size_t part) const {
     return part < state.blocks.size() ? state.blocks[part].revision : state.edits + part;
 }
 
-std::vector<Line> Transcript::part(size_t index) const {
+int Transcript::columns() const { return state_->columns; }
+const Theme& Transcript::theme() const { return state_->theme; }
+
+Transcript::Part Transcript::part(size_t index) const {
     const State& state = *state_;
     if (index < state.earlier)
         return stored_part(*state.history[index], index > 0 || state.begin_in_log,
@@ -694,21 +696,21 @@ std::vector<Line> Transcript::part(size_t index) const {
                .rows = {}};
     if (const auto live = state.asides.find(index - state.earlier); live != state.asides.end())
         std::ranges::copy(live->second, std::back_inserter(copy.asides));
-    return state.rows_of({&copy, 1}, above, index > 0 || state.begin_in_log,
+    return state.part_of({std::move(copy)}, above, index > 0 || state.begin_in_log,
                          state.time_before(index - state.earlier));
 }
 
-std::vector<Line> Transcript::stored_part(const HistoryEntry& entry, bool apart,
-                                          const HistoryEntry* before) const {
+Transcript::Part Transcript::stored_part(const HistoryEntry& entry, bool apart,
+                                         const HistoryEntry* before) const {
     std::vector<Block> blocks;
     add_stored_turn(entry, state_->tools.get(), state_->workspace_root, blocks);
     const auto* turn = before ? std::get_if<Turn>(before) : nullptr;
-    return state_->rows_of(blocks, nullptr, apart, turn ? begin_of(*turn) : 0);
+    return state_->part_of(std::move(blocks), nullptr, apart, turn ? begin_of(*turn) : 0);
 }
 
-std::vector<Line> Transcript::notice_part(Notice notice, bool apart) const {
+Transcript::Part Transcript::notice_part(Notice notice, bool apart) const {
     Block block{.content = std::move(notice), .rows = {}};
-    return state_->rows_of({&block, 1}, nullptr, apart, 0);
+    return state_->part_of({std::move(block)}, nullptr, apart, 0);
 }
 
 // Of the nearest thing above it that has one.
@@ -722,22 +724,45 @@ int64_t Transcript::State::time_before(size_t index) const {
 }
 
 // With nothing folded.
-std::vector<Line> Transcript::State::rows_of(std::span<Block> shown, const Block* above, bool begins_apart,
-                                             int64_t before_ms) const {
-    std::vector<Line> rows;
+Transcript::Part Transcript::State::part_of(std::vector<Block> shown, const Block* above, bool begins_apart,
+                                            int64_t before_ms) const {
+    Part part;
     for (Block& block : shown) {
-        if (ToolCard* card = block.card(); card && session) restore_output(*card, *session);
-        bool is_apart = above ? apart(*above, block) : begins_apart;
-        for (const Notice& aside : block.asides) {
-            if (std::exchange(is_apart, true)) rows.emplace_back();
-            whole_rows({.content = aside, .rows = {}}, before_ms, columns, theme, rows);
-        }
-        if (is_apart) rows.emplace_back();
-        whole_rows(block, before_ms, columns, theme, rows);
-        if (block.at_ms) before_ms = block.at_ms;
-        above = &block;
+        const ToolCard* card = block.card();
+        if (!card || !session || !card->result || !card->output_cut) continue;
+        const ToolResult& result = *card->result;
+        part.bytes += result.command_replay.handle.empty() ? result.stored_bytes
+                                                           : result.command_replay.framed_bytes;
+        block.content = std::make_shared<ToolCard>(*card);  // all of it needn't stay when the view goes
     }
-    return rows;
+    if (above && !shown.empty()) begins_apart = apart(*above, shown.front());
+    part.read = [blocks = std::make_shared<std::vector<Block>>(std::move(shown)), begins_apart, before_ms,
+                 store = session] {
+        std::vector<Piece> pieces;
+        int64_t before = before_ms;
+        for (size_t i = 0; i < blocks->size(); ++i) {
+            const Block& block = (*blocks)[i];
+            if (ToolCard* card = block.card(); card && store) restore_output(*card, *store);
+            const bool is_apart = i == 0 ? begins_apart : apart((*blocks)[i - 1], block);
+            for (size_t piece = 0; piece < whole_pieces(block); ++piece)
+                pieces.push_back([blocks, i, piece, is_apart, before](int columns, const Theme& theme) {
+                    std::vector<Line> rows;
+                    const Block& shown_block = (*blocks)[i];
+                    bool gap = is_apart && piece == 0;
+                    if (piece == 0)
+                        for (const Notice& aside : shown_block.asides) {
+                            if (std::exchange(gap, true)) rows.emplace_back();
+                            whole_rows({.content = aside, .rows = {}}, 0, before, columns, theme, rows);
+                        }
+                    if (gap) rows.emplace_back();
+                    whole_rows(shown_block, piece, before, columns, theme, rows);
+                    return rows;
+                });
+            if (block.at_ms) before = block.at_ms;
+        }
+        return pieces;
+    };
+    return part;
 }
 
 const std::vector<std::string>& Transcript::last_answers() const { return state_->last_answers; }

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -65,13 +66,20 @@ public:
     std::optional<RunningCall> running_call() const override;
     size_t final_blocks() const;  // so many from the start on that nothing can change any more
 
-    // The whole conversation with nothing folded, for FullView: the rows of each part
-    // are made when asked for.
+    // The whole conversation with nothing folded, for FullView. A part's rows come in pieces, each made when it
+    // is looked at: an output may have a million.
+    using Piece = std::function<std::vector<Line>(int columns, const Theme& theme)>;
+    struct Part {
+        std::function<std::vector<Piece>()> read;  // any thread
+        uint64_t bytes{};                          // that it takes from the disk first
+    };
+    int columns() const;
+    const Theme& theme() const;
     size_t parts() const;
-    std::vector<Line> part(size_t index) const;
+    Part part(size_t index) const;
     // Of the log. `before`: the entry above it, where there is one.
-    std::vector<Line> stored_part(const HistoryEntry& entry, bool apart, const HistoryEntry* before) const;
-    std::vector<Line> notice_part(Notice notice, bool apart) const;
+    Part stored_part(const HistoryEntry& entry, bool apart, const HistoryEntry* before) const;
+    Part notice_part(Notice notice, bool apart) const;
     uint64_t revision(size_t part) const;  // another one: its rows may have changed
 
     // For reports about faults: what it says, without a look at the stored turns that have no rows yet.

@@ -190,6 +190,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         }
     }
     for (size_t i = 0; i < transcript.parts(); ++i)
-        for (const Line& row : transcript.part(i)) check(row, columns);
+        for (const Transcript::Piece& piece : transcript.part(i).read())
+            for (const Line& row : piece(columns, transcript.theme())) check(row, columns);
     return 0;
 }

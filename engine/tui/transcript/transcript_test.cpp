@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/sync/deadline.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/transcript/full_view.h"
@@ -24,6 +28,13 @@ std::string screen(const Transcript& transcript) {
     std::string text;
     for (size_t i = 0; i < transcript.size(); ++i) text += text_of(transcript.row(i)) + "\n";
     return text;
+}
+
+std::vector<Line> whole_part(const Transcript& transcript, size_t index) {
+    std::vector<Line> rows;
+    for (const Transcript::Piece& piece : transcript.part(index).read())
+        std::ranges::move(piece(transcript.columns(), transcript.theme()), std::back_inserter(rows));
+    return rows;
 }
 
 void answer(Transcript& transcript, std::string text) {
@@ -107,7 +118,7 @@ TEST(Transcript, ShowsATurnAtAnyWidth) {
         for (size_t i = 0; i < transcript.size(); ++i)
             ASSERT_LE(display_width(text_of(transcript.row(i))), columns) << text_of(transcript.row(i));
         for (size_t i = 0; i < transcript.parts(); ++i)
-            for (const Line& row : transcript.part(i))
+            for (const Line& row : whole_part(transcript, i))
                 ASSERT_LE(display_width(text_of(row)), columns) << text_of(row);
     }
     transcript.set_layout(36, built_in_theme(true));
@@ -218,7 +229,7 @@ TEST(Transcript, LeavesDetailsToTheWholeConversation) {
     EXPECT_EQ(screen(transcript), "* skills: 2 skills\n\n  Done.\n");
     std::string whole;
     for (size_t i = 0; i < transcript.parts(); ++i)
-        for (const Line& line : transcript.part(i)) whole += text_of(line) + "\n";
+        for (const Line& line : whole_part(transcript, i)) whole += text_of(line) + "\n";
     EXPECT_TRUE(whole.contains("why one is missing")) << whole;
     EXPECT_TRUE(whole.contains("context: A list was cut")) << whole;
 }
@@ -436,6 +447,43 @@ TEST(FullView, KeepsItsPlaceInAnotherWidth) {
         transcript.set_layout(columns, built_in_theme(true));
         EXPECT_NEAR(top(), word, 20) << columns;
     }
+}
+
+// An output has more lines than anybody looks at: only those around are laid out.
+TEST(FullView, ShowsEachLineOfLongOutputsOnce) {
+    constexpr int kLines = 200'000;
+    Transcript transcript;
+    transcript.set_layout(60, built_in_theme(true));
+    using Stage = ToolActivity::Stage;
+    transcript.apply(call(Stage::started, "1", "shell", "Running seq"));
+    std::string lines;
+    for (int i = 1; i <= kLines; ++i) lines += std::to_string(i) + "\n";
+    transcript.apply(agent::CommandOutput{.call_id = "1", .bytes = lines});
+    transcript.apply(call(Stage::completed, "1", "shell", "Ran seq"));
+    std::string text;
+    while (text.size() < 300'000) text += "and " + std::to_string(text.size()) + "\n";
+    ToolActivity read = call(Stage::completed, "2", "read_file", "Read b");
+    read.result = std::make_shared<ToolResult>(ToolResult{.output = text});
+    transcript.apply(read);
+
+    FullView view(transcript);
+    const int64_t start = monotonic_ms();
+    const std::string last = text.substr(text.rfind("and"), text.size() - 1 - text.rfind("and"));
+    EXPECT_EQ(text_of(view.rows(9).back()), "  " + last);
+    view.to_start();
+    view.move(150'000);
+    transcript.set_layout(40, built_in_theme(true));
+    const std::string row = text_of(view.rows(3).front());
+    EXPECT_LT(monotonic_ms() - start, 5000);  // generous: a checked build on a busy machine
+    const int line = std::stoi(row.substr(row.find_first_of("123456789")));
+    EXPECT_NEAR(line, 150'000, 10);
+    view.move(3);
+    EXPECT_TRUE(text_of(view.rows(3).front()).ends_with(std::to_string(line + 3)));
+
+    std::string all;
+    for (size_t i = 0; i < transcript.parts(); ++i)
+        for (const Line& each : whole_part(transcript, i)) all.append(trim(text_of(each))).append("\n");
+    EXPECT_TRUE(all.contains(text)) << "nothing is lost between the pieces";
 }
 
 // A log of ten turns, the last two of which the transcript has; each takes 100 bytes.

@@ -33,7 +33,8 @@ class WholeConversation : public FullView {
 public:
     explicit WholeConversation(Face& face)
         : FullView(face.agents.shown().transcript(),
-                   [this](uint64_t begin, uint64_t end, Side side) { read(begin, end, side); }),
+                   [this](uint64_t begin, uint64_t end, Side side) { read(begin, end, side); },
+                   [this](std::function<Pieces()> output) { read_output(std::move(output)); }),
           face_(face),
           agent_(face.agents.shown_id()),
           jobs_(face.loop) {}
@@ -57,6 +58,14 @@ private:
                 return [this, page] { add(std::move(*page)); };
             });
         if (!started) add(std::unexpected(started.error()));
+    }
+
+    void read_output(const std::function<Pieces()>& output) {
+        auto started = jobs_.start("output", [this, output](const Cancel&) -> Jobs::Done {
+            auto pieces = std::make_shared<Pieces>(output());
+            return [this, pieces] { add_part(std::move(*pieces)); };
+        });
+        if (!started) add_part(output());
     }
 
     Face& face_;

@@ -61,7 +61,12 @@ Line notice_text(const Notice& notice, const Theme& theme) {
 
 }  // namespace
 
-void whole_rows(const Block& block, int64_t before_ms, int columns, const Theme& theme,
+size_t whole_pieces(const Block& block) {
+    const ToolCard* call = block.card();
+    return call ? tool_pieces(*call) : 1;
+}
+
+void whole_rows(const Block& block, size_t piece, int64_t before_ms, int columns, const Theme& theme,
                 std::vector<Line>& rows) {
     if (columns <= 0) return;
     const std::string time = time_label(block.at_ms, before_ms);
@@ -77,7 +82,7 @@ void whole_rows(const Block& block, int64_t before_ms, int columns, const Theme&
     } else if (auto* summary = std::get_if<TurnSummaryLine>(&block.content)) {
         turn_summary_rows(*summary, columns, theme, rows);
     } else if (const ToolCard* call = block.card()) {
-        tool_rows(*call, time, columns, theme, rows);
+        tool_rows(*call, piece, time, columns, theme, rows);
     }
 }
 
