@@ -112,7 +112,8 @@ TEST_F(WorkerTest, ARestingConversationIsOnDiskAndComesBackAsItWas) {
     std::filesystem::remove_all(home / "state/sessions");
     say("d");  // on no account without what was said before
     EXPECT_EQ(asked.size(), 3u);
-    EXPECT_EQ(host.heard.end()[-2], "error");
+    std::lock_guard lock(host.mutex);
+    EXPECT_EQ(std::ranges::count(host.heard, "error"), 1);
 }
 
 TEST_F(WorkerTest, WhoOnlyWaitsDoesTheWorkHimself) {

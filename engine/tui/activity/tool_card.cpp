@@ -344,8 +344,8 @@ void tool_rows(const ToolCard& card, size_t piece, std::string_view time, int co
     const bool last = piece + 1 == tool_pieces(card);
     card.output.rows(piece * kPieceLines, (piece + 1) * kPieceLines, columns, theme, rows);
     if (last)
-        card.output.end_rows(columns, result && result->process ? process_row(*result->process) : std::string(),
-                             theme, rows);
+        card.output.end_rows(
+            columns, result && result->process ? process_row(*result->process) : std::string(), theme, rows);
     auto answer = [&](std::string_view text) {
         if (text.ends_with('\n')) text.remove_suffix(1);
         if (!text.empty())

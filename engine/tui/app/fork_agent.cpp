@@ -222,6 +222,8 @@ void fork_agent(Face& face, AgentId id) {
                 sessions::fork_points(*sessions::SessionStore::of_home(), session));
             return [&face, &tab, id, points] {
                 if (tab.running()) return;
+                if (!*points && points->error() == "NotFound")  // the disk has been full since it began
+                    return say(tab, Tone::warning, "session", "/fork needs a saved session");
                 if (!*points)
                     return say(
                         tab, Tone::warning, "session",

@@ -102,8 +102,9 @@ size_t Replies::take_answer(std::string_view text) {
     std::optional<unsigned> second;
     while (take_sign(rest, ';')) {
         auto next = take_number<unsigned>(rest);
-        if (!next) return rest.empty() ? text.npos : 0;
-        if (!second) second = next;
+        if (!next && rest.empty()) return text.npos;
+        if (!next && !marked) return 0;
+        if (!second) second = next.value_or(0);  // some terminals end their list of attributes with nothing
     }
     if (rest.empty()) return marked || position_expected_ ? text.npos : 0;
     size_t size = text.size() - rest.size() + 1;

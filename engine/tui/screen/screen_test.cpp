@@ -407,7 +407,7 @@ TEST(Replies, AreToldFromKeys) {
     for (const Case& c :
          {Case{"\x1b", "\x1b"}, Case{"\x1b[", "\x1b["}, Case{"\x1b[1;5A\x1b[1;2R", "\x1b[1;5A\x1b[1;2R"},
           Case{"x\x1b]11;rgb:ffff/", "x"}, Case{"ffff/ffff\x07y", "y"}, Case{"\x1b[?1;2", ""},
-          Case{"cz", "z"}, Case{"\x1b]12;x\x07", "\x1b]12;x\x07"}}) {
+          Case{"cz", "z"}, Case{"\x1b[?62;cz", "z"}, Case{"\x1b]12;x\x07", "\x1b]12;x\x07"}}) {
         EXPECT_EQ(replies.take(c.bytes), c.keys) << testing::PrintToString(std::string(c.bytes));
     }
     EXPECT_EQ(replies.dark, false);

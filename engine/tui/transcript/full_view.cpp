@@ -204,10 +204,10 @@ Layer::View FullView::view(const Room& room, const Theme& theme) {
     page_rows_ = std::max(1, room.terminal.rows - 2);
     std::vector<Line> lines = rows(page_rows_);
     lines.resize(static_cast<size_t>(page_rows_) + 1);
-    const std::string_view about = part_read_                           ? "reading a long output…  "
+    const std::string_view about = part_read_                             ? "reading a long output…  "
                                    : reading_ && (owed_ || start_wanted_) ? "reading earlier turns…  "
-                                   : failed_                            ? "earlier turns can't be read  "
-                                                                        : "";
+                                   : failed_                              ? "earlier turns can't be read  "
+                                                                          : "";
     if (columns > 2)
         lines.push_back({{"  " + one_line(std::string(about) + "esc close · pgup/pgdn scroll", columns - 2),
                           theme.dim,

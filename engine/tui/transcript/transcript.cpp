@@ -266,6 +266,12 @@ void Transcript::State::take(const agent::TurnEnd& end) {
         card.output.finish();
         touch(open.block);
     }
+    for (const auto& [id, open] : cards) {
+        ToolCard& card = *blocks[open.block].card();
+        if (!session || !card.result || card.result->command_replay.handle.empty()) continue;
+        card.output = {};  // it shows in the whole conversation only, which reads it from the session
+        card.output_cut = true;
+    }
     cards.clear();
     in_turn = false;
     if (cancelled && end.finish_reason != "steering_handoff")  // else a new prompt says it
@@ -731,8 +737,8 @@ Transcript::Part Transcript::State::part_of(std::vector<Block> shown, const Bloc
         const ToolCard* card = block.card();
         if (!card || !session || !card->result || !card->output_cut) continue;
         const ToolResult& result = *card->result;
-        part.bytes += result.command_replay.handle.empty() ? result.stored_bytes
-                                                           : result.command_replay.framed_bytes;
+        part.bytes +=
+            result.command_replay.handle.empty() ? result.stored_bytes : result.command_replay.framed_bytes;
         block.content = std::make_shared<ToolCard>(*card);  // all of it needn't stay when the view goes
     }
     if (above && !shown.empty()) begins_apart = apart(*above, shown.front());

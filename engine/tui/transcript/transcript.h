@@ -66,8 +66,8 @@ public:
     std::optional<RunningCall> running_call() const override;
     size_t final_blocks() const;  // so many from the start on that nothing can change any more
 
-    // The whole conversation with nothing folded, for FullView. A part's rows come in pieces, each made when it
-    // is looked at: an output may have a million.
+    // The whole conversation with nothing folded, for FullView. A part's rows come in pieces, each made when
+    // it is looked at: an output may have a million.
     using Piece = std::function<std::vector<Line>(int columns, const Theme& theme)>;
     struct Part {
         std::function<std::vector<Piece>()> read;  // any thread

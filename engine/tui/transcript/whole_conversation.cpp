@@ -32,9 +32,10 @@ Result<TurnPage> read_turns(const std::string& session, uint64_t begin, uint64_t
 class WholeConversation : public FullView {
 public:
     explicit WholeConversation(Face& face)
-        : FullView(face.agents.shown().transcript(),
-                   [this](uint64_t begin, uint64_t end, Side side) { read(begin, end, side); },
-                   [this](std::function<Pieces()> output) { read_output(std::move(output)); }),
+        : FullView(
+              face.agents.shown().transcript(),
+              [this](uint64_t begin, uint64_t end, Side side) { read(begin, end, side); },
+              [this](std::function<Pieces()> output) { read_output(std::move(output)); }),
           face_(face),
           agent_(face.agents.shown_id()),
           jobs_(face.loop) {}
