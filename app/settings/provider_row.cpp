@@ -36,6 +36,11 @@ bool takes_account(const ConfiguredProvider& provider) {
     return provider.needs == Needs::account && (provider.ready || background::can_sign_in(provider.id));
 }
 
+// Nothing can begin with it; what the engine has accounts of has models of its own.
+bool lacks_model(const ConfiguredProvider& provider) {
+    return provider.ready && provider.model.empty() && !provider.base_url.empty();
+}
+
 std::string status_line(const ConfiguredProvider& provider) {
     if (takes_account(provider)) {
         if (!provider.ready) return translate("Not signed in");
@@ -45,6 +50,7 @@ std::string status_line(const ConfiguredProvider& provider) {
     if (provider.needs == Needs::account) return translate("This build can't sign in there");
     std::string text = url_host_text(provider.base_url);
     if (!text.empty()) text += kBetween;
+    if (lacks_model(provider)) return text + translate("no model yet");
     if (provider.needs == Needs::nothing) return text + translate("no key needed");
     if (!provider.key_hint.empty()) return text + translate("key") + " " + provider.key_hint;
     if (provider.key_from_variable) return text + translate("key from environment");
@@ -251,14 +257,18 @@ void save_written_key(MainWindow& window, Cx& cx) {
 }
 
 void look_for_model(MainWindow& window, Cx& cx, const std::string& id) {
-    window.memory.of<ProvidersMemory>().listing =
-        cx.run([id](const Cancel& stop) { return background::choose_first_model(id, stop); },
-               [](MainWindow& in, Cx& now, bool found) {
-                   if (!found) return;
-                   read_providers(in);
-                   renew_new_task(in.app);
-                   now.notify();
-               });
+    window.memory.of<ProvidersMemory>().listing = cx.run(
+        [id](const Cancel& stop) { return background::choose_first_model(id, stop); },
+        [id](MainWindow& in, Cx& now, background::FirstModel found) {
+            if (found == background::FirstModel::had_one) return;
+            if (found == background::FirstModel::none_listed)
+                show_outcome(in, fail("NoModels", translate("{name} lists no models yet. When it runs, "
+                                                            "choose it here.",
+                                                            {{"name", id}})));
+            else
+                show_engine_outcome(in, {}, {});
+            now.notify();
+        });
 }
 
 Element provider_row(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
@@ -282,13 +292,14 @@ Element provider_row(MainWindow& window, Cx& cx, const ConfiguredProvider& provi
             .gap(2)
             .child(std::move(name))
             .child(ui::text(status_line(provider)).ellipsis().text_size(12.5f, 18).colour(theme.text_muted));
-    if (provider.ready && !provider.chosen)
+    if (provider.ready && (!provider.chosen || lacks_model(provider)))
         words = std::move(words)
                     .cursor(ui::Cursor::hand)
                     .hover({.opacity = 0.85f})
                     .tooltip(translate("Use for new tasks"))
                     .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now) {
                         show_engine_outcome(in, background::choose_provider(id), {});
+                        look_for_model(in, now, id);
                         now.notify();
                     }));
     Element row =

@@ -1,6 +1,9 @@
 // The settings by clicks, in a whole window without a screen.
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
+
+#include <list>
 
 #include "app/config/network.h"
 #include "app/config/theme.h"
@@ -9,6 +12,7 @@
 #include "app/window/window_test.h"
 #include "base/json/json.h"
 #include "base/text/interface_language.h"
+#include "tests/sign_in_server/sign_in_server.h"
 
 namespace zelk::app {
 namespace {
@@ -126,21 +130,54 @@ TEST_F(SettingsTest, ProvidersAreAddedAndRemovedInPlace) {
     open();
     open_page("providers");
     ASSERT_TRUE(window->click("provider-search"));
-    window->type("gRoQ");
-    EXPECT_FALSE(window->text_of("settings-page").contains("Mistral"));
-    ASSERT_TRUE(window->click("preset-groq"));
+    window->type("mIsTr");
+    EXPECT_FALSE(window->text_of("settings-page").contains("DeepSeek"));
+    ASSERT_TRUE(window->click("preset-mistral"));
     EXPECT_TRUE(sees("settings-page", "no key yet"));
     window->key("enter");
     EXPECT_EQ(window->find("settings-notice"), nullptr) << "nothing was typed";
-    window->type("gsk-123456789");
+    window->type("msk-123456789");
     window->key("enter");
-    EXPECT_TRUE(sees("settings-page", "api.groq.com/openai/v1  ·  key …6789"));
-    EXPECT_TRUE(saved("keys.json").contains("gsk-123456789"));
-    EXPECT_FALSE(saved("settings.json").contains("gsk-"));
-    ASSERT_TRUE(window->click("ib-rm-provider-groq"));
-    ASSERT_TRUE(window->click("rm-provider-groq"));
+    EXPECT_TRUE(sees("settings-page", "api.mistral.ai/v1  ·  key …6789"));
+    EXPECT_TRUE(saved("keys.json").contains("msk-123456789"));
+    EXPECT_FALSE(saved("settings.json").contains("msk-"));
+    ASSERT_TRUE(window->click("ib-rm-provider-mistral"));
+    ASSERT_TRUE(window->click("rm-provider-mistral"));
     EXPECT_TRUE(sees("settings-notice", "Provider removed"));
-    EXPECT_FALSE(saved("keys.json").contains("gsk-123456789"));
+    EXPECT_FALSE(saved("keys.json").contains("msk-123456789"));
+}
+
+TEST_F(SettingsTest, SomebodySignsInFromARowWithACode) {
+    test::SignInServer people(model);
+    people.set_device_life(std::chrono::seconds(600), std::chrono::seconds(0));
+    std::list<test::TempEnvironment> places;
+    for (const std::string& one : people.environment())
+        places.emplace_back(one.substr(0, one.find('=')).c_str(), one.substr(one.find('=') + 1).c_str());
+    const std::string opened = home / "opened";
+    ::chmod(home.write("bin/xdg-open", "#!/bin/sh\nprintf %s \"$1\" > " + opened + ".new; mv " + opened +
+                                           ".new " + opened + "\n")
+                .c_str(),
+            0755);
+    const test::TempEnvironment path("PATH", (home / "bin:/usr/bin:/bin").c_str());
+    open();
+    open_page("providers");
+    ASSERT_TRUE(window->click("in-copilot"));
+    EXPECT_TRUE(sees("settings-notice", "on GitHub. It is copied."));
+    EXPECT_TRUE(window->text_of("settings-notice").contains(application->clipboard_text()));
+    ASSERT_TRUE(window->wait_for([&] { return ::access(opened.c_str(), F_OK) == 0; }));
+    (void)test::browse(home.read("opened"));
+    EXPECT_TRUE(sees("settings-notice", "Account updated"));
+    EXPECT_TRUE(sees("provider/copilot", "Signed in"));
+    ASSERT_TRUE(window->click("out-copilot"));
+    EXPECT_TRUE(sees("provider/copilot", "Not signed in"));
+}
+
+TEST_F(SettingsTest, WhatAnotherProgramDoesToTheProvidersShowsAtOnce) {
+    connect_provider();
+    open();
+    open_page("providers");
+    home.write(".zelk/settings.json", R"({"providers":{"theirs":{"protocol":"openai-chat-completions"}}})");
+    EXPECT_TRUE(window->wait_for([&] { return window->find("provider/theirs") != nullptr; }));
 }
 
 TEST_F(SettingsTest, AProviderOfOnesOwnBeginsWithAModelThatItLists) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "app/state/engine_events.h"
+#include "base/files/home.h"
 #include "base/files/watch.h"
 
 namespace zelk::app {
@@ -76,12 +77,19 @@ void Backstage::when_store_changes(void (*show)(App&)) {
     auto watch = FileWatch::open();
     if (!watch || store.changing_file().empty()) return;
     watch->add(store.changing_file());
+    for (const char* shared : {"settings.json", "keys.json"}) watch->add(state_path(shared));
     auto look = [this, show, watch = std::make_shared<FileWatch>(*std::move(watch))] {
         while (wait_for_fd(watch->fd(), POLLIN, Deadline(), stop_)) {
-            if (watch->changed().empty()) continue;
+            bool stored = false, shared = false;
+            auto take = [&] {
+                for (const std::string& path : watch->changed())
+                    (path == store.changing_file() ? stored : shared) = true;
+            };
+            take();
+            if (!stored && !shared) continue;
             // A change can be read only a moment after its bytes came to the file.
-            while (wait_for_fd(watch->fd(), POLLIN, Deadline::in(kStoreRests), stop_)) (void)watch->changed();
-            if (!stop_.requested() && store.refresh()) door->push(show);
+            while (wait_for_fd(watch->fd(), POLLIN, Deadline::in(kStoreRests), stop_)) take();
+            if (!stop_.requested() && (store.refresh() || shared)) door->push(show);
         }
     };
     if (auto thread = Thread::start("store-watch", std::move(look))) store_watch_ = *std::move(thread);

@@ -88,7 +88,8 @@ struct Backstage {
         });
     }
 
-    // Each time that another process has written to the store, and the copy here knows it.
+    // Each time that another process has written to the store, and the copy here knows it; also when the
+    // settings that engines read, or the keys, have changed.
     void when_store_changes(void (*show)(App&));
 
 private:

@@ -106,29 +106,32 @@ ListedModels list_models(const ModelQuery& query, const Cancel& cancel) {
     return found;
 }
 
-bool choose_first_model(std::string_view provider, const Cancel& cancel) {
+FirstModel choose_first_model(std::string_view provider, const Cancel& cancel) {
     const std::string id(provider);
     ModelQuery query;
     query.provider = id;
     {
         const json::Document settings = read_engine_settings();
         const json::Value entry = settings["providers"][id];
-        if (!entry || !trim(settings["models"][id].text()).empty()) return false;
+        if (!entry || !trim(settings["models"][id].text()).empty()) return FirstModel::had_one;
         query.protocol = entry["protocol"].text();
         query.base_url = entry["base_url"].text();
     }
     if (const Secret key = config::stored_provider_key(id); key.reveal() != config::kSignedIn)
         query.key = key.reveal();
     const ListedModels models = list_models(query, cancel);
-    if (models.ids.empty() || cancel.requested()) return false;
-    bool chosen = false;
+    if (models.ids.empty()) return FirstModel::none_listed;
     auto written = config::write_settings(config::FileChange{[&](json::Editor& file) -> Result<bool> {
         // Somebody may have chosen one meanwhile, or removed the provider.
-        const bool still = file.root()["providers"][id] && trim(file.root()["models"][id].text()).empty();
-        chosen = still && TRY(file.set({"models", id}, json::quoted(models.ids.front())));
-        return chosen;
+        const json::Value entry = file.root()["providers"][id];
+        if (cancel.requested() || !entry || !trim(file.root()["models"][id].text()).empty()) return false;
+        const std::string model = models.ids.front(), abilities(entry["model_defaults"].raw());
+        TRY(file.set({"models", id}, json::quoted(model)));
+        // By this, tasks of other providers offer it, too.
+        if (!abilities.empty()) TRY(file.set({"providers", id, "model_metadata", model}, abilities));
+        return true;
     }});
-    return written && chosen;
+    return written ? FirstModel::chosen : FirstModel::none_listed;
 }
 
 }  // namespace zelk::background

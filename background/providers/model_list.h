@@ -25,8 +25,9 @@ ListedModels list_models(const ModelQuery& query, const Cancel& cancel);
 // The chat models of such a list, in its order.
 std::vector<std::string> model_ids(json::Value list);
 
-// For a connection that has been made without a model: new tasks begin with the first that it lists. Whether
-// one was found. On a worker.
-bool choose_first_model(std::string_view provider, const Cancel& cancel);
+// For a connection that has been made without a model: new tasks begin with the first that it lists. On a
+// worker.
+enum class FirstModel { had_one, chosen, none_listed };
+FirstModel choose_first_model(std::string_view provider, const Cancel& cancel);
 
 }  // namespace zelk::background
