@@ -91,7 +91,10 @@ Element chips(MainWindow& window, Cx& cx) {
     Element all = ui::row().gap(6).wrap().align(ui::Align::center);
     for (size_t i = 0; i < composer.chips.size(); ++i) {
         const std::string& tag = composer.chips[i];
+        const bool is_skill = tag.starts_with('$');
         all.add(chip(theme)
+                    .fill(is_skill ? theme.accent.faded(0.14f) : theme.tint_faint)
+                    .colour(is_skill ? theme.accent : theme.text_soft)
                     .id("ctag", i)
                     .child(ui::text(tag).mono().text_size(11.5f).weight(ui::Weight::medium))
                     .child(small_close("rm-ctag/" + std::to_string(i), cx,
@@ -305,8 +308,11 @@ void submit(MainWindow& window, Cx& cx) {
 
 // Keys go to the list over the input first; what it has no use for goes on to the input.
 Element with_popup_keys(Element card, Cx& cx) {
-    for (auto [action, key] :
-         {std::pair{"picker::PickUp", "up"}, {"picker::PickDown", "down"}, {"picker::PickEnter", "enter"}})
+    for (auto [action, key] : {std::pair{"picker::PickUp", "up"},
+                               {"picker::PickDown", "down"},
+                               {"picker::PickEnter", "enter"},
+                               {"picker::PickLeft", "left"},
+                               {"picker::PickRight", "right"}})
         card = std::move(card).on_action(action, cx.listen([key = std::string(key)](MainWindow& in, Cx& now,
                                                                                     ui::ActionEvent& event) {
             settle_text(in);
@@ -320,8 +326,6 @@ Element with_popup_keys(Element card, Cx& cx) {
                 return submit(in, now);
             event.pass_on();
         }));
-    for (const char* action : {"picker::PickLeft", "picker::PickRight"})
-        card = std::move(card).on_action(action, [](ui::ActionEvent& event) { event.pass_on(); });
     return std::move(card).on_key_first(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
         settle_text(in);
         if ((event.key == "tab" || event.key == "escape") && popup_key(in, now, event.key)) event.stop();

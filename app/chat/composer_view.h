@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "app/chat/completions.h"
 #include "ui/element.h"
 #include "ui/input/text_input.h"
 #include "ui/state/cx.h"
@@ -12,13 +13,6 @@ namespace zelk::app {
 
 struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
-
-// The files of the folder that is worked in, for "@"; read once for each folder.
-struct MentionFiles {
-    std::string folder = "\n";  // of none
-    std::vector<std::string> paths;
-    ui::Task reading;
-};
 
 // What the composer's view remembers.
 struct ComposerMemory {
@@ -31,7 +25,8 @@ struct ComposerMemory {
 
     size_t chosen = 0;  // in the list over the input; beyond its end: the last one
     ui::Scroll list_scroll;
-    MentionFiles files;
+    FolderNames names;  // of the folder that is worked in
+    SkillPart skill_part = SkillPart::all;
     ui::Entity<ui::TextInput> model_search = ui::make_text_input({.placeholder = "Search models"});
     std::optional<size_t> model_row;  // of the rows that are left; none: not moved to yet
     bool plan_open = false;

@@ -3,14 +3,8 @@
 #include <algorithm>
 
 #include "app/chat/composer_view.h"
-#include "app/chat/mention_files.h"
 #include "app/chat/option_menus.h"
-#include "app/config/letters.h"
 #include "app/state/composer.h"
-#include "app/state/page.h"
-#include "app/state/submit.h"
-#include "app/state/threads.h"
-#include "base/contains.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -21,91 +15,29 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-struct Entry {
-    std::string name, description;
-    bool from_engine = false;
-};
-struct BuiltIn {
-    std::string_view name, description;
-};
-constexpr BuiltIn kCommands[] = {{"plan", "Plan the work, then work the plan"},
-                                 {"goal", "Keep working until the goal is met"},
-                                 {"new", "Start a new task"},
-                                 {"settings", "Open settings"},
-                                 {"providers", "Connect a provider"}};
-
-std::vector<Entry> commands(const MainWindow& window) {
-    const std::string& query = window.app.composer.list_query;
-    auto fits = [&](std::string_view name, std::string_view description) {
-        return lower_case(name).contains(query) || lower_case(description).contains(query);
-    };
-    std::vector<Entry> found;
-    for (const BuiltIn& command : kCommands)
-        if (fits(command.name, command.description))
-            found.push_back({std::string(command.name), translate(command.description)});
-    if (const ThreadState* thread = current_thread(window.app))
-        for (const AvailableCommand& command : thread->available_commands)
-            if (fits(command.name, command.description) && !contains(kCommands, command.name, &BuiltIn::name))
-                found.push_back({command.name, command.description, true});
-    return found;
-}
-
-// Gathered once for a folder, behind the scenes; the list fills when they are there.
-std::vector<Entry> files(MainWindow& window, Cx& cx) {
-    MentionFiles& known = window.memory.of<ComposerMemory>().files;
-    const std::string& folder = current_folder(window.app);
-    if (known.folder != folder) {
-        known = {.folder = folder};
-        known.reading = cx.run([folder](const Cancel& stop) { return list_mention_files(folder, stop); },
-                               [](MainWindow& in, Cx& now, std::vector<std::string> paths) {
-                                   in.memory.of<ComposerMemory>().files.paths = std::move(paths);
-                                   now.notify();
-                               });
+std::string row_name(const Completion& entry) {
+    switch (entry.kind) {
+        case Completion::file:
+        case Completion::server: return "mention/" + entry.name;
+        case Completion::skill: return "dollar/" + entry.name;
+        case Completion::of_engine: return "slash-engine/" + entry.name;
+        case Completion::built_in: break;
     }
-    std::vector<Entry> found;
-    for (std::string& path : best_mentions(known.paths, window.app.composer.list_query))
-        found.push_back({std::move(path)});
-    return found;
+    return "slash/" + entry.name;
 }
 
-std::vector<Entry> entries(MainWindow& window, Cx& cx) {
-    switch (window.app.composer.list) {
-        case Composer::List::commands: return commands(window);
-        case Composer::List::files: return files(window, cx);
-        case Composer::List::none: break;
-    }
-    return {};
+Element badge(std::string words, const Theme& theme) {
+    return ui::row()
+        .padding(6, 1)
+        .rigid()
+        .radius(5)
+        .fill(theme.tint_faint)
+        .child(ui::text(std::move(words)).text_size(10.5f, 14).colour(theme.text_faint));
 }
 
-void choose(MainWindow& window, Cx& cx, const Entry& entry) {
-    App& app = window.app;
-    window.memory.of<ComposerMemory>().chosen = 0;
-    app.focus_composer = true;
-    if (app.composer.list == Composer::List::files) {
-        insert_file_mention(app, entry.name);
-    } else if (entry.from_engine) {
-        if (entry.name == "rename")
-            set_composer_text(app, "/rename ");
-        else
-            submit_composer_message(app, "/" + entry.name);
-    } else {
-        set_composer_text(app, "");
-        if (entry.name == "new")
-            open_new_task(app);
-        else if (entry.name == "settings" || entry.name == "providers")
-            show_page(app, {Page::Kind::settings, std::string(kProvidersPage)});
-        else
-            add_chip(app, "/" + entry.name);
-    }
-    cx.notify();
-}
-
-std::string row_name(const Entry& entry, bool is_file) {
-    return (is_file ? "mention/" : entry.from_engine ? "slash-engine/" : "slash/") + entry.name;
-}
-
-Element row_of(const Entry& entry, bool is_file, bool chosen, const Theme& theme) {
+Element row_of(const Completion& entry, Composer::List list, bool chosen, const Theme& theme) {
     Element row = ui::row()
+                      .id(row_name(entry))
                       .height(32)
                       .rigid()
                       .padding(10, 0)
@@ -115,51 +47,104 @@ Element row_of(const Entry& entry, bool is_file, bool chosen, const Theme& theme
                       .cursor(ui::Cursor::hand)
                       .fill(chosen ? theme.tint_soft : ui::Colour{})
                       .hover({.fill = chosen ? theme.tint_soft : theme.tint_faint});
-    if (!is_file)
+    auto name = [](std::string words) { return ui::text(std::move(words)).text_size(12.5f).rigid(); };
+    auto about = [&](std::string words) {
+        return ui::text(std::move(words)).ellipsis().fill_rest().text_size(12).colour(theme.text_muted);
+    };
+    const bool is_server = entry.kind == Completion::server;
+    if (list == Composer::List::commands)
         return std::move(row)
-            .id(row_name(entry, is_file))
-            .child(ui::text("/" + entry.name).text_size(12.5f).weight(ui::Weight::medium).rigid())
-            .child(ui::text(entry.description).ellipsis().text_size(12).colour(theme.text_muted));
+            .child(name("/" + entry.name).weight(ui::Weight::medium))
+            .when(entry.beta, [&] { return badge("Beta", theme); })
+            .child(about(entry.description));
+    if (list == Composer::List::skills)
+        return std::move(row)
+            .child(ui::icon(is_server ? "plug" : "skill", 13.5f, chosen ? theme.accent : theme.text_muted))
+            .child(ui::text("$" + entry.name).ellipsis().text_size(12.5f).rigid().max_width(155))
+            .child(about(entry.description))
+            .child(badge(is_server ? "MCP" : "Skill", theme));
     std::string_view path = entry.name;
     const bool folder = path.ends_with('/');
     while (path.ends_with('/')) path.remove_suffix(1);
-    const size_t name = path.rfind('/') + 1;
+    const size_t last = is_server ? 0 : path.rfind('/') + 1;
     return std::move(row)
-        .id(row_name(entry, is_file))
-        .child(ui::icon(folder ? "folder" : "file", 13, theme.text_muted))
-        .child(ui::text(std::string(path.substr(name))).text_size(12.5f).rigid())
-        .child(ui::text(std::string(path.substr(0, name))).ellipsis().text_size(12).colour(theme.text_faint));
+        .child(ui::icon(is_server ? "plug"
+                        : folder  ? "folder"
+                                  : "file",
+                        13, theme.text_muted))
+        .child(name(std::string(path.substr(last))))
+        .child(about(std::string(path.substr(0, last))));
+}
+
+constexpr std::pair<std::string_view, SkillPart> kParts[] = {
+    {"All", SkillPart::all}, {"Skills", SkillPart::skills}, {"MCP", SkillPart::servers}};
+
+void show_part(MainWindow& window, Cx& cx, SkillPart part) {
+    window.memory.of<ComposerMemory>().skill_part = part;
+    window.memory.of<ComposerMemory>().chosen = 0;
+    cx.notify();
+}
+
+Element part_tabs(const MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    Element tabs = ui::row().gap(2).padding(ui::Edges{4, 2, 4, 6});
+    for (const auto& [label, part] : kParts) {
+        const bool now = window.memory.of<ComposerMemory>().skill_part == part;
+        tabs.add(ui::row()
+                     .id("dollar-cat", static_cast<size_t>(part))
+                     .height(24)
+                     .padding(9, 0)
+                     .align(ui::Align::center)
+                     .radius(7)
+                     .text_size(12)
+                     .cursor(ui::Cursor::hand)
+                     .weight(now ? ui::Weight::medium : ui::Weight::normal)
+                     .colour(now ? theme.text : theme.text_muted)
+                     .fill(now ? theme.tint_soft : ui::Colour{})
+                     .hover({.fill = now ? theme.tint_soft : theme.tint_faint, .text = theme.text})
+                     .on_click(cx.listen(
+                         [shown = part](MainWindow& in, Cx& cx_now) { show_part(in, cx_now, shown); }))
+                     .child(ui::text(translate(label))));
+    }
+    return tabs;
 }
 
 }  // namespace
 
 std::optional<Element> composer_popup(MainWindow& window, Cx& cx) {
-    std::vector<Entry> found = entries(window, cx);
-    if (found.empty()) return std::nullopt;
+    const Composer::List what = window.app.composer.list;
+    const std::vector<Completion> found = completions(window, cx);
+    const bool has_parts = what == Composer::List::skills, is_mention = what == Composer::List::files;
+    if (found.empty() && !has_parts) return std::nullopt;
     const Theme& theme = cx.theme();
-    const bool is_file = window.app.composer.list == Composer::List::files;
-    const size_t chosen = std::min(window.memory.of<ComposerMemory>().chosen, found.size() - 1);
+    const std::string name = has_parts ? "dollar" : is_mention ? "mention" : "slash";
+    const size_t chosen =
+        found.empty() ? 0 : std::min(window.memory.of<ComposerMemory>().chosen, found.size() - 1);
     const Room room = room_at(cx, "composer");
     Element list = ui::column()
-                       .id(is_file ? "mention-list" : "slash-list")
-                       .max_height(std::min(280.f, room.height - 50))
+                       .id(name + "-list")
+                       .max_height(std::min(has_parts ? 260.f : 280.f, room.height - (has_parts ? 84 : 50)))
                        .scroll_y(window.memory.of<ComposerMemory>().list_scroll);
     for (size_t i = 0; i < found.size(); ++i)
-        list.add(row_of(found[i], is_file, i == chosen, theme)
-                     .on_click(
-                         cx.listen([entry = found[i]](MainWindow& in, Cx& now) { choose(in, now, entry); })));
-    Element popup = ui::popover_surface(theme)
-                        .id(is_file ? "mention" : "slash")
-                        .width(is_file ? 440 : 460)
-                        .child(std::move(list))
-                        .child(ui::row()
-                                   .margin(ui::Edges{0, 4, 0, 0})
-                                   .padding(ui::Edges{10, 6, 10, 2})
-                                   .text_size(11)
-                                   .colour(theme.text_faint)
-                                   .child(ui::text("↑↓ Select   Enter / Tab Add   Esc Close")))
-                        .overlay(room.place);
-    return ui::fade_in(std::move(popup), is_file ? "mention-in" : "slash-in", 8);
+        list.add(row_of(found[i], what, i == chosen, theme)
+                     .on_click(cx.listen(
+                         [entry = found[i]](MainWindow& in, Cx& now) { complete(in, now, entry); })));
+    if (found.empty())
+        list.add(ui::text(translate("No matching skills or MCP servers"))
+                     .text_size(12.5f, 18)
+                     .colour(theme.text_muted)
+                     .padding(10, 8));
+    Element popup = ui::popover_surface(theme).id(name).width(is_mention ? 440 : 460);
+    if (has_parts) popup.add(part_tabs(window, cx));
+    popup.add(std::move(list));
+    popup.add(ui::row()
+                  .margin(ui::Edges{0, 4, 0, 0})
+                  .padding(ui::Edges{10, 6, 10, 2})
+                  .text_size(11)
+                  .colour(theme.text_faint)
+                  .child(ui::text(has_parts ? "↑↓ Select   ←→ Categories   Enter / Tab Add   Esc Close"
+                                            : "↑↓ Select   Enter / Tab Add   Esc Close")));
+    return ui::fade_in(std::move(popup).overlay(room.place), name + "-in", 8);
 }
 
 Room room_at(const Cx& cx, std::string_view id) {
@@ -173,26 +158,31 @@ Room room_at(const Cx& cx, std::string_view id) {
 
 bool popup_key(MainWindow& window, Cx& cx, std::string_view key) {
     if (window.open_menu == "model") return model_key(window, cx, key);
-    const std::vector<Entry> found = entries(window, cx);
-    if (found.empty()) return false;
-    size_t& chosen = window.memory.of<ComposerMemory>().chosen;
+    ComposerMemory& memory = window.memory.of<ComposerMemory>();
+    const bool has_parts = window.app.composer.list == Composer::List::skills;
+    const std::vector<Completion> found = completions(window, cx);
+    if (has_parts && (key == "left" || key == "right")) {
+        const size_t parts = std::size(kParts), now = static_cast<size_t>(memory.skill_part);
+        show_part(window, cx, kParts[(now + (key == "left" ? parts - 1 : 1)) % parts].second);
+        return true;
+    }
+    if (found.empty() && !(has_parts && key == "escape")) return false;
+    size_t& chosen = memory.chosen;
     if (key == "up") {
         chosen = (chosen ? std::min(chosen, found.size()) : found.size()) - 1;
     } else if (key == "down") {
         chosen = (chosen + 1) % found.size();
     } else if (key == "enter" || key == "tab") {
-        choose(window, cx, found[std::min(chosen, found.size() - 1)]);
+        complete(window, cx, found[std::min(chosen, found.size() - 1)]);
     } else if (key == "escape") {
-        const char mark = window.app.composer.list == Composer::List::files ? '@' : '/';
+        const char mark = has_parts ? '$' : window.app.composer.list == Composer::List::files ? '@' : '/';
         set_composer_text(window.app,
                           window.app.composer.text.substr(0, window.app.composer.text.rfind(mark)));
         chosen = 0;
     } else {
         return false;
     }
-    if (key == "up" || key == "down")
-        window.memory.of<ComposerMemory>().list_scroll.to_element(
-            row_name(found[chosen], window.app.composer.list == Composer::List::files));
+    if (key == "up" || key == "down") memory.list_scroll.to_element(row_name(found[chosen]));
     cx.notify();
     return true;
 }

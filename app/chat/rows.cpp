@@ -126,13 +126,7 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
                 .child(ui::icon_button("ue-" + n, "edit-msg", 14, theme)
                            .tooltip(translate("Edit"))
                            .on_click(cx.listen([parts](MainWindow& in, Cx& now) {
-                               attach_again(in.app, parts);
-                               std::string text;
-                               for (std::string_view line : split(parts.text, '\n'))
-                                   if (!line.starts_with('@'))
-                                       text.append(text.empty() ? "" : " ").append(line);
-                               set_composer_text(in.app, std::move(text));
-                               in.app.focus_composer = true;
+                               write_again(in.app, parts);
                                now.notify();
                            })))
                 .child(copy_button("uc-" + n, parts.text, theme)));

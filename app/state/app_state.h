@@ -35,7 +35,7 @@ struct Composer {
     std::vector<std::string> chips;           // "/plan", "$skill"
     std::vector<std::string> attached_paths;  // absolute, each once
 
-    enum class List { none, commands, files };
+    enum class List { none, commands, files, skills };
     List list = List::none;  // what the composer offers while this is typed…
     std::string list_query;  // …and what was typed of it
 };

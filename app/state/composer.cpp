@@ -29,6 +29,9 @@ void update_list(Composer& composer) {
     } else if (auto word = marked_word(text, '@')) {
         composer.list = Composer::List::files;
         composer.list_query = lower_case(*word);
+    } else if (auto name = marked_word(text, '$')) {
+        composer.list = Composer::List::skills;
+        composer.list_query = lower_case(*name);
     }
 }
 

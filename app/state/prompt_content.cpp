@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <array>
 
+#include "background/engine/engine_files.h"
+#include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/image_type.h"
@@ -41,7 +43,8 @@ constexpr std::array<Mode, 4> kModes{{
      "results."},
 }};
 
-constexpr std::string_view kApplySkill = "Apply skill `", kFile = "File: ", kAttachedFile = "Attached file: ",
+constexpr std::string_view kApplySkill = "Apply skill `", kUseServer = "Use the tools of the MCP server `",
+                           kFile = "File: ", kAttachedFile = "Attached file: ",
                            kAttachedVideo = "Attached video: ";
 
 struct ImageBytes {
@@ -90,9 +93,12 @@ Result<ImageBytes> read_image(const std::string& path) {
 std::string chip_of(std::string_view line) {
     if (auto mode = std::ranges::find(kModes, line, &Mode::text); mode != kModes.end())
         return std::string(mode->chip);
-    if (!line.starts_with(kApplySkill)) return {};
-    line.remove_prefix(kApplySkill.size());
-    return "$" + std::string(line.substr(0, line.find('`')));
+    for (std::string_view start : {kApplySkill, kUseServer})
+        if (line.starts_with(start)) {
+            line.remove_prefix(start.size());
+            return "$" + std::string(line.substr(0, line.find('`')));
+        }
+    return {};
 }
 
 std::string attachment_of(std::string_view path, std::string_view line) {
@@ -137,9 +143,13 @@ MediaKind media_kind(std::string_view path) {
 
 Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& composer) {
     Parts parts;
+    const std::vector<std::string> servers =
+        composer.chips.empty() ? std::vector<std::string>() : background::mcp_server_names();
     for (const std::string& chip : composer.chips) {
         if (auto mode = std::ranges::find(kModes, chip, &Mode::chip); mode != kModes.end())
             parts.text(mode->text);
+        else if (chip.starts_with('$') && contains(servers, chip.substr(1)))
+            parts.text(fmt::format("{}{}` for this request.", kUseServer, chip.substr(1)));
         else if (chip.starts_with('$'))
             parts.text(fmt::format(
                 "Apply skill `{0}` (from ~/.zelk/skills/{0}/SKILL.md if present) to this request.",

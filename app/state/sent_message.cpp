@@ -8,6 +8,7 @@
 #include "app/state/composer.h"
 #include "app/state/prompt_content.h"
 #include "app/state/submit.h"
+#include "base/files/path.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {
@@ -33,11 +34,27 @@ SentMessage split_message(std::string_view message) {
     return out;
 }
 
-void attach_again(App& app, const SentMessage& message) {
-    for (const std::string& path : message.files)
-        if (struct stat status{};
-            path.starts_with('/') && ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode))
-            attach_file(app, path);
+namespace {
+
+// A file that went with a message may be known by its name alone: then it is looked for where the task works.
+bool attach_if_there(App& app, std::string_view file) {
+    const std::string path = join_path(file.starts_with('/') ? "" : current_folder(app), file);
+    struct stat status{};
+    if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+    attach_file(app, path);
+    return true;
+}
+
+}  // namespace
+
+void write_again(App& app, const SentMessage& message) {
+    for (const std::string& file : message.files) (void)attach_if_there(app, file);
+    std::vector<std::string> lines;
+    for (std::string_view line : split(message.text, '\n'))
+        if (line.size() < 2 || line[0] != '@' || !attach_if_there(app, line.substr(1)))
+            lines.emplace_back(line);
+    set_composer_text(app, join(lines, "\n"));
+    app.focus_composer = true;
 }
 
 void send_again(App& app, const std::string& message) {
@@ -45,7 +62,7 @@ void send_again(App& app, const std::string& message) {
     Composer& composer = app.composer;
     const std::string text = composer.text;
     auto chips = std::exchange(composer.chips, {}), files = std::exchange(composer.attached_paths, {});
-    attach_again(app, sent);
+    for (const std::string& file : sent.files) (void)attach_if_there(app, file);
     submit_composer_message(app, sent.text);
     composer.chips = std::move(chips);
     composer.attached_paths = std::move(files);

@@ -15,7 +15,7 @@ struct SentMessage {
 };
 SentMessage split_message(std::string_view message);
 
-void attach_again(App& app, const SentMessage& message);  // the files that are still there
+void write_again(App& app, const SentMessage& message);  // into the composer, with the files that are there
 
 // As a new message, with its files. What is being written meanwhile stays where it is.
 void send_again(App& app, const std::string& message);

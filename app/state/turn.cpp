@@ -12,6 +12,7 @@
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
+#include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/reroute.h"
 #include "app/state/transcript.h"
@@ -145,6 +146,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     else if (reason == "cancelled")
         add_item(thread, Notice{.severity = "info", .title = translate("Stopped"), .detail = {}});
     tell_the_person(app, thread, completed, secs);
+    if (thread.id == app.current_thread_id) refresh_folder(app);
 
     // What waits for an engine that is gone stays, and goes with the next message.
     if (!thread.queued_prompts.empty() && thread.connection->alive()) {

@@ -210,6 +210,25 @@ TEST_F(MainWindowTest, CommandsAndFilesAreOfferedWhileTheyAreTyped) {
     window->key("tab");
     EXPECT_TRUE(sees("composer", "list.cpp"));
     EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "see ");
+
+    home.write("work/.zelk/skills/tidy/SKILL.md", "---\nname: tidy\ndescription: Tidies up\n---\nDo.\n");
+    home.write(".zelk/mcp.json",
+               R"({"mcpServers":{"docs":{"command":"x"},"off":{"command":"x","enabled":false}}})");
+    main.update([](MainWindow& in, Cx&) { in.memory.of<ComposerMemory>().names = {}; });
+    window->type("$");
+    EXPECT_TRUE(sees("dollar", "Tidies up"));
+    EXPECT_TRUE(window->text_of("dollar").contains("$docs"));
+    EXPECT_FALSE(window->text_of("dollar").contains("$off"));
+    window->key("left");  // around to the servers
+    EXPECT_FALSE(window->text_of("dollar").contains("$tidy"));
+    window->type("zz");
+    EXPECT_TRUE(window->text_of("dollar").contains("No matching skills or MCP servers"));
+    window->key("right");
+    for (int i = 0; i < 2; ++i) window->key("backspace");
+    window->type("ti");
+    window->key("enter");
+    EXPECT_TRUE(sees("composer", "$tidy"));
+    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "see ");
 }
 
 TEST_F(MainWindowTest, WhatIsTypedGoesWhereItCanBeSeen) {

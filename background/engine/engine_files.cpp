@@ -65,6 +65,14 @@ Result<void> remove_provider_key(std::string_view provider) {
     return change_keys([&](json::Editor& keys) -> Result<bool> { return keys.remove({provider}); });
 }
 
+std::vector<std::string> mcp_server_names() {
+    const json::Document file = read_object("mcp.json", kSecret);
+    std::vector<std::string> names;
+    for (auto [name, server] : (file["mcp"] ? file["mcp"] : file["mcpServers"]).members())
+        if (server["enabled"].boolean().value_or(true)) names.emplace_back(name);
+    return names;
+}
+
 int auto_compact_percent(const json::Document& settings) {
     auto percent = settings["auto_compact_percent"].unsigned_();
     return percent ? static_cast<int>(std::clamp<uint64_t>(*percent, 10, 80)) : 65;

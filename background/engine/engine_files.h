@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/error.h"
 #include "base/json/json.h"
@@ -16,6 +17,9 @@ json::Document read_provider_keys();
 // The error's text is a sentence for people. A file that is there and can't be read is never written over.
 Result<void> store_provider_key(std::string_view provider, std::string_view key);
 Result<void> remove_provider_key(std::string_view provider);
+
+// The MCP servers that a person has for every folder, by name, but for those that are switched off.
+std::vector<std::string> mcp_server_names();
 
 // At how many percent of the context the conversation is summed up.
 int auto_compact_percent(const json::Document& settings);
