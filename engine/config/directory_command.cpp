@@ -49,9 +49,10 @@ std::vector<std::string> saved_paths(const Directories& directories) {
 }
 
 // What the settings hold after a change whose end is in doubt.
-Saved look_again(const std::string& workspace, const Directories& before, const DirectoryChange& change) {
+Result<Saved> look_again(const std::string& workspace, const Directories& before,
+                         const DirectoryChange& change) {
     auto loaded = load_settings(workspace);
-    if (!loaded) return Saved::otherwise;
+    if (!loaded) return fail("SettingsNotReloaded");
     const auto now = saved_paths(directories_of(*loaded));
     auto wanted = saved_paths(before);
     const auto old = wanted;
@@ -111,7 +112,7 @@ Result<DirectoryOutcome> change_directories(ActiveSettings& settings, const Dire
     for (size_t i = 0; i < kMostAdditionalDirectories; ++i) {
         const auto written = write_settings(change);
         if (!written && written.error() == "SettingsCommitIndeterminate") {
-            outcome.saved = look_again(workspace, before, change);
+            outcome.saved = TRY(look_again(workspace, before, change));
             if (outcome.saved != Saved::as_asked) return outcome;
             outcome.saved_changed = true;
         } else if (!written) {
@@ -120,7 +121,7 @@ Result<DirectoryOutcome> change_directories(ActiveSettings& settings, const Dire
             outcome.saved_changed |= written->committed;
         }
         if (change.action != DirectoryChange::Action::add) settings.give_up_directory(change.directory);
-        TRY(settings.reload(kKey));
+        if (!settings.reload(kKey)) return fail("SettingsNotReloaded");
         const auto now = settings.now();
         const auto left =
             std::ranges::find(directories_of(*now), change.directory, &AdditionalDirectory::path);

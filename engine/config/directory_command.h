@@ -32,7 +32,8 @@ struct DirectoryOutcome {
     enum class Saved { surely, as_asked, as_before, otherwise } saved{};
 };
 // Saves it, and lets it hold at once. PathNotFound, NotDirectory, PrimaryDirectory, TooManyDirectories,
-// UnknownAdditionalDirectory, InvalidPath, and what write_settings and the reload say.
+// UnknownAdditionalDirectory, InvalidPath, what write_settings says: nothing has changed then.
+// SettingsNotReloaded: nobody knows what they hold now.
 Result<DirectoryOutcome> change_directories(ActiveSettings& settings, const DirectoryCommand& command);
 
 std::string_view directory_error_text(std::string_view error);

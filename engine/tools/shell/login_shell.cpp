@@ -266,6 +266,11 @@ std::string LoginShell::take_notice() {
     return std::exchange(notice_, {});
 }
 
+std::string LoginShell::take_warning() {
+    std::lock_guard lock(mutex_);
+    return std::exchange(warning_, {});
+}
+
 void LoginShell::publish(std::shared_ptr<ShellSnapshot> snapshot) {
     auto all_files = look_at_files(snapshot->shell_path, snapshot->zdotdir);
     std::lock_guard lock(mutex_);
@@ -276,6 +281,7 @@ void LoginShell::publish(std::shared_ptr<ShellSnapshot> snapshot) {
     snapshot_ = std::move(snapshot);
     state_ = State::ready;
     notice_.clear();
+    warning_.clear();
     changed_.notify_all();
 }
 
@@ -284,7 +290,8 @@ void LoginShell::give_up(std::string_view reason) {
     trace("shell", "no snapshot of {}: {}", shell_path_, reason);
     snapshot_.reset();
     state_ = State::failed;
-    notice_ = fmt::format("shell snapshot unavailable ({}); startup files run for every command", reason);
+    warning_ = notice_ =
+        fmt::format("shell snapshot unavailable ({}); startup files run for every command", reason);
     changed_.notify_all();
 }
 

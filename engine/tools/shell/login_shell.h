@@ -49,7 +49,9 @@ public:
     // when it was given.
     uint64_t generation(const std::string& shell_path);
 
-    std::string take_notice();  // why there is none, once
+    // Why there is none, to each once.
+    std::string take_notice();   // the model
+    std::string take_warning();  // the person
 
 private:
     enum class State { idle, capturing, ready, failed };
@@ -77,7 +79,7 @@ private:
     std::string shell_path_;  // of the snapshot, or of the failure
     StartupFiles files_;      // as they were then
     std::shared_ptr<const ShellSnapshot> snapshot_;
-    std::string notice_;
+    std::string notice_, warning_;
     Thread thread_;
 };
 

@@ -376,6 +376,12 @@ void Accounts::signed_in(Account account, const providers::SignedIn& result) con
         say(Tone::success, "auth", "Signed in to Brantel. Choose a team to finish setup.");
         return offer_teams(result.teams, current, result.credential.token);
     }
+    const Source source = providers::source_of(account);
+    if (for_turn && providers::probe_credential(source) != providers::Presence::stored)
+        return say(
+            Tone::error, "auth",
+            fmt::format("Signed in, but the {} credential could not be loaded.",
+                        account == Account::google ? "Google AI Ultra plan" : provider_name(provider)));
     std::string text = fmt::format("Signed in with {}.", providers::kAccountNames[account]), extra;
     if (account == Account::google) {
         const std::string label = cut_end(printable(result.label), 256);
@@ -387,7 +393,7 @@ void Accounts::signed_in(Account account, const providers::SignedIn& result) con
     }
     say(Tone::success, "auth", text, extra);
     continue_turns(provider.kind);
-    if (!for_turn) activate(provider, providers::source_of(account));
+    if (!for_turn) activate(provider, source);
 }
 
 }  // namespace zelk::tui

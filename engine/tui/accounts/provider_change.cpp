@@ -48,7 +48,8 @@ std::string place_of(const ProviderRef& target, const config::Settings& settings
 
 // What was found out about a provider before it is taken.
 struct Accounts::Prepared {
-    Error error;  // without a name: none
+    Error error;    // without a name: none
+    bool in_use{};  // already
     bool has_credential{};
     std::string wanted;  // the model that the settings name
     std::vector<ModelInfo> models;
@@ -57,11 +58,13 @@ struct Accounts::Prepared {
 void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_in) const {
     if (tab().choosing().running())
         return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
-    if (signed_in && tab().model().provider.is_same_provider(target)) {
+    const bool same = tab().model().provider.is_same_provider(target);
+    if (signed_in && same) {
         renew_models(target.kind);
         return follow_plan();
     }
     if (!tab().takes_model()) return;
+    if (same && busy()) return say(Tone::info, "provider", "Already using " + provider_name(target) + ".");
     if (busy())
         return say(
             signed_in ? Tone::warning : Tone::info, "provider",
@@ -71,7 +74,8 @@ void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_
     if (!signed_in) face_.kept<AccountDesk>().choose();
     auto started = tab().choosing().start(
         "provider",
-        [*this, target, signed_in, settings = face_.settings](const Jobs::Running& cancel) -> Jobs::Done {
+        [*this, target, signed_in, same,
+         settings = face_.settings](const Jobs::Running& cancel) -> Jobs::Done {
             auto prepared = std::make_shared<Prepared>();
             const auto now = settings->now();
             const auto credential = providers::resolve_provider_credential(
@@ -83,6 +87,8 @@ void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_
                                    : config::default_model(now->settings, target).value_or("");
             if (!credential) {
                 prepared->error = credential.error();
+            } else if (*credential && same) {
+                prepared->in_use = true;
             } else if (*credential) {
                 prepared->has_credential = true;
                 const auto provider = providers::select_provider(target, settings);
@@ -115,6 +121,7 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
                              const Prepared& prepared) const {
     const std::string name = provider_name(target);
     constexpr std::string_view kUnchanged = " The current provider is unchanged.";
+    if (prepared.in_use) return say(Tone::info, "provider", "Already using " + name + ".");
     if (!prepared.error.name.empty()) {
         trace("provider", "{}: {} {}", config::provider_word(target), prepared.error.name,
               prepared.error.text);
@@ -169,10 +176,7 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
         return say(Tone::info, "provider",
                    "Provider switching is unavailable until active and queued work finishes.");
 
-    const ModelChoice before = tab().model();
-    if (before.provider.is_same_provider(target))
-        return say(Tone::info, "provider", "Already using " + name + ".");
-    const ModelChoice choice = choice_of(target, prepared.models, prepared.wanted, before);
+    const ModelChoice choice = choice_of(target, prepared.models, prepared.wanted, tab().model());
     if (tab().child()) {
         tab().set_model(choice);
     } else {

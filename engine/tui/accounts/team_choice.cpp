@@ -262,10 +262,14 @@ void Accounts::choose_team(const Team& team, bool current, const Secret& token) 
                 if (!takes) return say(Tone::error, "auth", unchecked_text(*checked, false));
                 if (!saved) {
                     trace("auth", "the team stays: {}", saved.error().name);
-                    const bool changed = saved.error() == "NoSession" || saved.error() == "SessionChanged";
-                    return say(Tone::error, "auth",
-                               changed ? "The zelk login session changed before the team could be saved."
-                                       : "Could not change the Brantel team. The current team is unchanged.");
+                    return say(
+                        Tone::error, "auth",
+                        saved.error() == "NoSession"
+                            ? "The zelk login for this team list is no longer available. Run /login to sign "
+                              "in again. The current team is unchanged."
+                        : saved.error() == "SessionChanged"
+                            ? "The zelk login session changed before the team could be saved."
+                            : "Could not change the Brantel team. The current team is unchanged.");
                 }
                 take_credential(Source::zelk_login, [*this, checked, current, plan, unchecked,
                                                      model](bool in_use) {

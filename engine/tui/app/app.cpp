@@ -352,7 +352,7 @@ private:
             } else if (!came->image.empty() && layers_.menu_open()) {
                 say("images", "image not attached while the model picker is open; paste again");
             } else if (!came->image.empty()) {
-                attach_image(face_, std::move(came->image));
+                attach_image(face_, came->agent, std::move(came->image));
             } else {
                 Key key{Key::Kind::paste};
                 key.text = clean_paste(came->text);
@@ -725,8 +725,8 @@ private:
     const config::LaunchOptions& launch_;
     Left left_;
     Jobs jobs_{loop_};  // what they answer needs the rest: that goes later
-    Paster paster_{loop_, jobs_, *screen_};
     Agents agents_;
+    Paster paster_{loop_, jobs_, *screen_, agents_};
     Layers layers_;
     SettingChanges changes_{face_};
     BesideCommands beside_{face_};

@@ -28,36 +28,41 @@ std::optional<Paster::Came> Paster::take() {
 }
 
 void Paster::paste(Wanted wanted) {
-    if (!has_desktop_clipboard()) {
+    if (wanted != Wanted::text && !has_desktop_clipboard()) {
         if (!terminal_.idle()) return say("images", "terminal clipboard is busy; paste again");
+        asked_by_ = agents_.shown_id();
         screen_.ask(terminal_.ask_for_image(monotonic_ms()));
         return wake_.at(terminal_.due());
     }
     struct Found {
         Result<std::string> image, text;
     };
-    auto started = jobs_.start("clipboard", [this, wanted](const Cancel& cancel) -> Jobs::Done {
-        auto found = std::make_shared<Found>();
-        found->image = read_desktop_clipboard(ClipboardKind::image, cancel);
-        const bool image = found->image && !found->image->empty();
-        if (!image && wanted == Wanted::whatever_is_there)
-            found->text = read_desktop_clipboard(ClipboardKind::text, cancel);
-        return [this, wanted, image, found] {
-            if (image)
-                came_.push_back({.image = std::move(*found->image)});
-            else if (wanted == Wanted::image)
-                say("images", "no image found on clipboard", false);
-            else if (!found->text)
-                say("images",
-                    found->text.error() == "ReadTimedOut"   ? "couldn't read the clipboard: it took too long"
-                    : found->text.error() == "ReadTooLarge" ? "clipboard text is larger than zelk can paste"
-                                                            : "couldn't read the clipboard text");
-            else if (found->text->empty())
-                say("images", "no image or text found on clipboard", false);
-            else
-                came_.push_back({.text = std::move(*found->text)});
-        };
-    });
+    auto started = jobs_.start(
+        "clipboard", [this, wanted, agent = agents_.shown_id()](const Cancel& cancel) -> Jobs::Done {
+            auto found = std::make_shared<Found>();
+            if (wanted != Wanted::text) found->image = read_desktop_clipboard(ClipboardKind::image, cancel);
+            const bool image = found->image && !found->image->empty();
+            if (!image && wanted != Wanted::image)
+                found->text = read_desktop_clipboard(ClipboardKind::text, cancel);
+            return [this, wanted, agent, image, found] {
+                if (image)
+                    came_.push_back({.image = std::move(*found->image), .agent = agent});
+                else if (wanted == Wanted::image)
+                    say("images", "no image found on clipboard", false);
+                else if (!found->text)
+                    say("images", found->text.error() == "ReadTimedOut"
+                                      ? "couldn't read the clipboard: it took too long"
+                                  : found->text.error() == "ReadTooLarge"
+                                      ? "clipboard text is larger than zelk can paste"
+                                      : "couldn't read the clipboard text");
+                else if (found->text->empty() && wanted == Wanted::text)
+                    say("input", "the search takes only text, and the clipboard holds no text", false);
+                else if (found->text->empty())
+                    say("images", "no image or text found on clipboard", false);
+                else
+                    came_.push_back({.text = std::move(*found->text)});
+            };
+        });
     if (!started) say("images", "couldn't read the clipboard text");
 }
 
@@ -87,6 +92,7 @@ void Paster::take_offer(const TerminalClipboard::Paste& paste) {
                               std::pair("text/plain", Type::text), std::pair("image/png", Type::png)}) {
         if (!contains(offered, name)) continue;
         if (!terminal_.idle()) return say("input", "terminal clipboard is busy; paste again");
+        asked_by_ = agents_.shown_id();
         return screen_.ask(terminal_.fetch(paste, type, TextBuffer::kLimit, monotonic_ms()));
     }
     say("input", types.empty() ? "clipboard is empty" : "the clipboard holds nothing zelk can paste", false);
@@ -97,7 +103,7 @@ void Paster::take_found(TerminalClipboard::Found found) {
     const std::string_view about = image ? "images" : "input";
     switch (found.end) {
         case End::data:
-            came_.push_back(image ? Came{.image = std::move(found.data)}
+            came_.push_back(image ? Came{.image = std::move(found.data), .agent = asked_by_}
                                   : Came{.text = std::move(found.data)});
             return;
         case End::empty:

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 
+#include "engine/tui/app/agents.h"
 #include "engine/tui/app/loop.h"
 #include "engine/tui/input/terminal_clipboard.h"
 
@@ -15,9 +16,10 @@ class Screen;
 // also tell of pastes by itself. Nothing here waits.
 class Paster {
 public:
-    Paster(Loop& loop, Jobs& jobs, Screen& screen) : wake_(loop), jobs_(jobs), screen_(screen) {}
+    Paster(Loop& loop, Jobs& jobs, Screen& screen, const Agents& agents)
+        : wake_(loop), jobs_(jobs), screen_(screen), agents_(agents) {}
 
-    enum class Wanted { image, whatever_is_there };
+    enum class Wanted { image, text, whatever_is_there };
     void paste(Wanted wanted);
 
     void read_terminal();  // after Screen::read()
@@ -25,6 +27,7 @@ public:
     // One of the three; a notice is for the person.
     struct Came {
         std::string image, text, notice;
+        AgentId agent{};  // that showed when it was asked for
         std::string_view about = "images";
         bool failed{};
     };
@@ -38,6 +41,8 @@ private:
     Waker wake_;  // when the terminal should have answered
     Jobs& jobs_;
     Screen& screen_;
+    const Agents& agents_;
+    AgentId asked_by_{};
     TerminalClipboard terminal_;
     std::deque<Came> came_;
 };

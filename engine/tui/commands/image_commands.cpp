@@ -18,8 +18,7 @@ using conversation::ImageAttachment;
 
 std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
-void attach(Face& face, Result<ImageAttachment> image, const std::string& note) {
-    AgentTab& tab = face.agents.shown();
+void attach(AgentTab& tab, Result<ImageAttachment> image, const std::string& note) {
     auto tell = [&](std::string_view text) { say(tab, Notice::Tone::info, "images", text); };
     if (!image) return say(tab, Notice::Tone::error, "images", conversation::image_problem(image.error()));
     if (!note.empty()) tell(note);
@@ -34,13 +33,17 @@ void attach(Face& face, Result<ImageAttachment> image, const std::string& note) 
 void run_image(Face& face, std::string_view path) {
     std::string note;
     auto image = open_image(face.workspace, path, &note);
-    attach(face, std::move(image), note);
+    attach(face.agents.shown(), std::move(image), note);
 }
 
-void attach_image(Face& face, std::string bytes) {
+void attach_image(Face& face, AgentId agent, std::string bytes) {
+    AgentTab* tab = face.agents.find(agent);
+    if (!tab)
+        return say(face.agents.shown(), Notice::Tone::info, "images",
+                   "clipboard image not attached: the agent that asked has closed");
     std::string note;
     auto image = conversation::attach_image(1, "", std::move(bytes), &note);
-    attach(face, std::move(image), note);
+    attach(*tab, std::move(image), note);
 }
 
 void run_images(Face& face, std::string_view word) {

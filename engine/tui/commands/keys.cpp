@@ -24,7 +24,12 @@ static_assert(config::key_names[kShiftTab.key] == "tab");
 
 constexpr KeyEntry kKeys[] = {
     {ctrl('o'), open_whole_conversation, true},
-    {ctrl('v'), [](Face& face) { face.paster.paste(Paster::Wanted::whatever_is_there); }, true},
+    {ctrl('v'),
+     [](Face& face) {
+         face.paster.paste(face.layers.menu_open() ? Paster::Wanted::text
+                                                   : Paster::Wanted::whatever_is_there);
+     },
+     true},
     {ctrl('p'), open_model_menu},
     {ctrl('x'), open_agents_menu},
     {ctrl('t'), next_effort},

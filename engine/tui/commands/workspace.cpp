@@ -90,12 +90,18 @@ Jobs::Done list(Face& face, AgentTab& tab, bool as_menu) {
     return tell(tab, Tone::info, config::directory_report(*face.settings, nullptr, ""));
 }
 
+std::string_view headline(const Error& error) {
+    if (error == "SettingsNotReloaded") return "Workspace settings are uncertain and could not be reloaded";
+    const bool refused = config::directory_error_text(error.name) != config::directory_error_text("");
+    return refused ? "Workspace update rejected" : "Workspace settings were not changed";
+}
+
 Jobs::Done change(config::ActiveSettings& settings, AgentTab& tab, const DirectoryCommand& command) {
     const auto outcome = config::change_directories(settings, command);
     if (!outcome)
-        return tell(
-            tab, Tone::error,
-            fmt::format("Workspace update rejected: {}", config::directory_error_text(outcome.error().name)));
+        return tell(tab, Tone::error,
+                    fmt::format("{}: {}", headline(outcome.error()),
+                                config::directory_error_text(outcome.error().name)));
     if (outcome->saved == Saved::surely)
         return tell(tab, Tone::info, config::directory_report(settings, &*outcome, ""));
     static constexpr std::string_view kAfter[] = {"", "", ", so the update is not active",
