@@ -9,6 +9,8 @@
 namespace zelk::upgrade {
 namespace {
 
+constexpr int kMostHops = 3;
+
 // What comes over TLS stays there, and only this machine's own server may do without.
 Result<void> stays_safe(const Url& from, Url& to) {
     if (to.scheme == "https" || (from.scheme == "http" && to.host == from.host && to.port == from.port))
@@ -23,7 +25,11 @@ std::expected<http::Response, Error> get(const std::string& address, size_t most
     request.decompress = false;
     request.limits.first_byte = request.limits.stall = std::chrono::seconds(30);
     request.limits.body_bytes = most;
-    auto answer = http::send_following(http::Client::shared(), request, stays_safe, cancel, sink);
+    int hops = 0;
+    const auto rule = [&](const Url& from, Url& to) {
+        return ++hops > kMostHops ? fail("TooManyRedirects") : stays_safe(from, to);
+    };
+    auto answer = http::send_following(http::Client::shared(), request, rule, cancel, sink);
     if (answer) return std::move(*answer);
     trace("upgrade", "{}: {}", address, answer.error().error.name);
     return std::unexpected(answer.error().error);

@@ -140,7 +140,8 @@ Result<void> prove(const Source& source, const Release& release, const string& a
     const auto published = fetch_small(archive + ".sha256", 4096, cancel);
     if (!published) return fail(published.error() == "Cancelled" ? "Cancelled" : "ChecksumFetchFailed");
     const string_view text = trim(*published);
-    if (text.substr(0, std::min(text.find(' '), text.size())) != digest) return fail("ChecksumMismatch");
+    const size_t end = text.find(' ');
+    if (text.substr(0, end == text.npos ? digest.size() : end) != digest) return fail("ChecksumMismatch");
     if (source.key.empty()) return source.is_own() ? Result<void>() : fail("SignatureInvalid");
     const auto signature = fetch_small(archive + ".sig", 4096, cancel);
     if (!signature && signature.error() == "Cancelled") return fail("Cancelled");

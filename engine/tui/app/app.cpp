@@ -562,12 +562,7 @@ private:
             times_->save();
             leave_at_once(status);
         }
-        if (auto closed = close_all(); !closed) {
-            std::fputs(
-                ("zelk: couldn't save the session: " + error_reason(closed.error().name) + "\n").c_str(),
-                stderr);
-            return 1;
-        }
+        if (!save_all()) return 1;
         times_->save();
         return status;
     }
@@ -607,6 +602,15 @@ private:
         return closed;
     }
 
+    bool save_all() {
+        const auto closed = close_all();
+        if (!closed)
+            std::fputs(
+                ("zelk: couldn't save the session: " + error_reason(closed.error().name) + "\n").c_str(),
+                stderr);
+        return closed.has_value();
+    }
+
     // Nobody may be there any more to read it.
     static void print(const std::string& text) {
         std::fputs(text.c_str(), stdout);
@@ -634,12 +638,13 @@ private:
 
     // In the folder of another session, to go on with it.
     Result<int> start_again(const Face::Exit& exit) {
-        (void)close_all();
+        const bool saved = save_all();
         if (!exit.unsent.empty())
             std::fputs(
                 fmt::format("zelk: {}:\n{}\n", exit.unsent, printable(*launch_.prompt, Keep::lines)).c_str(),
                 stderr);
-        const Error error = ::chdir(exit.folder.c_str()) == 0
+        const Error error = !saved ? Error{"SessionNotSaved", {}}
+                            : ::chdir(exit.folder.c_str()) == 0
                                 ? exec_program(exit.restart, launch_.korv_token, -1)
                                 : error_from_errno(errno);
         std::fputs(fmt::format("zelk: couldn't start again in {}: {}\nResume the session from that folder "
@@ -665,8 +670,7 @@ private:
             if (agents_.below(agents_.shown_id(), entry.id)) left.back().shown = exit_shown_;
         }
         const std::string session = agents_.shown().session_id();
-        if (auto closed = close_all(); !closed)
-            trace("upgrade", "a session isn't saved whole: {}", closed.error().name);
+        if (!save_all()) return 1;
         std::vector<std::string> words = exit.restart;
         Fd key;
         if (control) {
