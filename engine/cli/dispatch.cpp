@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/cli/console.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/help.h"
 #include "engine/cli/launch_flags.h"
+#include "engine/cli/usage_error.h"
 
 namespace zelk::cli {
 namespace {
@@ -81,11 +83,21 @@ Result<int> run(const CommandLine& line, bool host_managed) {
     return command.run(invocation);
 }
 
+// Whoever asked for JSON reads one line of it, whatever went wrong. `ask` has an answer of its own.
+bool tells_in_json(const CommandLine& line, const Error& error) {
+    if (is_one_of(error.name, {"TerminalHungUp", "TerminalInputClosed", "OutputReaderGone"}) ||
+        line.command->name == "ask" || !contains(line.command->flags, "--json", &FlagSpec::name) ||
+        !contains(line.words, "--json"))
+        return false;
+    return write_out(json_error_line(line.command->name, failure_text(error), error.name)).has_value();
+}
+
 }  // namespace
 
 int run_command(const CommandLine& line, bool host_managed) {
     auto status = run(line, host_managed);
-    return status ? *status : report_failure(status.error());
+    if (status) return *status;
+    return tells_in_json(line, status.error()) ? 1 : report_failure(status.error());
 }
 
 int not_in_this_build(std::string_view words) {

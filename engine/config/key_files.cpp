@@ -62,7 +62,7 @@ Result<std::optional<Secret>> read_pasted_key(PastedKey key) {
         trace("auth", "{}: {}", name, error.name);
         return fail("StoredKeyUnreadable");
     };
-    if (state_folder().empty()) return unreadable({"HomeNotSet"});
+    if (state_folder().empty()) return fail("HomeNotSet");
     auto state = open_state_folder(StateUse::read);
     if (!state) return unreadable(state.error());
     if (!state->folder) return std::nullopt;

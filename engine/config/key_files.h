@@ -14,7 +14,7 @@ namespace zelk::config {
 // …Linked, …NotOwned, …Insecure, …TooLarge, …Empty, …Malformed, …Unreadable.
 Result<Secret> read_gateway_key(const std::string& file_name);
 
-// A key that the user pasted. StoredKeyInsecure, StoredKeyUnreadable.
+// A key that the user pasted. HomeNotSet, StoredKeyInsecure, StoredKeyUnreadable.
 enum class PastedKey { sorvane, gemini };
 Result<std::optional<Secret>> read_pasted_key(PastedKey key);
 Result<void> save_pasted_key(PastedKey key, const Secret& secret);  // StoredKeyWriteFailed

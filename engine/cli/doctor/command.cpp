@@ -20,6 +20,7 @@
 #include "engine/cli/interrupt.h"
 #include "engine/cli/sessions/table.h"
 #include "engine/cli/status_report.h"
+#include "engine/cli/usage_error.h"
 
 namespace zelk::cli {
 namespace {
@@ -339,7 +340,7 @@ Result<int> run_doctor(const Invocation& invocation) {
         else if (!unknown)
             unknown = std::string(item->value);
     }
-    if (reader.problem()) return fail("InvalidLocalSurfaceArgs");
+    if (reader.problem()) return report_usage_error(invocation, "InvalidLocalSurfaceArgs");
     if (unknown) return refuse(unknown, json);
     if (fix || deep) areas.insert("sessions");
     if (areas.empty()) return refuse(std::nullopt, json);

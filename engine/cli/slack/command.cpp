@@ -27,6 +27,8 @@ struct Words {
 };
 constexpr std::string_view kDamaged =
     "{}/slack/installation.json is damaged; remove it and run zelk slack install";
+constexpr std::string_view kUnsafePlace =
+    "{}/slack must be a folder of your own that nobody else can write to, and no link";
 constexpr Words kWords[] = {
     {"InvalidSlackTestOrigin",
      "ZELK_TEST_SLACK_ORIGIN takes http://127.0.0.1:<port> with a port from 1024 to 65535"},
@@ -37,6 +39,9 @@ constexpr Words kWords[] = {
      "{}/slack/installation.json is a link or can be read by others, so zelk doesn't use it; remove it and "
      "run "
      "zelk slack install"},
+    {"NotDir", kUnsafePlace},
+    {"DurablePathUnsafe", kUnsafePlace},
+    {"PrivateStatePermissionsUnsupported", kUnsafePlace},
     {"InvalidSlackCredentialFile", kDamaged},
     {"SyntaxError", kDamaged},
     {"UnknownField", kDamaged},

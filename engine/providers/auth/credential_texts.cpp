@@ -33,6 +33,7 @@ constexpr Row kErrors[] = {
     {"ClientIdMissing", "This build of zelk can't sign in there: it has no client id for that account."},
     {"GoogleClientNotConfigured", "This build has no Google client secret, so it cannot sign in with Google. Use Gemini API key."},
     {"GoogleSessionDamaged", "Your saved Google sign-in is damaged. Run zelk login google to sign in again."},
+    {"HomeNotSet", "HOME is not set to an absolute path, so zelk doesn't know where your credentials are. Set HOME, or SORVANE_API_KEY."},
     {"StoredKeyInsecure", "zelk could not read the stored API key from profile file. A key may be saved but unreadable. Set ZELK_TRACE_LOG for the failing step, or set SORVANE_API_KEY."},
     {"StoredKeyUnreadable", "zelk could not read the stored API key from profile file. A key may be saved but unreadable. Set ZELK_TRACE_LOG for the failing step, or set SORVANE_API_KEY."},
 };
