@@ -45,6 +45,7 @@ const std::vector<ClientTool>& client_tools() {
     // clang-format off: a line each, so that branches merge
     static const std::vector<ClientTool> tools{
         todo_tool(),
+        attention_tool(),
         background_tool(),
         document_tool(),
         mail_tool(),
@@ -90,9 +91,9 @@ void begin_client_call(App& app, const ThreadState& thread, const ClientTool& to
     // The call doesn't hold the engine: a task that is closed lets go of it, and then nobody asks any more.
     auto work = [&tool, &store = backstage.store, door = backstage.door, id = thread.id,
                  folder = thread.folder, engine = std::weak_ptr(thread.connection), stop, place,
-                 message = std::move(message)](const Cancel& window_goes) {
+                 &attention = backstage.attention, message = std::move(message)](const Cancel& window_goes) {
         const Cancel::Callback with_window(window_goes, [&] { stop.request(); });
-        const ClientCall call{id, folder, message["params"]["input"], store, door};
+        const ClientCall call{id, folder, message["params"]["input"], store, door, &attention};
         const std::string answer = answer_json(run_tool(tool, call, stop));
         if (auto asking = engine.lock()) asking->answer(place.second, answer);
         return place;

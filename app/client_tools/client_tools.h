@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "background/attention/attention.h"
 #include "background/store/app_store.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
@@ -23,6 +24,7 @@ struct ClientCall {
     json::Value input;
     const background::AppStore& store;
     std::shared_ptr<StageDoor> door;  // to the state, which only the UI thread sees
+    background::Attention* attention = nullptr;
 };
 
 struct ClientAnswer {

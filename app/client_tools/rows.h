@@ -4,6 +4,7 @@
 // The rows of the table of tools, each in a file of its own name.
 namespace zelk::app {
 
+ClientTool attention_tool();
 ClientTool memory_tool();
 ClientTool tides_tool();
 ClientTool todo_tool();

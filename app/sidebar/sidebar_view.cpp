@@ -1,5 +1,6 @@
 #include "app/sidebar/sidebar_view.h"
 
+#include "app/attention/attention_page.h"
 #include "app/config/letters.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/conversation_search.h"
@@ -182,10 +183,14 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
         top.add(search_field(window, cx));
     else
         top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen(search_threads)));
-    Element tides = nav_row("tides", "tides", "Tides", theme).on_click(cx.listen(open_tides_page));
-    if (window.app.page_over.kind == Page::Kind::tides)
-        tides = std::move(tides).fill(theme.tint_soft).colour(theme.text);
-    top.add(std::move(tides));
+    auto page_row = [&](std::string_view icon, std::string_view label, Page::Kind kind, auto open) {
+        Element row =
+            nav_row(label == "Tides" ? "tides" : "attention", icon, label, theme).on_click(cx.listen(open));
+        if (window.app.page_over.kind == kind) row = std::move(row).fill(theme.tint_soft).colour(theme.text);
+        top.add(std::move(row));
+    };
+    page_row("list", "My Attention", Page::Kind::attention, open_attention_page);
+    page_row("tides", "Tides", Page::Kind::tides, open_tides_page);
     Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
         window.memory.of<SidebarMemory>().scroll);
     if (!window.memory.of<SidebarMemory>().projects_folded || window.memory.of<SidebarMemory>().searching)

@@ -78,7 +78,8 @@ struct App {
 
     UpdateState update;
 
-    uint64_t settings_changes = 0;  // how often another window has changed some
+    uint64_t attention_changes = 0;  // how often agents have changed what needs the person
+    uint64_t settings_changes = 0;   // how often another window has changed some
 
     // One line about what went wrong, in the person's language. Shown for 8 seconds, or until it is clicked.
     std::string notice;

@@ -15,7 +15,9 @@
 
 #include "app/engine_link/engines.h"
 #include "app/state/app.h"
+#include "background/attention/attention.h"
 #include "background/tides/scheduler.h"
+#include "base/files/home.h"
 #include "base/sync/cancel.h"
 #include "base/sync/thread.h"
 
@@ -71,8 +73,9 @@ struct Backstage {
     std::map<std::string, std::deque<std::move_only_function<StageDoor::Act(const Cancel&)>>> folder_jobs;
     std::set<std::string> prepared_folders;  // whose files were saved once since the window opened
     bool navigating = false;                 // back or forward: such moves are not remembered
-    background::TidesServer tides_server;    // runs what is due, as long as the window is open
-    std::optional<Child> awake;              // keeps the machine from sleeping while turns run
+    background::Attention attention{state_folder()};
+    background::TidesServer tides_server;  // runs what is due, as long as the window is open
+    std::optional<Child> awake;            // keeps the machine from sleeping while turns run
 
     // For Engines::start: what that engine says comes to the state.
     background::EngineConnection::Events events() const;

@@ -1,5 +1,6 @@
 #include "app/window/open_window.h"
 
+#include "app/attention/attention_page.h"
 #include "app/chat/branch_picker.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
@@ -40,6 +41,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_branches(in, cx);
         connect_toolbar(in, cx);
         connect_settings(in, cx);
+        connect_attention(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },
                    .redraw = ui::redraw,

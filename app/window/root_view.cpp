@@ -1,5 +1,6 @@
 #include "app/window/root_view.h"
 
+#include "app/attention/attention_page.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
 #include "app/chat/home.h"
@@ -189,6 +190,7 @@ Element root_view(MainWindow& window, Cx& cx) {
                               : task_page(window, cx));
             break;
         case Page::Kind::settings: main.add(settings_view(window, cx)); break;
+        case Page::Kind::attention: main.add(attention_page(window, cx)); break;
         case Page::Kind::tides: main.add(tides_page(window, cx)); break;
     }
 

@@ -1,0 +1,119 @@
+#include "app/attention/attention_page.h"
+
+#include <gtest/gtest.h>
+
+#include "app/assets/assets.h"
+#include "app/state/app.h"
+#include "app/window/open_window.h"
+#include "tests/temp_folder.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(TableRows, AreFilteredSortedAndCopied) {
+    std::vector<background::AttentionRow> rows{
+        {.id = 1, .cells = {"Apple", "Ann"}, .status = "todo"},
+        {.id = 2, .cells = {"banana, \"ripe\"", "Anne"}, .status = "DONE"},
+        {.id = 3, .status = "todo"}};
+    using Test = TableFilter::Test;
+    struct Case {
+        TableQuery query;
+        std::vector<size_t> shown;
+    };
+    for (const Case& c :
+         {Case{{}, {0, 1, 2}}, Case{{.filters = {{Test::contains, "AP", 0}, {Test::is, "ann", 1}}}, {0}},
+          Case{{.filters = {{Test::is, "anne", 1}, {Test::is, "ann", 1}}, .match_any = true}, {0, 1}},
+          Case{{.filters = {{Test::contains, "done", 7}}}, {1}},  // the status counts, too
+          Case{{.filters = {{Test::not_empty, "", 1}}}, {0, 1}},
+          Case{{.sort_column = 0, .descending = true}, {1, 0, 2}}, Case{{.sort_column = 9}, {0, 1, 2}}})
+        EXPECT_EQ(visible_rows(rows, c.query), c.shown);
+    EXPECT_EQ(rows_as_csv({"Item", "Owner"}, "Status", rows, {1, 2}),
+              "Item,Owner,Status\n\"banana, \"\"ripe\"\"\",Anne,DONE\n,,todo");
+    EXPECT_EQ(cells_from_text(" a || c | d", 3), (std::vector<std::string>{"a", "", "c"}));
+}
+
+class AttentionPageTest : public testing::Test {
+protected:
+    AttentionPageTest() {
+        store = background::AppStore::open(home / ".zelk");
+        (void)store->set_text("last_cwd", home.path());
+        application = *ui::Application::start({.headless = true, .asset = asset});
+        main = open_main_window(*application, *store);
+        window = application->windows()[0];
+    }
+    ~AttentionPageTest() override {
+        stop_app(main.cell().value.app);
+        window.reset();
+        main = {};
+        application.reset();
+    }
+    bool sees(std::string_view id, std::string_view words) {
+        const bool found = window->wait_for([&] { return window->text_of(id).contains(words); });
+        if (!found) ADD_FAILURE() << id << " shows: " << window->text_of("main");
+        return found;
+    }
+    void type_into(const ui::Entity<ui::TextInput>& input, std::string_view text) {
+        window->focus(input->focus);
+        window->type(text);
+        window->key("enter");
+    }
+    AttentionMemory& memory() { return main.cell().value.memory.of<AttentionMemory>(); }
+
+    test::TempFolder home;
+    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr},
+        program{"ZELK_BIN", "/bin/false"};
+    std::unique_ptr<background::AppStore> store;
+    std::unique_ptr<ui::Application> application;
+    ui::Entity<MainWindow> main;
+    std::shared_ptr<ui::Window> window;
+};
+
+TEST_F(AttentionPageTest, TasksGoFromTheListToTheHistory) {
+    ASSERT_TRUE(window->click("nav-attention"));
+    ASSERT_TRUE(sees("attention", "Enjoy the present :)"));
+    type_into(memory().new_task, " water the plants ");
+    ASSERT_TRUE(sees("attention", "1 thing needs your attention"));
+    EXPECT_TRUE(sees("attn-task-1", "water the plants"));
+    ASSERT_TRUE(window->click("attn-step-1"));
+    ASSERT_TRUE(sees("attention", "In progress"));
+    ASSERT_TRUE(window->click("attn-check-1"));
+    ASSERT_TRUE(sees("attention", "Nothing needs your attention"));
+    ASSERT_TRUE(window->click("attn-tab-history"));
+    EXPECT_TRUE(sees("attn-task-1", "water the plants"));
+}
+
+TEST_F(AttentionPageTest, PagesAreWrittenAndTablesFilled) {
+    ASSERT_TRUE(window->click("nav-attention"));
+    ASSERT_TRUE(window->click("attn-tab-pages"));
+    ASSERT_TRUE(window->wait_for([&] { return window->find("attn-empty-new-page") != nullptr; }));
+    ASSERT_TRUE(window->click("attn-empty-new-page"));
+    ASSERT_TRUE(window->wait_for([&] { return window->find("attn-save-page") != nullptr; }));
+    memory().page_title.cell().value.set_text("Plan");
+    memory().page_body.cell().value.set_text("# First\n\n**Then**");
+    ASSERT_TRUE(window->click("attn-save-page"));
+    ASSERT_TRUE(sees("attn-page-reader", "First"));
+    EXPECT_TRUE(sees("attn-page-1", "Plan"));
+
+    ASSERT_TRUE(window->click("attn-tab-tables"));
+    ASSERT_TRUE(sees("attention", "No tables yet"));
+    type_into(memory().new_table, "Garden");
+    ASSERT_TRUE(window->wait_for([&] { return memory().selected_table == 1; }));
+    for (const char* row : {"Roses | Ann", "Apples | Bob | ripe"}) {
+        const size_t before = memory().rows.size();
+        type_into(memory().new_row, row);
+        ASSERT_TRUE(window->wait_for([&] { return memory().rows.size() == before + 1; }));
+    }
+    ASSERT_TRUE(window->click("attn-col-sort-0"));
+    EXPECT_TRUE(sees("attention", "Item ↑"));
+    ASSERT_TRUE(window->click("attn-tbl-export"));
+    EXPECT_EQ(application->clipboard_text(),
+              "Item,Owner,Notes,Status\nApples,Bob,ripe,todo\nRoses,Ann,,todo");
+    ASSERT_TRUE(window->click("attn-tv-board"));
+    ASSERT_TRUE(sees("attn-board", "Roses"));
+    ASSERT_TRUE(window->click("attn-card-1"));
+    EXPECT_TRUE(window->wait_for([&] { return memory().rows[0].status == "in_progress"; }));
+}
+
+}  // namespace
+}  // namespace zelk::app

@@ -1,0 +1,195 @@
+#include <algorithm>
+
+#include "app/attention/attention_page.h"
+#include "app/markdown/render.h"
+#include "app/state/links.h"
+#include "base/text/cut.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+namespace {
+
+using background::Attention, background::AttentionPage;
+using ui::Element, ui::Theme;
+
+const AttentionPage* shown_page(const AttentionMemory& memory) {
+    const auto page = std::ranges::find_if(
+        memory.pages, [&](const AttentionPage& one) { return one.id == memory.selected_page; });
+    return page == memory.pages.end() ? nullptr : &*page;
+}
+
+void edit(AttentionMemory& memory, const AttentionPage& page) {
+    memory.page_title.cell().value.set_text(page.title);
+    memory.page_body.cell().value.set_text(page.content_md);
+    memory.editing = true;
+}
+
+void begin_page(MainWindow&, Cx& cx) {
+    auto made = std::make_shared<AttentionPage>();
+    change_attention(
+        cx,
+        [made, title = translate("Untitled")](Attention& attention) -> Result<void> {
+            *made = TRY(attention.add_page({.title = title, .icon = {}}));
+            return {};
+        },
+        [made](AttentionMemory& memory) {
+            memory.selected_page = made->id;
+            memory.pages.insert(memory.pages.begin(), *made);
+            edit(memory, *made);
+        });
+}
+
+void save_page(MainWindow& window, Cx& cx) {
+    auto& memory = window.memory.of<AttentionMemory>();
+    if (!memory.selected_page) return;
+    const std::string_view title = trim(memory.page_title->text());
+    background::PageChange change{.title = title.empty() ? translate("Untitled") : std::string(title),
+                                  .content_md = std::string(memory.page_body->text())};
+    // The text stays in its field until it is kept.
+    change_attention(
+        cx,
+        [id = *memory.selected_page, change = std::move(change)](Attention& attention) {
+            return attention.change_page(id, change);
+        },
+        [](AttentionMemory& now) { now.editing = false; });
+}
+
+void remove_page(MainWindow& window, Cx& cx) {
+    auto& memory = window.memory.of<AttentionMemory>();
+    if (!memory.selected_page) return;
+    change_attention(
+        cx,
+        [id = *memory.selected_page](Attention& attention) {
+            return attention.remove(Attention::Kind::page, id);
+        },
+        [](AttentionMemory& now) {
+            now.selected_page.reset();
+            now.editing = false;
+        });
+}
+
+Element page_list(const AttentionMemory& memory, Cx& cx) {
+    const Theme& theme = cx.theme();
+    auto row = [&](std::string id, std::string title, bool selected) {
+        return ui::text(std::move(title))
+            .id(std::move(id))
+            .padding(12, 7)
+            .radius(10)
+            .cursor(ui::Cursor::hand)
+            .text_size(13, 19)
+            .weight(selected ? ui::Weight::medium : ui::Weight::normal)
+            .colour(selected ? theme.text : theme.text_muted)
+            .fill(selected ? theme.surface : ui::Colour{})
+            .hover({.fill = theme.tint_soft, .text = theme.text})
+            .ellipsis();
+    };
+    Element list = ui::rows(memory.page_scroll, memory.pages.size(), 36, [&memory, cx, row](size_t i) {
+        const AttentionPage& page = memory.pages[i];
+        return ui::column()
+            .padding(ui::Edges{0, 0, 0, 3})
+            .child(row("attn-page-" + std::to_string(page.id), page.title, page.id == memory.selected_page)
+                       .on_click(cx.listen([id = page.id](MainWindow& in, Cx& now) {
+                           auto& here = in.memory.of<AttentionMemory>();
+                           here.selected_page = id;
+                           here.editing = false;
+                           attention_changed(in, now);
+                       })));
+    });
+    return ui::column()
+        .width(220)
+        .rigid()
+        .child(row("attn-new-page", translate("+ New page"), false)
+                   .margin(ui::Edges{0, 0, 0, 6})
+                   .on_click(cx.listen(begin_page)))
+        .child(std::move(list).fill_rest());
+}
+
+Element editor(const AttentionMemory& memory, Cx& cx) {
+    const Theme& theme = cx.theme();
+    return ui::column()
+        .fill_rest()
+        .gap(12)
+        .padding(18)
+        .radius(16)
+        .fill(theme.surface)
+        .child(ui::row()
+                   .gap(10)
+                   .rigid()
+                   .align(ui::Align::center)
+                   .child(ui::row().fill_rest().child(ui::text_input(memory.page_title, cx)))
+                   .child(pill_button("attn-save-page", translate("Save"), true, theme)
+                              .fill(theme.tint_strong)
+                              .on_click(cx.listen(save_page)))
+                   .child(pill_button("attn-cancel-page", translate("Cancel"), false, theme)
+                              .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                  in.memory.of<AttentionMemory>().editing = false;
+                                  now.notify();
+                              }))))
+        .child(ui::column().fill_rest().min_height(260).child(ui::text_input(memory.page_body, cx)));
+}
+
+// Read once for each text.
+struct ReadPage {
+    std::string text;
+    std::vector<MarkdownBlock> blocks;
+};
+
+Element reader(MainWindow&, Cx& cx, const AttentionPage& page) {
+    const Theme& theme = cx.theme();
+    auto& read = cx.state<ReadPage>("attn-page-reader");
+    if (read.text != page.content_md) read = {page.content_md, read_markdown(page.content_md)};
+    MarkdownLook look{.theme = theme, .size = 14, .name = "attn-" + std::to_string(page.id)};
+    look.translate = [](std::string_view words) { return translate(words); };
+    look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
+        open_link(in.app, address);
+        now.notify();
+    });
+    return ui::column()
+        .id("attn-page-reader")
+        .fill_rest()
+        .gap(14)
+        .scroll_y(cx.state<ui::Scroll>("attn-page-reader/" + std::to_string(page.id)))
+        .child(ui::row()
+                   .gap(12)
+                   .rigid()
+                   .align(ui::Align::baseline)
+                   .child(ui::text(page.title)
+                              .fill_rest()
+                              .text_size(18, 26)
+                              .weight(ui::Weight::medium)
+                              .colour(theme.text))
+                   .child(ui::row()
+                              .gap(8)
+                              .rigid()
+                              .child(pill_button("attn-edit-page", translate("Edit"), false, theme)
+                                         .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                             auto& memory = in.memory.of<AttentionMemory>();
+                                             if (const AttentionPage* shown = shown_page(memory))
+                                                 edit(memory, *shown);
+                                             now.notify();
+                                         })))
+                              .child(pill_button("attn-del-page", translate("Remove"), false, theme)
+                                         .on_click(cx.listen(remove_page)))))
+        .child(show_markdown(read.blocks, look).rigid());
+}
+
+}  // namespace
+
+Element pages_tab(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    const auto& memory = window.memory.of<AttentionMemory>();
+    if (memory.pages.empty())
+        return attention_empty(cx, memory.generation, translate("No pages yet"),
+                               translate("Create a page or ask Zelk to write one here."),
+                               ui::text_button("attn-empty-new-page", translate("+ New page"), false, theme)
+                                   .margin(ui::Edges{0, 10, 0, 0})
+                                   .on_click(cx.listen(begin_page)));
+    Element both = ui::row().fill_rest().gap(28).child(page_list(memory, cx));
+    const AttentionPage* page = shown_page(memory);
+    both.add(!page            ? ui::column().fill_rest()
+             : memory.editing ? editor(memory, cx)
+                              : reader(window, cx, *page));
+    return both;
+}
+
+}  // namespace zelk::app
