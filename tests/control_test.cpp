@@ -229,7 +229,8 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
     auto zelk =
         start({"--permission-mode", "ask"}, program,
               {"ZELK_TEST_UPGRADE_BASE_URL=" + releases.address(), "ZELK_RECORD=" + place / "tape",
-               "ZELK_TEST_UPGRADE_IDLE_QUIET_MS=4000000000", "OSC7577_TOKEN=0123456789012345678901234"});
+               "ZELK_TEST_UPGRADE_CHECK_INTERVAL_MS=1000", "ZELK_TEST_UPGRADE_IDLE_QUIET_MS=4000000000",
+               "OSC7577_TOKEN=0123456789012345678901234"});
     model.add({.text = "Hi there."});
     EXPECT_EQ(send("a", R"("op":"send_prompt","text":"hello")"), "applied");
     EXPECT_TRUE(zelk->shows("Hi there.")) << zelk->screen();

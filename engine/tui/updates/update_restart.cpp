@@ -25,11 +25,15 @@ namespace {
 using Tone = Notice::Tone;
 using upgrade::Standing;
 
-constexpr int64_t kFirstLookMs = 1000;  // the start has other things to do
+constexpr int64_t kFirstLookMs = 10'000;  // the start has other things to do
 
-int64_t quiet_ms() {
-    const auto wish = read_number<uint32_t>(test_switch(TestSwitch::restart_quiet_ms));
-    return wish.value_or(0) ? *wish : 2000;
+int64_t test_ms(TestSwitch name, int64_t otherwise) {
+    const auto wish = read_number<uint32_t>(test_switch(name));
+    return wish.value_or(0) ? *wish : otherwise;
+}
+int64_t quiet_ms() { return test_ms(TestSwitch::restart_quiet_ms, 2000); }
+int64_t first_look_ms() {
+    return std::min(test_ms(TestSwitch::release_interval_ms, kFirstLookMs), kFirstLookMs);
 }
 
 class Watch : public Feature {
@@ -46,7 +50,7 @@ private:
 
 UpdateRestart::UpdateRestart(Face& face)
     : face_(face), next_look_(face.loop, [this] { look(); }), quiet_(face.loop, [] {}), looking_(face.loop) {
-    if (!config::release_source().address.empty()) next_look_.at(Deadline::in_ms(kFirstLookMs));
+    if (!config::release_source().address.empty()) next_look_.at(Deadline::in_ms(first_look_ms()));
 }
 
 void UpdateRestart::look() {
