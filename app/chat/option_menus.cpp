@@ -80,11 +80,6 @@ std::string icon_of(const ConfigChoice& choice) {
     return maker_icon(choice.value.substr(0, slash), choice.value.substr(slash + 1));
 }
 
-// Names that somebody gave stay as they are, ids are made legible.
-std::string shown_name(std::string_view name) {
-    return name.contains(' ') ? std::string(name) : model_display_name(name);
-}
-
 // What the person's own connections serve, as it was found last.
 struct LiveMemory {
     background::LiveModels models;
@@ -115,7 +110,7 @@ std::vector<ConfigChoice> matching_models(const MainWindow& window, const Config
 Element model_row(Cx& cx, const ConfigOption& option, const ConfigChoice& choice, bool pointed) {
     const Theme& theme = cx.theme();
     const bool chosen = choice.value == option.current_value;
-    Element row = ui::menu_row("mm-" + choice.value, shown_name(choice.name), chosen, theme)
+    Element row = ui::menu_row("mm-" + choice.value, shown_model_name(choice.name), chosen, theme)
                       .on_click(choose(cx, option.id, choice.value));
     if (pointed && !chosen) row = std::move(row).fill(theme.tint_faint);
     const std::string icon = icon_of(choice);
@@ -192,7 +187,9 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
                        }));
     if (const std::string icon = current ? icon_of(*current) : ""; !icon.empty())
         chip.add(ui::icon(icon, 14, theme.text_soft));
-    chip.add(ui::text(shown_name(current ? current->name : option->current_value)).ellipsis().max_width(148));
+    chip.add(ui::text(shown_model_name(current ? current->name : option->current_value))
+                 .ellipsis()
+                 .max_width(148));
     if (effort) {
         const ConfigChoice* level = choice_of(*effort);
         chip.add(ui::text(level ? level->name : effort->current_value).colour(theme.text_muted));

@@ -131,6 +131,10 @@ std::string model_display_name(std::string_view id) {
     return shown;
 }
 
+std::string shown_model_name(std::string_view name) {
+    return name.contains(' ') ? std::string(name) : model_display_name(name);
+}
+
 std::string maker_icon(std::string_view provider, std::string_view model) {
     const std::string server = lower_case(provider), name = lower_case(model);
     const bool is_host =

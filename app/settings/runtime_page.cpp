@@ -31,7 +31,8 @@ Element run_budget(MainWindow& window, Cx& cx) {
     return preference_row(
         window, cx, {.key = "run_budget", .about = std::move(about)},
         choice_track(cx, budgets, chosen, [](MainWindow& in, Cx&, const std::string& budget) {
-            show_preference_outcome(in, "run_budget", in.store->set_text("run_budget", budget));
+            show_engine_outcome(in, in.store->set_text("run_budget", budget),
+                                "Run budget saved. Restart Zelk to apply it to all chats.");
         }));
 }
 
@@ -66,7 +67,7 @@ Element runtime_page(MainWindow& window, Cx& cx) {
     budget.push_back(run_budget(window, cx));
     budget.push_back(
         settings_hint(translate("Estimates include repeated input. Output, compaction and separate "
-                                "agents can add cost."),
+                                "agents can add cost. Restart after changing limits."),
                       theme));
     add("Run budget", std::move(budget));
 

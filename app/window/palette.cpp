@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "app/config/letters.h"
+#include "app/config/model_words.h"
 #include "app/settings/pages.h"
 #include "app/state/composer.h"
 #include "app/state/page.h"
@@ -81,11 +82,12 @@ std::vector<PaletteItem> model_items(const App& app) {
     const ConfigOption* models = find_option(shown_options(app), "model");
     if (!models) return items;
     for (const ConfigChoice& choice : models->choices)
-        items.push_back(
-            {.label = choice.name,
-             .keywords = choice.group,
-             .icon = "retry",
-             .run = [value = choice.value](MainWindow& in, Cx&) { retry_with_model(in.app, value); }});
+        if (choice.value != models->current_value)
+            items.push_back(
+                {.label = shown_model_name(choice.name),
+                 .keywords = choice.group,
+                 .icon = "retry",
+                 .run = [value = choice.value](MainWindow& in, Cx&) { retry_with_model(in.app, value); }});
     return items;
 }
 

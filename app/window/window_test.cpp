@@ -514,6 +514,9 @@ TEST_F(MainWindowTest, PromptsAreKeptAndUsedAgain) {
 TEST_F(MainWindowTest, ATaskBecomesAFileAndItsQuestionGoesToAnotherModel) {
     home.write("work/a.txt", "one\n");
     connect_provider();
+    std::string settings = home.read(".zelk/settings.json");
+    settings.insert(settings.rfind("}}}"), R"(,"model_metadata":{"other-one":{}})");
+    home.write(".zelk/settings.json", settings);
     (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
     model.add({.text = "Let me see.", .calls = {{"shell", R"({"action":"run","command":"echo `date`"})"}}});
     model.add({.text = "It is late.\n\n[[followups: And now?]]"});
@@ -536,9 +539,10 @@ TEST_F(MainWindowTest, ATaskBecomesAFileAndItsQuestionGoesToAnotherModel) {
     window->key("ctrl-shift-p");
     window->type("another model");
     window->key("enter");
-    ASSERT_TRUE(window->text_of("palette").contains("tiny"));
+    ASSERT_TRUE(window->text_of("palette").contains("Other One"));
     window->key("enter");
     EXPECT_TRUE(sees("transcript", "Early, I think."));
+    EXPECT_EQ(model.requests().back().model, "other-one");
     EXPECT_EQ(main->app.composer.text, "unsent");
 }
 
