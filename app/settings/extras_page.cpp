@@ -22,7 +22,7 @@ Element extra_row(MainWindow& window, Cx& cx, std::string_view action) {
     Element control = preference_switch(
         window, cx, known, "extra-" + std::string(command.extra),
         command.extra != "find" ? nullptr
-                                : [](MainWindow& in, bool) { in.memory.of<FindMemory>().open = false; });
+                                : +[](MainWindow& in, bool) { in.memory.of<FindMemory>().open = false; });
     Element controls = ui::row().gap(12).align(ui::Align::center);
     if (!command.keys.empty())
         controls.add(ui::text(shown_keys(command)).text_size(12.5f).colour(theme.text_muted));
