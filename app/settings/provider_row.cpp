@@ -76,24 +76,6 @@ void show_step(const ui::Weak<MainWindow>& self, const std::string& provider,
     });
 }
 
-void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std::string& label) {
-    auto& memory = window.memory.of<ProvidersMemory>();
-    memory.signing_in = id;
-    say_on_page(window, id == "copilot"
-                            ? translate("Connecting to GitHub")
-                            : translate("Finish signing in to {name} in your browser", {{"name", label}}));
-    memory.sign_in = cx.run(
-        [id, self = cx.weak()](const Cancel& stop) {
-            return background::sign_in(
-                id, [&](const background::SignInStep& step) { show_step(self, id, step); }, stop);
-        },
-        [](MainWindow& in, Cx& now, Result<void> done) {
-            in.memory.of<ProvidersMemory>().signing_in.clear();
-            show_engine_outcome(in, done, "Account updated");
-            now.notify();
-        });
-}
-
 void sign_out(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
     if (!provider.engine_account)
         return show_engine_outcome(window, background::remove_key(provider.id), "Disconnected");
@@ -221,6 +203,24 @@ Element provider_mark(std::string_view id, std::string_view label, std::string_v
     if (!icon.empty()) return std::move(mark).child(ui::icon(icon, 18, theme.text));
     return std::move(mark).child(
         ui::text(upper_case(first_characters(label, 1))).text_size(12, 18).colour(theme.text_muted));
+}
+
+void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std::string& label) {
+    auto& memory = window.memory.of<ProvidersMemory>();
+    memory.signing_in = id;
+    say_on_page(window, id == "copilot"
+                            ? translate("Connecting to GitHub")
+                            : translate("Finish signing in to {name} in your browser", {{"name", label}}));
+    memory.sign_in = cx.run(
+        [id, self = cx.weak()](const Cancel& stop) {
+            return background::sign_in(
+                id, [&](const background::SignInStep& step) { show_step(self, id, step); }, stop);
+        },
+        [](MainWindow& in, Cx& now, Result<void> done) {
+            in.memory.of<ProvidersMemory>().signing_in.clear();
+            show_engine_outcome(in, done, "Account updated");
+            now.notify();
+        });
 }
 
 void write_key_of(MainWindow& window, Cx& cx, std::string id) {

@@ -77,7 +77,8 @@ Element search_field(const ui::Entity<ui::TextInput>& search, Cx& cx) {
         .child(ui::text_input(search, cx));
 }
 
-// Nothing can be saved in a file that can't be read: it goes to the backups, and a new one begins.
+}  // namespace
+
 Element damaged_settings(Cx& cx) {
     const Theme& theme = cx.theme();
     Element button = ui::text_button("settings-aside", translate("Begin a new one"), false, theme)
@@ -98,8 +99,6 @@ Element damaged_settings(Cx& cx) {
         .fill(theme.red.faded(0.1f));
 }
 
-}  // namespace
-
 void read_providers(MainWindow& window) {
     auto& memory = window.memory.of<SettingsMemory>();
     memory.providers = background::configured_providers();
@@ -108,7 +107,6 @@ void read_providers(MainWindow& window) {
 }
 
 void connect_providers(MainWindow& window, Cx& cx) {
-    connect_first_provider(window, cx);
     auto& memory = window.memory.of<ProvidersMemory>();
     window.subscriptions.push_back(cx.observe(memory.search, [](MainWindow&, Cx& now) { now.notify(); }));
     window.subscriptions.push_back(cx.subscribe<ui::Submitted>(

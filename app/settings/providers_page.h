@@ -25,8 +25,7 @@ void connect_providers(MainWindow& window, Cx& cx);
 ui::Element providers_page(MainWindow& window, Cx& cx);
 void enter_providers(MainWindow& window);
 
-// What a first start asks for, in place of the welcome.
-ui::Element connect_page(MainWindow& window, Cx& cx);
-void connect_first_provider(MainWindow& window, Cx& cx);  // once, before it
+// Nothing can be saved in settings that can't be read: they go to the backups, and new ones begin.
+ui::Element damaged_settings(Cx& cx);
 
 }  // namespace zelk::app

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "app/onboarding/onboarding.h"
 #include "app/window/commands.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
@@ -26,6 +27,7 @@ void install_actions(ui::Application& application, const ui::Entity<MainWindow>&
                               [weak = window.weak(), &command](ui::ActionEvent&) {
                                   weak.update([&](MainWindow& in, Cx& cx) {
                                       if (!is_switched_on(*in.store, command)) return;
+                                      if (shows_onboarding(in) && !command.of_desktop) return;
                                       command.run(in, cx);
                                       cx.notify();
                                   });

@@ -120,13 +120,16 @@ constexpr Command kCommands[] = {
      .run = [](MainWindow& window, Cx&) { navigate_forward(window.app); }},
     {.action = "zelk::Minimize",
      .label = "Minimize",
+     .of_desktop = true,
      .run = [](MainWindow&, Cx&) { with_windows([](ui::Window& shown) { shown.minimise(); }); }},
     {.action = "zelk::Zoom",
      .label = "Zoom",
+     .of_desktop = true,
      .run = [](MainWindow&, Cx&) { with_windows([](ui::Window& shown) { shown.toggle_maximised(); }); }},
     {.action = "zelk::Quit",
      .keys = "ctrl-q",
      .label = "Quit Zelk",
+     .of_desktop = true,
      .run = [](MainWindow&, Cx&) { ui::Application::current().quit(); }},
 };
 

@@ -24,6 +24,7 @@ struct Command {
         while_running
     } offered = never;         // by the palette
     std::string_view extra{};  // the word of a feature that can be switched off
+    bool of_desktop = false;   // it's about the window itself, whatever that shows
     void (*run)(MainWindow&, Cx&) = nullptr;
 };
 std::span<const Command> commands();  // in the order of the palette

@@ -6,6 +6,7 @@
 #include "app/chat/find_bar.h"
 #include "app/config/language.h"
 #include "app/config/theme.h"
+#include "app/onboarding/onboarding.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
@@ -52,6 +53,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
                        },
                    .quit = [&application] { application.quit(); }});
         in.app.focus_composer = true;
+        begin_onboarding(in);
     });
     application.on_quit([window] { stop_app(window.cell().value.app); });
     return window;

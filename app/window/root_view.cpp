@@ -6,6 +6,7 @@
 #include "app/chat/home.h"
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
+#include "app/onboarding/onboarding.h"
 #include "app/settings/pages.h"
 #include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
@@ -154,6 +155,20 @@ void look_at_others(MainWindow& window, bool active) {
     if (std::exchange(memory.settings_changes, changes) != changes) take_settings(window);
 }
 
+// The window itself; with corners where it doesn't fill the screen.
+Element frame(Cx& cx, bool loose) {
+    const ui::Theme& theme = cx.theme();
+    Element root =
+        ui::row()
+            .full()
+            .clip()
+            .fill(theme.panel)
+            .radius(loose ? 12.f : 0.f)
+            .text({.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});
+    if (loose) root = std::move(root).border(1, theme.tint_soft);
+    return root;
+}
+
 }  // namespace
 
 Element root_view(MainWindow& window, Cx& cx) {
@@ -162,6 +177,11 @@ Element root_view(MainWindow& window, Cx& cx) {
     const ui::Theme& theme = cx.theme();
     const bool empty = shows_home(window.app);
     const bool loose = screen && !screen->maximised() && !screen->fullscreen();
+    if (shows_onboarding(window)) {
+        Element first = frame(cx, loose).child(onboarding_view(window, cx));
+        if (loose) add_resize_edges(first);
+        return first;
+    }
 
     Element main = ui::column()
                        .id("main")
@@ -174,8 +194,7 @@ Element root_view(MainWindow& window, Cx& cx) {
                            now.notify();
                        }));
     if (screen && screen->active()) window.app.unread_threads.erase(window.app.current_thread_id);
-    const bool connects = empty && (!window.memory.of<SettingsMemory>().ready || window.app.provider_missing);
-    keep_focus(window, cx, window.app.page_over.kind == Page::Kind::task && !connects);
+    keep_focus(window, cx, window.app.page_over.kind == Page::Kind::task);
     auto& memory = window.memory.of<RootMemory>();
     take_away(memory.notice, &App::notice, std::chrono::seconds(8), window, cx);
     take_away(memory.toast, &App::toast, std::chrono::seconds(4), window, cx);
@@ -184,11 +203,7 @@ Element root_view(MainWindow& window, Cx& cx) {
     main.add(title_bar(window, cx));
     if (auto strip = find_strip(window, cx)) main.add(*std::move(strip));
     switch (window.app.page_over.kind) {
-        case Page::Kind::task:
-            main.add(connects ? connect_page(window, cx)
-                     : empty  ? home_page(window, cx)
-                              : task_page(window, cx));
-            break;
+        case Page::Kind::task: main.add(empty ? home_page(window, cx) : task_page(window, cx)); break;
         case Page::Kind::settings: main.add(settings_view(window, cx)); break;
         case Page::Kind::attention: main.add(attention_page(window, cx)); break;
         case Page::Kind::tides: main.add(tides_page(window, cx)); break;
@@ -197,15 +212,7 @@ Element root_view(MainWindow& window, Cx& cx) {
     if (!window.app.notice.empty())
         main.add(notice(cx, window.app.notice, window.open_menu == kWorktreeMenu));
 
-    Element root =
-        ui::row()
-            .full()
-            .clip()
-            .fill(theme.panel)
-            .on_any_key(cx.listen(take_menu_key))
-            .radius(loose ? 12.f : 0.f)
-            .text({.colour = theme.text, .size = 14, .font = ui::kSans, .weight = ui::Weight::normal});
-    if (loose) root = std::move(root).border(1, theme.tint_soft);
+    Element root = frame(cx, loose).on_any_key(cx.listen(take_menu_key));
     if (sidebar > 0) {
         const ui::ThemeScope scope(sidebar_theme(*window.store, theme));
         root.add(sidebar_view(window, cx, sidebar));

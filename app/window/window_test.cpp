@@ -153,27 +153,6 @@ TEST_F(MainWindowTest, PagesOfTheSettingsAreFoundByTheirNames) {
     EXPECT_EQ(window->find("settings-page"), nullptr);
 }
 
-TEST_F(MainWindowTest, AFirstStartAsksForAProviderAndGoesOnToAPrompt) {
-    home.write("work/a.txt", "");
-    home.write(".zelk/settings.json", R"({"theme": )");  // nothing can be saved in that
-    open();
-    ASSERT_TRUE(sees("connect-page", "OpenRouter"));
-    ASSERT_TRUE(window->click("connect/custom"));
-    window->type("mine");
-    for (const std::string& typed : {model.url("/v1"), std::string("k-1"), std::string("tiny")}) {
-        window->key("tab");
-        window->type(typed);
-    }
-    for (int i = 0; i < 2; ++i) model.add({.text = "Hello there."});  // one of them is the task's title
-    window->key("enter");
-    ASSERT_TRUE(sees("connect-page", "~/.zelk/settings.json can't be read"));
-    ASSERT_TRUE(window->click("settings-aside"));
-    ASSERT_TRUE(window->wait_for([&] { return window->find("composer") != nullptr; }));
-    say("hi");
-    EXPECT_TRUE(sees("transcript", "Hello there."));
-    EXPECT_EQ(model.requests()[0].http.header("authorization"), "Bearer k-1");
-}
-
 TEST_F(MainWindowTest, PicturesShowInTheComposerTheMessageAndTheAnswer) {
     connect_provider();
     model.add({.text = "It is this one:\n\n![chart](chart.png)"});

@@ -21,6 +21,7 @@ protected:
     void open() {
         store = background::AppStore::open(home / ".zelk");
         for (const char* off : {"sound", "notifications"}) (void)store->set_flag(off, false);
+        (void)store->set_flag("onboarded", true);
         (void)store->set_text("last_cwd", home / "work");
         application = *ui::Application::start({.headless = true, .asset = asset});
         main = open_main_window(*application, *store);

@@ -1,11 +1,11 @@
 // window_sample                  opens a window with every element in every state
 // window_sample PREFIX           writes it to PREFIX-dark.png and PREFIX-light.png
 // window_sample PREFIX chat      the main window with a conversation; "asking": one that waits for an answer;
-//                                "home": before the first message; "settings/about": that page. A width and a
-//                                height may follow, and then keys to press, "ctrl-shift-p", elements to
-//                                click,
-//                                "@tb-more", text to type, "=words", and menus that open, "%changes".
-//                                LANGUAGE says in which language, ZELK_HOME with whose settings.
+//                                "home": before the first message; "settings/about": that page; "first/2":
+//                                that step of the first start. A width and a height may follow, and then keys
+//                                to press, "ctrl-shift-p", elements to click, "@tb-more", text to type,
+//                                "=words", and menus that open, "%changes". LANGUAGE says in which language,
+//                                ZELK_HOME with whose settings.
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -14,6 +14,7 @@
 #include "app/assets/assets.h"
 #include "app/chat/find_bar.h"
 #include "app/config/language.h"
+#include "app/onboarding/pages.h"
 #include "app/window/actions.h"
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
@@ -38,6 +39,9 @@ int main(int argc, char** argv) {
     if (argc > 2) {
         app::fill_with_sample(main_window.cell().value, argv[2]);
         main_window.cell().value.store = store.get();
+        if (std::string_view(argv[2]).starts_with("first/"))
+            main_window.cell().value.memory.of<app::OnboardingMemory>().step =
+                static_cast<app::OnboardingStep>(argv[2][6] - '0');
         view = ui::view_of(main_window, app::root_view);
         app::install_actions(**application, main_window);
         main_window.update([](app::MainWindow& in, app::Cx& cx) {
@@ -68,6 +72,10 @@ int main(int argc, char** argv) {
     for (bool dark : {true, false}) {
         (*application)->set_theme(dark ? ui::dark_sample_theme() : ui::light_sample_theme());
         window->pass_time(std::chrono::milliseconds(300));
+        // Characters come from another thread.
+        const Deadline drawn =
+            Deadline::in_ms(main_window->memory.of<app::OnboardingMemory>().step ? 400 : 0);
+        window->wait_for([&] { return drawn.passed(); });
         std::string path = std::string(argv[1]) + (dark ? "-dark.png" : "-light.png");
         if (!replace_user_file(path, window->picture().png())) return std::puts("can't write the picture"), 1;
     }

@@ -1,0 +1,173 @@
+#include <algorithm>
+
+#include "app/config/model_words.h"
+#include "app/onboarding/pages.h"
+#include "app/settings/outcome.h"
+#include "app/settings/provider_row.h"
+#include "app/window/main_window.h"
+#include "background/sign_ins/sign_in.h"
+#include "base/sync/deadline.h"
+#include "base/text/interface_language.h"
+#include "ui/widgets/widgets.h"
+
+namespace zelk::app {
+namespace {
+
+using background::ConfiguredProvider, background::KnownProvider;
+using ui::Element, ui::Theme;
+
+// The best known ones of each kind; the settings have all.
+constexpr std::string_view kOffered[] = {"codex",     "grok",   "copilot",      "openrouter",
+                                         "anthropic", "gemini", "deepseek",     "mistral",
+                                         "groq",      "cohere", "ollama-local", "lmstudio"};
+
+struct Offer {
+    std::string id, label;
+    enum class Way : uint8_t { sign_in, key, local } way{};
+    bool connected = false;
+};
+
+std::vector<Offer> offers(const MainWindow& window) {
+    const auto& configured = window.memory.of<SettingsMemory>().providers;
+    std::vector<Offer> all;
+    for (std::string_view id : kOffered) {
+        const KnownProvider* known = background::known_provider(id);
+        const auto own = std::ranges::find(configured, id, &ConfiguredProvider::id);
+        if (!known && own == configured.end()) continue;
+        // These have no key that people could paste.
+        if ((id == "codex" || id == "copilot") && !background::can_sign_in(id)) continue;
+        Offer offer{.id = std::string(id), .label = std::string(known ? known->label : own->label)};
+        offer.label = offer.label.substr(0, offer.label.find(" ("));
+        offer.connected = own != configured.end() && own->ready;
+        if (!known || known->signs_in())
+            offer.way = background::can_sign_in(id) ? Offer::Way::sign_in : Offer::Way::key;
+        else
+            offer.way = known->needs_key() ? Offer::Way::key : Offer::Way::local;
+        all.push_back(std::move(offer));
+    }
+    return all;
+}
+
+void connect(MainWindow& window, Cx& cx, const Offer& offer) {
+    clear_outcome(window);
+    window.memory.of<ProvidersMemory>().key_of.clear();
+    if (offer.way == Offer::Way::sign_in) return start_sign_in(window, cx, offer.id, offer.label);
+    if (offer.way == Offer::Way::key) return write_key_of(window, cx, offer.id);
+    const auto added =
+        offer.connected ? background::choose_provider(offer.id) : background::add_known_provider(offer.id);
+    show_engine_outcome(window, added, "Provider added");
+    if (added) look_for_model(window, cx, offer.id);
+    cx.notify();
+}
+
+// Turns once in 0.9 seconds, in steps that are drawn only once.
+Element spinner(Cx& cx, float size) {
+    constexpr int kTurnMs = 900, kSteps = 30;
+    Element icon = ui::icon("loading", size, cx.theme().text);
+    if (!cx.motion()) return icon;
+    cx.next_frame();
+    icon.shows<ui::Icon>()->turned = float(monotonic_ms() % kTurnMs * kSteps / kTurnMs) * 360 / kSteps;
+    return icon;
+}
+
+std::string_view about(const Offer& offer) {
+    if (offer.connected) return "Connected";
+    switch (offer.way) {
+        case Offer::Way::sign_in: return "Sign in";
+        case Offer::Way::key: return "Paste an API key";
+        case Offer::Way::local: break;
+    }
+    return "Runs on this computer";
+}
+
+Element card(MainWindow& window, Cx& cx, const Offer& offer, bool tall) {
+    const Theme& theme = cx.theme();
+    const bool busy = window.memory.of<ProvidersMemory>().signing_in == offer.id,
+               writes = window.memory.of<ProvidersMemory>().key_of == offer.id;
+    const float mark = tall ? 38 : 32;
+    const std::string maker = maker_icon(offer.id, "");
+    Element icon = ui::row().size(mark, mark).rigid().centred();
+    icon.add(busy ? spinner(cx, 30) : ui::icon(maker.empty() ? "cube" : maker, mark - 6, theme.text));
+    Element row = ui::row()
+                      .id("ob-p-" + offer.id)
+                      .fill_rest()
+                      .height(tall ? 88 : 70)
+                      .padding(14, 0)
+                      .gap(12)
+                      .align(ui::Align::center)
+                      .radius(18)
+                      .fill(offer.connected || writes ? theme.text.faded(0.16f) : theme.tint_faint)
+                      .child(std::move(icon))
+                      .child(ui::column()
+                                 .fill_rest()
+                                 .gap(1)
+                                 .child(ui::text(offer.label)
+                                            .ellipsis()
+                                            .text_size(tall ? 16.5f : 15.f, 22)
+                                            .weight(ui::Weight::semibold))
+                                 .child(ui::text(translate(about(offer)))
+                                            .ellipsis()
+                                            .text_size(12.5f, 18)
+                                            .weight(ui::Weight::medium)
+                                            .colour(theme.text.faded(0.74f))));
+    if (busy) return row;
+    return std::move(row)
+        .cursor(ui::Cursor::hand)
+        .hover({.fill = theme.text.faded(0.12f)})
+        .on_click(cx.listen([offer](MainWindow& in, Cx& now) { connect(in, now, offer); }));
+}
+
+Element key_panel(MainWindow& window, Cx& cx, const Offer& offer) {
+    const Theme& theme = cx.theme();
+    auto big = [&](std::string id, std::string_view label, bool primary) {
+        return ui::text_button(std::move(id), translate(label), primary, theme).height(36).padding(16, 0);
+    };
+    return ui::column()
+        .gap(8)
+        .child(ui::text(translate("API key for {name}", {{"name", offer.label}}))
+                   .text_size(13, 18)
+                   .weight(ui::Weight::medium))
+        .child(
+            ui::row()
+                .gap(8)
+                .align(ui::Align::center)
+                .child(ui::text_field_box(ui::text_input(window.memory.of<ProvidersMemory>().key, cx), theme)
+                           .fill_rest())
+                .child(big("ob-key-save", "Save", true).on_click(cx.listen(save_written_key)))
+                .child(big("ob-key-cancel", "Cancel", false).on_click(cx.listen([](MainWindow& in, Cx& now) {
+                    in.memory.of<ProvidersMemory>().key_of.clear();
+                    in.memory.of<ProvidersMemory>().key.cell().value.clear();
+                    now.notify();
+                }))));
+}
+
+}  // namespace
+
+Element provider_grid(MainWindow& window, Cx& cx, int columns, bool tall) {
+    const Theme& theme = cx.theme();
+    const std::vector<Offer> all = offers(window);
+    Element grid = ui::column().gap(8);
+    for (size_t first = 0; first < all.size(); first += size_t(columns)) {
+        Element line = ui::row().gap(8);
+        for (size_t i = first; i < first + size_t(columns); ++i)
+            line.add(i < all.size() ? card(window, cx, all[i], tall) : ui::row().fill_rest());
+        grid.add(std::move(line));
+    }
+    Element body = ui::column().gap(14);
+    if (window.memory.of<SettingsMemory>().damaged) body.add(damaged_settings(cx).margin(0));
+    body.add(std::move(grid));
+    if (const auto& said = shown_outcome(window)) {
+        const ui::Colour colour = said->failed ? theme.red : theme.green();
+        body.add(ui::row()
+                     .id("ob-notice")
+                     .gap(8)
+                     .align(ui::Align::center)
+                     .child(ui::icon(said->failed ? "alert" : "info", 16, colour))
+                     .child(ui::text(said->text).text_size(13, 18).shrink(1).min_width(0)));
+    }
+    const auto open = std::ranges::find(all, window.memory.of<ProvidersMemory>().key_of, &Offer::id);
+    if (open != all.end()) body.add(key_panel(window, cx, *open));
+    return body;
+}
+
+}  // namespace zelk::app
