@@ -4,6 +4,7 @@
 #include "app/onboarding/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/window/main_window.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 
@@ -51,6 +52,18 @@ float title_size(const std::vector<std::string>& lines, Size size) {
     for (const std::string& line : lines) widest = std::max(widest, line_weight(line));
     return std::max(
         36.f, std::min({0.88f * size.width / (0.56f * widest), 0.118f * size.width, 0.2f * size.height}));
+}
+
+// No word is left alone on a second line.
+Element subtitle(const std::string& words, float room, const Theme& theme) {
+    const ui::TextStyle style{.colour = theme.text_secondary,
+                              .size = 17,
+                              .line_height = 25,
+                              .font = ui::kSans,
+                              .weight = ui::Weight::normal,
+                              .slant = ui::Slant::upright};
+    const bool fits = ui::shape(words, style)->width <= room;
+    return ui::text(fits ? words : join(balanced_lines(words), "\n")).text(style).max_width(room);
 }
 
 }  // namespace
@@ -102,15 +115,12 @@ Element cover_page(MainWindow&, Cx& cx, OnboardingStep step, Size size) {
     buttons.add(plain_button("ob-cover-later", ready ? "Start building" : "Set up later", theme)
                     .on_click(cx.listen(finish_onboarding)));
 
-    Element subtitle = ui::text(translate(ready ? "Open a folder and tell Zelk what you want."
-                                                : "Zelk plans, builds and checks the work with you."))
-                           .text_size(17, 25)
-                           .max_width(std::min(600.f, free))
-                           .colour(theme.text_secondary);
+    const std::string about = translate(ready ? "Open a folder and tell Zelk what you want."
+                                              : "Zelk plans, builds and checks the work with you.");
     // Below the crew there is room for one line only.
     Element below = ready ? ui::row().gap(24).align(ui::Align::center).justify(ui::Justify::between)
                           : ui::column().gap(18);
-    below.add(std::move(subtitle));
+    below.add(subtitle(about, std::min(600.f, free), theme));
     if (!ready && width > 1000 && height > 640) below.add(selling_points(theme, free));
     below.add(std::move(buttons));
 

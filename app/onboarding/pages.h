@@ -15,6 +15,7 @@ struct OnboardingMemory {
     std::optional<OnboardingStep> step;  // none: it doesn't show
     bool languages_open = false;
     ui::Scroll scroll;
+    std::string below_providers;  // what stood there in the last frame
 };
 
 struct Size {
@@ -27,7 +28,7 @@ ui::Element cover_page(MainWindow& window, Cx& cx, OnboardingStep step, Size siz
 ui::Element setup_page(MainWindow& window, Cx& cx, OnboardingStep step, Size size);
 
 // What the steps put into their page: a column of `width`, and what stands beside it.
-ui::Element provider_grid(MainWindow& window, Cx& cx, int columns, bool tall);
+ui::Element provider_grid(MainWindow& window, Cx& cx, float width, bool tall);
 ui::Element look_choices(MainWindow& window, Cx& cx);
 ui::Element look_preview(MainWindow& window, Cx& cx, Size size);
 ui::Element role_stage(MainWindow& window, Cx& cx, Size size);

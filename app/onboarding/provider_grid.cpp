@@ -80,11 +80,12 @@ std::string_view about(const Offer& offer) {
     return "Runs on this computer";
 }
 
-Element card(MainWindow& window, Cx& cx, const Offer& offer, bool tall) {
+// `large`: there is room for larger words.
+Element card(MainWindow& window, Cx& cx, const Offer& offer, bool tall, bool large) {
     const Theme& theme = cx.theme();
     const bool busy = window.memory.of<ProvidersMemory>().signing_in == offer.id,
                writes = window.memory.of<ProvidersMemory>().key_of == offer.id;
-    const float mark = tall ? 38 : 32;
+    const float mark = large ? 38 : 30;
     const std::string maker = maker_icon(offer.id, "");
     Element icon = ui::row().size(mark, mark).rigid().centred();
     icon.add(busy ? spinner(cx, 30) : ui::icon(maker.empty() ? "cube" : maker, mark - 6, theme.text));
@@ -92,8 +93,8 @@ Element card(MainWindow& window, Cx& cx, const Offer& offer, bool tall) {
                       .id("ob-p-" + offer.id)
                       .fill_rest()
                       .height(tall ? 88 : 70)
-                      .padding(14, 0)
-                      .gap(12)
+                      .padding(large ? 14 : 12, 0)
+                      .gap(large ? 12 : 9)
                       .align(ui::Align::center)
                       .radius(18)
                       .fill(offer.connected || writes ? theme.text.faded(0.16f) : theme.tint_faint)
@@ -103,11 +104,11 @@ Element card(MainWindow& window, Cx& cx, const Offer& offer, bool tall) {
                                  .gap(1)
                                  .child(ui::text(offer.label)
                                             .ellipsis()
-                                            .text_size(tall ? 16.5f : 15.f, 22)
+                                            .text_size(large ? 16.5f : 15.f, 22)
                                             .weight(ui::Weight::semibold))
                                  .child(ui::text(translate(about(offer)))
                                             .ellipsis()
-                                            .text_size(12.5f, 18)
+                                            .text_size(large ? 12.5f : 12.f, 18)
                                             .weight(ui::Weight::medium)
                                             .colour(theme.text.faded(0.74f))));
     if (busy) return row;
@@ -143,14 +144,16 @@ Element key_panel(MainWindow& window, Cx& cx, const Offer& offer) {
 
 }  // namespace
 
-Element provider_grid(MainWindow& window, Cx& cx, int columns, bool tall) {
+Element provider_grid(MainWindow& window, Cx& cx, float width, bool tall) {
     const Theme& theme = cx.theme();
+    const int columns = width > 560 ? 3 : 2;
+    const bool large = tall && width / float(columns) > 230;
     const std::vector<Offer> all = offers(window);
     Element grid = ui::column().gap(8);
     for (size_t first = 0; first < all.size(); first += size_t(columns)) {
         Element line = ui::row().gap(8);
         for (size_t i = first; i < first + size_t(columns); ++i)
-            line.add(i < all.size() ? card(window, cx, all[i], tall) : ui::row().fill_rest());
+            line.add(i < all.size() ? card(window, cx, all[i], tall, large) : ui::row().fill_rest());
         grid.add(std::move(line));
     }
     Element body = ui::column().gap(14);
@@ -167,6 +170,13 @@ Element provider_grid(MainWindow& window, Cx& cx, int columns, bool tall) {
     }
     const auto open = std::ranges::find(all, window.memory.of<ProvidersMemory>().key_of, &Offer::id);
     if (open != all.end()) body.add(key_panel(window, cx, *open));
+
+    // What comes there is meant to be seen.
+    auto& memory = window.memory.of<OnboardingMemory>();
+    std::string below = window.memory.of<ProvidersMemory>().key_of;
+    if (const auto& said = shown_outcome(window)) below += "\n" + said->text;
+    if (below != memory.below_providers && !below.empty()) memory.scroll.to_end();
+    memory.below_providers = std::move(below);
     return body;
 }
 

@@ -103,9 +103,8 @@ Element setup_page(MainWindow& window, Cx& cx, OnboardingStep step, Size size) {
     if (step == OnboardingStep::role) {
         content = std::move(content).absolute(margin, 60).width(column);
     } else {
-        Element body = step == OnboardingStep::model
-                           ? provider_grid(window, cx, column > 560 ? 3 : 2, height > 700)
-                           : look_choices(window, cx);
+        Element body = step == OnboardingStep::model ? provider_grid(window, cx, column, height > 700)
+                                                     : look_choices(window, cx);
         content = std::move(content).absolute(margin, 60, {}, 84).width(column);
         content.add(enters(ui::column()
                                .id("ob-scroll")
