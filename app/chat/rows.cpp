@@ -6,6 +6,7 @@
 #include "app/chat/pictures.h"
 #include "app/chat/tool_card.h"
 #include "app/chat/tool_words.h"
+#include "app/config/letters.h"
 #include "app/markdown/references.h"
 #include "app/markdown/render.h"
 #include "app/state/composer.h"
@@ -14,6 +15,7 @@
 #include "app/state/sent_message.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/utf8.h"
 #include "ui/application.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -24,6 +26,7 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr float kTextSize = 14;
+constexpr size_t kMostShown = 200'000;  // bytes of one message
 constexpr std::string_view kFollowUps = "[[followups:";
 
 std::string_view without_end_space(std::string_view text) {
@@ -43,7 +46,17 @@ Element document(MainWindow& window, Cx& cx, std::string_view text, std::string 
         open_link(in.app, address);
         now.notify();
     });
-    return show_markdown(window.memory.of<ChatMemory>().read(text, by_person), look);
+    const std::string_view start = utf8_prefix(text, kMostShown);
+    Element shown = show_markdown(window.memory.of<ChatMemory>().read(start, by_person), look);
+    if (start.size() == text.size()) return shown;
+    // Nobody reads on, and no screen could keep up with it.
+    return ui::column()
+        .gap(8)
+        .child(std::move(shown))
+        .child(ui::text(translate("{n} more characters. Copy the message to have all of it.",
+                                  {{"n", std::to_string(count_characters(text.substr(start.size())))}}))
+                   .text_size(12.5f, 18)
+                   .colour(cx.theme().text_muted));
 }
 
 // Buttons under a message: always there, or coming into sight with the pointer, in the space between
@@ -196,7 +209,9 @@ Element thought(MainWindow& window, Cx& cx, const Thought& thought, size_t item,
     header.add(ui::icon(open ? "chevron-down" : "chevron-right", 11, theme.text_faint));
     Element all = ui::column().gap(4).child(std::move(header));
     if (open && !thought.text.empty())
-        all.add(detail_panel(theme).child(ui::text(thought.text).text_size(13, 20).colour(theme.text_soft)));
+        all.add(detail_panel(theme).child(ui::text(std::string(utf8_prefix(thought.text, kMostShown)))
+                                              .text_size(13, 20)
+                                              .colour(theme.text_soft)));
     return all;
 }
 

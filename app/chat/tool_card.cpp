@@ -20,7 +20,7 @@ namespace {
 
 using ui::Colour, ui::Element, ui::Theme;
 
-constexpr size_t kMostChangedLines = 60, kMostOutputLines = 40;
+constexpr size_t kMostChangedLines = 60, kMostOutputLines = 40, kLongestLine = 2000;
 
 std::vector<ChangedLine> find_changes(const std::vector<DiffItem>& diffs) {
     std::vector<ChangedLine> lines;
@@ -96,7 +96,7 @@ Element changes(const std::vector<ChangedLine>& lines, const Theme& theme) {
                     .gap(8)
                     .colour(lines[i].added ? theme.green() : theme.red)
                     .child(ui::row().width(8).rigid().child(ui::text(lines[i].added ? "+" : "-")))
-                    .child(ui::text(lines[i].text).ellipsis()));
+                    .child(ui::text(cut_end(lines[i].text, kLongestLine, "…")).ellipsis()));
     if (lines.size() > kMostChangedLines)
         all.add(ui::text(more_lines(lines.size() - kMostChangedLines)).colour(theme.text_faint));
     return all;
@@ -107,7 +107,7 @@ Element output(std::string_view text, const Theme& theme) {
     auto lines = split(text, '\n');
     std::string shown;
     for (size_t i = 0; i < std::min(lines.size(), kMostOutputLines); ++i)
-        shown.append(i ? "\n" : "").append(lines[i]);
+        shown.append(i ? "\n" : "").append(cut_end(lines[i], kLongestLine, "…"));
     if (lines.size() > kMostOutputLines) shown += "\n" + more_lines(lines.size() - kMostOutputLines);
     return ui::text(std::move(shown)).mono().text_size(12, 19).colour(theme.text_muted);
 }

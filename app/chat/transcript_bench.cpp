@@ -1,7 +1,11 @@
 #include <benchmark/benchmark.h>
 
 #include "app/assets/assets.h"
+#include "app/chat/chat_memory.h"
+#include "app/chat/find_bar.h"
 #include "app/settings/providers_page.h"
+#include "app/window/actions.h"
+#include "app/window/palette.h"
 #include "app/window/root_view.h"
 #include "ui/application.h"
 #include "ui/window/window.h"
@@ -49,6 +53,55 @@ void answer_streams(benchmark::State& state) {
     main = {};
 }
 BENCHMARK(answer_streams)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond)->Iterations(200);
+
+// What a letter costs in a task of 2,000 turns, in a window that shows all of them and lists 200 tasks: one
+// in the find bar, or in the palette.
+void long_task_takes_a_letter(benchmark::State& state) {
+    use_carried_fonts();
+    auto application = *ui::Application::start({.headless = true, .asset = asset});
+    auto main = ui::Entity<MainWindow>::make();
+    auto store = background::AppStore::open("/nowhere");
+    install_actions(*application, main);
+    auto window = application->open({}, ui::view_of(main, root_view));
+    main.update([&](MainWindow& in, Cx& cx) {
+        in.store = store.get();
+        in.memory.of<SettingsMemory>().ready = true;
+        connect_find(in, cx);
+        connect_palette(in, cx);
+        ThreadState thread{.id = "t", .folder = "/tmp", .title = "T", .loaded = true};
+        for (int i = 0; i < 2000; ++i) {
+            thread.turn_durations[thread.items.size()] = 9;
+            thread.items.emplace_back(UserMessage{"question " + std::to_string(i)});
+            for (int call = 0; call < 10; ++call)
+                thread.items.emplace_back(ToolCallItem{.id = std::to_string(i) + "-" + std::to_string(call),
+                                                       .name = "read",
+                                                       .kind = "read",
+                                                       .status = "completed",
+                                                       .raw_input = R"({"path":"src/a.cpp"})"});
+            thread.items.emplace_back(AgentMessage{std::string(kProse)});
+        }
+        in.memory.of<ChatMemory>().shown_turns["t"] = 2000;
+        in.app.current_thread_id = "t";
+        in.app.threads.emplace("t", std::move(thread));
+        in.app.projects = {{.path = "/tmp", .name = "tmp", .threads = {}}};
+        for (int i = 0; i < 200; ++i)
+            in.app.projects[0].threads.push_back(
+                {.id = std::to_string(i), .title = "Task " + std::to_string(i)});
+        cx.notify();
+    });
+    window->pass_time(std::chrono::milliseconds(500));
+    window->key(state.range(0) == 0 ? "ctrl-f" : "ctrl-shift-p");
+    for (auto _ : state) {
+        window->type("t");
+        window->pass_time(std::chrono::milliseconds(16));
+        state.PauseTiming();
+        window->key("backspace");
+        state.ResumeTiming();
+    }
+    window.reset();
+    main = {};
+}
+BENCHMARK(long_task_takes_a_letter)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond)->Iterations(50);
 
 }  // namespace
 }  // namespace zelk::app

@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 
+#include "app/chat/chat_memory.h"
 #include "app/chat/composer_view.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
@@ -403,6 +404,32 @@ TEST_F(MainWindowTest, ATextIsFoundInALongTask) {
     EXPECT_EQ(window->find("find-bar"), nullptr);
     window->type("x");
     EXPECT_EQ(main->app.composer.text, "x");
+}
+
+// An answer of 20 MB in one line, and a call that printed as much: the window goes on.
+TEST_F(MainWindowTest, AFloodOfTextHoldsUpNothing) {
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    main.update([](MainWindow& in, Cx& cx) {
+        ThreadState& thread = in.app.threads.begin()->second;
+        const std::string flood(20 << 20, 'x');
+        thread.items = {UserMessage{"go"},
+                        ToolCallItem{.id = "c",
+                                     .name = "shell",
+                                     .kind = "execute",
+                                     .status = "completed",
+                                     .output_text = flood,
+                                     .raw_input = R"({"command":"yes"})"},
+                        AgentMessage{flood}};
+        in.memory.of<ChatMemory>().open = {"c", "wk-" + thread.id + "-0"};
+        cx.notify();
+    });
+    const auto begun = std::chrono::steady_clock::now();
+    for (char letter : std::string("still here")) window->type(std::string(1, letter));
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(5));
+    EXPECT_EQ(main->app.composer.text, "still here");
+    EXPECT_TRUE(window->text_of("transcript").contains("more characters."));
 }
 
 TEST_F(MainWindowTest, ThePaletteFindsCommandsTasksAndSettings) {
