@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/session_title.h"
 #include "engine/config/active_settings.h"
+#include "engine/sessions/load/history.h"
 #include "engine/sessions/log/record.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -45,11 +46,14 @@ public:
     void name_new_ones() {
         std::erase_if(work_, [&](const auto& work) { return !face_.agents.find(work.first); });
         for (const Agents::Entry& entry : face_.agents.all()) {
-            const AgentTab& tab = *entry.tab;
-            if (tab.child() || !tab.store() || !tab.title().empty() || tab.first_prompt().empty() ||
-                work_.contains(entry.id))
-                continue;
+            AgentTab& tab = *entry.tab;
+            if (tab.child() || !tab.store() || !tab.title().empty() || tab.first_prompt().empty()) continue;
+            const bool is_new = !work_.contains(entry.id);
             Work& work = work_of(entry.id);
+            if (!is_new) {
+                if (!work.by_itself.running() && !tab.running()) tab.set_title(first_title(tab));
+                continue;
+            }
             if (!face_.settings->now()->settings.session_titles || std::getenv("ZELK_LOCAL_TITLES") ||
                 trim(tab.first_prompt()).empty())
                 continue;
@@ -106,6 +110,13 @@ public:
     }
 
 private:
+    // That the store gave it with the first turn: no model had a better one.
+    static std::string first_title(const AgentTab& tab) {
+        Turn turn;
+        turn.user.text = tab.first_prompt();
+        return sessions::title_from({std::make_shared<const HistoryEntry>(std::move(turn))}).title;
+    }
+
     struct Work {
         explicit Work(Loop& loop) : by_itself(loop), asked(loop) {}
         Jobs by_itself, asked;
