@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 #include "base/crypto/hmac.h"
 #include "base/files/fd.h"
@@ -105,6 +106,14 @@ protected:
         const std::string signed_part = text.substr(0, text.rfind(",\"mac\""));
         EXPECT_EQ((*wait)["mac"].text(), hex(hmac_sha256(key, signed_part)));
         return *json::Document::parse(text);
+    }
+    // One that finds a newer version of itself there.
+    static std::string updated_program(const TempFolder& place, ReleaseServer& releases) {
+        const std::string real = std::getenv("ZELK_PROGRAM"), program = place / "zelk";
+        std::filesystem::copy_file(real, program);
+        releases.publish("99.0.0", "#!/bin/sh\n[ \"$1\" = --version ] && echo zelk 99.0.0 && exit\nexec " +
+                                       real + " \"$@\"\n");
+        return program;
     }
     bool is_away(const std::string& name) {
         const std::string path = folder() + "/rejected/" + name;
@@ -222,10 +231,7 @@ TEST_F(Control, TakesNoFolderThatOthersWrite) {
 TEST_F(Control, StartsAgainAsANewerVersion) {
     const TempFolder place;
     ReleaseServer releases;
-    const std::string real = std::getenv("ZELK_PROGRAM"), program = place / "zelk";
-    std::filesystem::copy_file(real, program);
-    releases.publish("99.0.0", "#!/bin/sh\n[ \"$1\" = --version ] && echo zelk 99.0.0 && exit\nexec " + real +
-                                   " \"$@\"\n");
+    const std::string program = updated_program(place, releases);
     auto zelk =
         start({"--permission-mode", "ask"}, program,
               {"ZELK_TEST_UPGRADE_BASE_URL=" + releases.address(), "ZELK_RECORD=" + place / "tape",
@@ -260,6 +266,20 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
     EXPECT_TRUE(model.requests().back().http.body.contains("Hi there."));
     EXPECT_EQ(send("c", R"("op":"quit","mode":"now")"), "applied");
     EXPECT_EQ(zelk->wait_for_end(), 0);
+}
+
+TEST_F(Control, KeepsAConversationThatCannotBeSaved) {
+    const TempFolder place;
+    ReleaseServer releases;
+    const std::string program = updated_program(place, releases);
+    auto zelk =
+        start({}, program,
+              {"ZELK_TEST_UPGRADE_BASE_URL=" + releases.address(), "ZELK_TEST_UPGRADE_IDLE_QUIET_MS=1"});
+    model.add({.text = "Hi there."});
+    std::ofstream(home / ".zelk/sessions") << "in the way";
+    EXPECT_EQ(send("a", R"("op":"send_prompt","text":"hello")"), "applied");
+    EXPECT_TRUE(zelk->shows("Hi there.")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("restart for the update cancelled", std::chrono::seconds(30))) << zelk->screen();
 }
 
 }  // namespace

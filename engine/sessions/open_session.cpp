@@ -131,6 +131,7 @@ public:
     const std::string& id() const override;
     Result<LoadedSession> load() override;
     Result<History> read_history() override;
+    Result<void> save() override;
 
     Result<uint64_t> begin_turn(const UserContent&, bool extends, const Cancel& cancel) override;
     Result<void> record(const Turn& so_far, const TurnRoute& route, const Cancel& cancel) override;
@@ -337,6 +338,13 @@ Result<History> LoggedSession::read_history() {
     if (!stored) return std::unexpected(opening_error(id(), stored.error()));
     if (stored->turns.size() != turns_.size() || stored->lost) return missing;
     return std::move(stored->entries);
+}
+
+Result<void> LoggedSession::save() {
+    std::lock_guard lock(mutex_);
+    if (!turns_.empty() && !session_->saved()) return fail("SessionPersistenceUnavailable");
+    TRY(write_waiting());
+    return session_->sync();
 }
 
 Result<uint64_t> LoggedSession::begin_turn(const UserContent& prompt, bool extends, const Cancel&) {

@@ -61,6 +61,7 @@ public:
     // The history of load(), with what came since, while no turn is open. SessionPersistenceUnavailable: it
     // isn't all on disk.
     virtual Result<History> read_history() { return fail("SessionPersistenceUnavailable"); }
+    virtual Result<void> save() { return {}; }  // what found no room; an error: not all is on disk
 
     // Its number; supersedes an open one. `extends`: the turn goes on with the one that load() found broken
     // off. That one leaves the history; this one has its steps as well.

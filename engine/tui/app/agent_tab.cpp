@@ -147,6 +147,12 @@ std::shared_ptr<const agent::AgentSession> AgentTab::session_now() const {
     return work_ ? work_->worker().session() : session_;
 }
 
+Result<void> AgentTab::save() const {
+    if (!used_ || child_) return {};
+    if (!store_ || session_now()->store_failed) return fail("SessionPersistenceUnavailable");
+    return store_->save();
+}
+
 std::string AgentTab::excerpt() const {
     const auto now = session_now();
     return now->dialogue.on_disk ? excerpt_ : agent::title_excerpt(now->dialogue.history);

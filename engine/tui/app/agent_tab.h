@@ -50,6 +50,7 @@ public:
     std::unique_ptr<AgentWork> take_work();  // for whoever ends it
     const std::string& session_id() const { return session_id_; }
     bool was_used() const { return used_; }  // there is something to resume
+    Result<void> save() const;               // all of it; only while nothing runs
 
     Transcript& transcript() { return transcript_; }
     PromptArea& prompt() { return prompt_; }

@@ -1,5 +1,7 @@
 #include "engine/tui/updates/update_restart.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -179,6 +181,16 @@ void UpdateRestart::follow() {
 }
 
 void UpdateRestart::restart() {
+    for (const Agents::Entry& entry : face_.agents.all()) {
+        const auto saved = entry.tab->save();
+        if (saved) continue;
+        cancel();
+        const bool shows = entry.tab.get() == &face_.agents.shown();
+        return say(face_.agents.shown(), Tone::error, "update",
+                   fmt::format("restart for the update cancelled because {} conversation is not safely "
+                               "resumable: {}; press Ctrl+G to try again",
+                               shows ? "this" : "another agent's", saved.error().name));
+    }
     trace("upgrade", "starts again as {}", upgrade::release_label(*ready_));
     start_again_updated(face_, ready_->commit);
 }
