@@ -93,6 +93,7 @@ void save_own_provider(MainWindow& window, Cx& cx) {
     if (added) {
         memory.adds_own = false;
         for (const auto* input : {&memory.name, &memory.model, &memory.url}) input->cell().value.clear();
+        show_provider(window, provider.id);
         if (provider.needs_key)
             write_key_of(window, cx, provider.id);
         else

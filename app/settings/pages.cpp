@@ -36,6 +36,8 @@ constexpr SettingsPage kPages[] = {
     {"skills", "Skills", "s-skills", kExtensions, skills_page, read_skills},
     {"about", "About", "s-about", "", about_page}};
 
+constexpr float kNoticeFrom = 40;  // further down, the page's first line can't be seen
+
 const SettingsPage& page_shown(const MainWindow& window) {
     auto found = std::ranges::find(kPages, window.app.page_over.part, &SettingsPage::word);
     return found == std::end(kPages) ? kPages[0] : *found;
@@ -111,12 +113,26 @@ Element outcome_line(const SettingsOutcome& outcome, const Theme& theme) {
     return ui::row()
         .id("settings-notice")
         .gap(8)
-        .margin(ui::Edges{0, 0, 0, 16})
         .align(ui::Align::center)
         .text_size(12.5f, 18)
         .colour(theme.text_secondary)
         .child(ui::icon(outcome.failed ? "alert" : "info", 14, colour))
         .child(ui::text(outcome.text).shrink(1).min_width(0));
+}
+
+// Over the page, for who has scrolled away from its top.
+Element floating_outcome(const SettingsOutcome& outcome, const Theme& theme) {
+    Element pill = outcome_line(outcome, theme)
+                       .max_width(520)
+                       .padding(14, 9)
+                       .radius(12)
+                       .fill(theme.surface_high)
+                       .border(1, theme.tint_soft)
+                       .shadow({.y = 8, .blur = 24, .colour = ui::kBlack.faded(theme.dark ? 0.4f : 0.12f)});
+    return ui::row()
+        .absolute(24, {}, 24, 20)
+        .justify(ui::Justify::center)
+        .child(ui::fade_in(std::move(pill), "outcome-" + outcome.text, 6));
 }
 
 }  // namespace
@@ -146,18 +162,19 @@ Element settings_view(MainWindow& window, Cx& cx) {
         if (page.entered) page.entered(window);
     }
     const auto& outcome = shown_outcome(window);
-    return ui::column()
-        .id("settings-page")
-        .fill_rest()
-        .align(ui::Align::center)
-        .scroll_y(scroll)
-        .child(ui::column()
-                   .width(ui::percent(100))
-                   .max_width(680)
-                   .rigid()
-                   .padding(ui::Edges{32, 40, 32, 48})
-                   .when(outcome.has_value(), [&] { return outcome_line(*outcome, cx.theme()); })
-                   .child(ui::fade_in(page.view(window, cx), "set-" + std::string(page.word), 6)));
+    const bool scrolled = outcome && scroll.offset().y > kNoticeFrom;  // else no need to ask
+    Element content =
+        ui::column().width(ui::percent(100)).max_width(680).rigid().padding(ui::Edges{32, 40, 32, 48});
+    if (outcome && !scrolled) content.add(outcome_line(*outcome, cx.theme()).margin(ui::Edges{0, 0, 0, 16}));
+    content.add(ui::fade_in(page.view(window, cx), "set-" + std::string(page.word), 6));
+    Element view = ui::column()
+                       .id("settings-page")
+                       .fill_rest()
+                       .align(ui::Align::center)
+                       .scroll_y(scroll)
+                       .child(std::move(content));
+    if (!outcome || !scrolled) return view;
+    return ui::column().fill_rest().child(std::move(view)).child(floating_outcome(*outcome, cx.theme()));
 }
 
 Element settings_list(MainWindow& window, Cx& cx) {

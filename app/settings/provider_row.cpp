@@ -223,6 +223,10 @@ void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std:
         });
 }
 
+void show_provider(MainWindow& window, const std::string& id) {
+    window.memory.of<SettingsMemory>().scroll.to_element("provider/" + id);
+}
+
 void write_key_of(MainWindow& window, Cx& cx, std::string id) {
     auto& memory = window.memory.of<ProvidersMemory>();
     if (id == "codex") {  // no provider of the catalogue has its models
@@ -236,6 +240,7 @@ void write_key_of(MainWindow& window, Cx& cx, std::string id) {
     const bool is_listed =
         contains(window.memory.of<SettingsMemory>().providers, id, &ConfiguredProvider::id);
     if (!is_listed) show_engine_outcome(window, background::add_known_provider(id), {});
+    show_provider(window, id);
     memory.key_of = std::move(id);
     memory.key.cell().value.clear();
     if (auto on = cx.window()) on->focus(memory.key->focus);

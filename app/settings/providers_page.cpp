@@ -42,7 +42,10 @@ void add_known(MainWindow& window, Cx& cx, const KnownProvider& known) {
     if (known.needs_key()) return write_key_of(window, cx, id);
     const auto added = background::add_known_provider(id);
     show_engine_outcome(window, added, "Provider added");
-    if (added) look_for_model(window, cx, id);
+    if (added) {
+        show_provider(window, id);
+        look_for_model(window, cx, id);
+    }
     cx.notify();
 }
 
