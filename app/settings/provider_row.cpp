@@ -27,6 +27,11 @@ using Needs = ConfiguredProvider::Needs;
 
 constexpr std::string_view kBetween = "  ·  ";
 
+std::string_view label_of(const std::string& id) {
+    const KnownProvider* known = background::known_provider(id);
+    return known ? known->label : std::string_view(id);
+}
+
 // Whose key stands in for an account that this build can't sign in to.
 std::string_view key_instead(std::string_view account) {
     return account == "grok" ? "xai" : account == "google" ? "gemini" : account;
@@ -80,7 +85,7 @@ void sign_out(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
     if (!provider.engine_account)
         return show_engine_outcome(window, background::remove_key(provider.id), "Disconnected");
     zelk::Command command = background::engine_command(*window.store, {"logout", provider.id});
-    window.memory.of<ProvidersMemory>().listing = cx.run(
+    window.memory.of<ProvidersMemory>().sign_in = cx.run(
         [command = std::move(command)](const Cancel& stop) -> Result<void> {
             auto ran = run(command, {.deadline = Deadline::in_ms(60'000)}, stop);
             if (!ran) return std::unexpected(ran.error());
@@ -267,9 +272,10 @@ void look_for_model(MainWindow& window, Cx& cx, const std::string& id) {
         [id](MainWindow& in, Cx& now, background::FirstModel found) {
             if (found == background::FirstModel::had_one) return;
             if (found == background::FirstModel::none_listed)
-                show_outcome(in, fail("NoModels", translate("{name} lists no models yet. When it runs, "
-                                                            "choose it here.",
-                                                            {{"name", id}})));
+                show_outcome(in,
+                             fail("NoModels", translate("No list of models came from {name}. Click it to try "
+                                                        "again.",
+                                                        {{"name", label_of(id)}})));
             else
                 show_engine_outcome(in, {}, {});
             now.notify();

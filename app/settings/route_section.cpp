@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/config/model_route.h"
+#include "app/config/model_words.h"
 #include "app/settings/outcome.h"
 #include "app/window/main_window.h"
 #include "base/contains.h"
@@ -55,7 +56,7 @@ Element model_chip(Cx& cx, const ConfigChoice& model) {
         .colour(theme.text_secondary)
         .on_click(change_route(cx, toggle_route_model, model.value))
         .child(ui::icon("plus", 12))
-        .child(ui::text(model.name).ellipsis());
+        .child(ui::text(shown_model_name(model.name)).ellipsis());
 }
 
 }  // namespace
@@ -71,7 +72,8 @@ Element route_section(MainWindow& window, Cx& cx) {
     const std::vector<std::string> route = model_route(*window.store);
     for (size_t i = 0; i < route.size(); ++i) {
         const auto known = std::ranges::find(models, route[i], &ConfigChoice::value);
-        rows.push_back(route_row(cx, route[i], known == models.end() ? route[i] : known->name, i));
+        rows.push_back(
+            route_row(cx, route[i], known == models.end() ? route[i] : shown_model_name(known->name), i));
     }
     if (route.empty())
         rows.push_back(
