@@ -42,9 +42,13 @@ constexpr size_t kTurnsAtOnce = 12;  // that are shown, and added by "Show earli
 // What the conversation's view remembers.
 struct ChatMemory {
     PlannedRows planned;
-    ui::Rows rows;                                        // their heights, and where they are scrolled to
-    std::string shown_thread;                             // whose rows they are
-    std::optional<size_t> wanted_item;                    // to be brought into view
+    ui::Rows rows;             // their heights, and where they are scrolled to
+    std::string shown_thread;  // whose rows they are
+    struct Wanted {
+        size_t item;
+        float top = 28;  // below the list's upper edge
+    };
+    std::optional<Wanted> wanted;                         // to be brought into view
     std::set<std::string> open;                           // names of the rows that are folded open
     std::unordered_map<std::string, size_t> shown_turns;  // how many of the last ones, by thread; else 12
     RequestMemory request;

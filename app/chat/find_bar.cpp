@@ -56,7 +56,7 @@ void find_next(MainWindow& window, Step step) {
     size_t& shown = chat.shown_turns.try_emplace(thread->id, kTurnsAtOnce).first->second;
     shown = std::max(shown, count_user_messages(*thread) - count_user_messages(*thread, turn) + 1);
     chat.open.insert("wk-" + thread->id + "-" + std::to_string(turn));
-    chat.wanted_item = target;
+    chat.wanted = {.item = target};
 }
 
 auto steps(Cx& cx, Step step) {

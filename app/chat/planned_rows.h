@@ -39,6 +39,7 @@ public:
     const std::vector<PlannedRow>& rows() const { return rows_; }
     const std::vector<TranscriptGroup>& groups() const { return groups_; }
     size_t hidden() const { return hidden_; }  // user messages before the first row
+    size_t start() const { return start_; }    // the first item that shows
 
 private:
     void group(const ThreadState& thread, size_t turns);

@@ -61,9 +61,14 @@ Element show_earlier(Cx& cx, const std::string& thread, size_t hidden) {
         .child(ui::text_button("show-earlier", translate("Show {n} earlier messages", {{"n", count}}), false,
                                cx.theme())
                    .on_click(cx.listen([thread](MainWindow& window, Cx& now) {
-                       window.memory.of<ChatMemory>()
-                           .shown_turns.try_emplace(thread, kTurnsAtOnce)
-                           .first->second += kTurnsAtOnce;
+                       ChatMemory& chat = window.memory.of<ChatMemory>();
+                       chat.shown_turns.try_emplace(thread, kTurnsAtOnce).first->second += kTurnsAtOnce;
+                       // What stood below the button stays where it is.
+                       const size_t next = chat.planned.rows().size() > 1 ? chat.planned.rows()[1].place : 0;
+                       const auto on = now.window();
+                       const auto list = on ? on->box_of("transcript") : std::nullopt,
+                                  row = on ? on->box_of("u-" + std::to_string(next)) : std::nullopt;
+                       if (list && row) chat.wanted = {next, row->y - list->y};
                        now.notify();
                    })));
 }
@@ -138,22 +143,28 @@ void plan_rows(MainWindow& window, const ThreadState& thread) {
         chat.planned = {};
         chat.rows.scroll().to_end();
     }
-    const auto turns = chat.shown_turns.find(thread.id);
+    const auto asked = chat.shown_turns.find(thread.id);
+    size_t turns = asked == chat.shown_turns.end() ? kTurnsAtOnce : asked->second;
+    // Nothing leaves at the top while somebody reads there.
+    if (chat.planned.start() > 0 && !chat.rows.scroll().at_end(4))
+        turns =
+            std::max(turns, count_user_messages(thread) - count_user_messages(thread, chat.planned.start()));
     const std::vector<PlannedRow> before = chat.planned.rows();
     chat.planned.plan(
         thread,
-        {.turns = turns == chat.shown_turns.end() ? kTurnsAtOnce : turns->second,
+        {.turns = turns,
          .work_shows =
              [&](size_t user) { return chat.is_open("wk-" + thread.id + "-" + std::to_string(user)); },
          .has_checkpoint = [&](size_t turn) { return has_checkpoint_card(thread, turn); },
          .has_below = thread.opening || thread.running || thread.pending_permission() != nullptr});
     const std::vector<PlannedRow>& rows = chat.planned.rows();
     follow(chat.rows, before, rows);
-    if (const auto item = std::exchange(chat.wanted_item, std::nullopt)) {
+    if (const auto wanted = std::exchange(chat.wanted, std::nullopt)) {
         const auto row = std::ranges::find_if(rows, [&](const PlannedRow& each) {
-            return each.kind == PlannedRow::item && each.place == *item;
+            return each.kind == PlannedRow::item && each.place == wanted->item;
         });
-        if (row != rows.end()) chat.rows.show_at(static_cast<size_t>(row - rows.begin()), 28 - row->space);
+        if (row != rows.end())
+            chat.rows.show_at(static_cast<size_t>(row - rows.begin()), wanted->top - row->space);
     }
 }
 
