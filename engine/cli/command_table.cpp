@@ -12,6 +12,7 @@
 #include "engine/cli/ask/command.h"
 #include "engine/cli/completion.h"
 #include "engine/cli/config_command.h"
+#include "engine/cli/crew_command.h"
 #include "engine/cli/doctor/command.h"
 #include "engine/cli/draft_command.h"
 #include "engine/cli/help.h"
@@ -525,7 +526,16 @@ constexpr CommandSpec kCommands[] = {
      .summary = "Upgrade zelk on the selected release channel",
      .run = run_upgrade,
      .flags = kUpgradeFlags},
-    // One that works by the day: its words and flags are told together.
+    // These tell their words and flags together.
+    {.name = "crew",
+     .usage =
+         "crew list [--json]\n       zelk crew create <name> [--role R] [--personality P] [--model M] "
+         "[--workspace DIR] [--avatar N] [--pinned] [--json]\n       zelk crew rm <id-or-name> [--json]\n"
+         "       zelk crew pin <id-or-name> [--json]\n       zelk crew history <id-or-name> [--json]\n"
+         "       zelk crew send <id-or-name> <message> [--json]",
+     .summary = "Keep the crew's teammates",
+     .run = run_crew,
+     .hidden = true},
     {.name = "tides",
      .usage =
          "tides list [--json]\n       zelk tides add <what to do> [--name N] [--folder DIR] [--model M] "

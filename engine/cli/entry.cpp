@@ -156,8 +156,7 @@ bool is_internal_form(const Words& words) {
 
 // Words of the window's side that this build doesn't have.
 bool is_missing_part(const Words& words) {
-    static constexpr std::string_view kNames[] = {"crew", "import", "telegram", "telegram-send",
-                                                  "remote-serve"};
+    static constexpr std::string_view kNames[] = {"import", "telegram", "telegram-send", "remote-serve"};
     return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
 }
 

@@ -1,0 +1,170 @@
+#include <gtest/gtest.h>
+
+#include "background/crew/baton.h"
+#include "background/crew/conversation.h"
+#include "background/crew/relay.h"
+#include "background/crew/relay_leg.h"
+#include "background/crew/teammates.h"
+#include "background/crew/words.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::background {
+namespace {
+
+using enum RoleKind;
+using enum LegVerdict;
+
+TEST(CrewWords, AreOneLineThatEndsNoBlock) {
+    EXPECT_EQ(flatten_to_line("\xe2\x80\x8b\n a\t\xc2\xa0 b ```x```"), "a b '''x'''");
+    EXPECT_EQ(clip_chars("ééééé", 3), "éé…");
+    EXPECT_EQ(clip_tail("first " + std::string(599, 'x')), "…" + std::string(599, 'x'));
+}
+
+TEST(Baton, IsReadHoweverModelsWriteIt) {
+    struct Case {
+        std::string answer;
+        RoleKind kind;
+        LegVerdict state;
+        std::string note, problem;
+        std::vector<std::string> files = {};
+    };
+    const std::string fence = "```";
+    for (const Case& c :
+         {Case{"Done.\n```baton\n{\"status\":\"pass\",\"note\":\"use "
+               "b()\",\"files\":[\"./a.c\",\"../x\",\"/etc/x\"]}\n```",
+               scout,
+               passed,
+               "use b()",
+               "",
+               {"a.c"}},
+          Case{"```Baton\nstatus: **block**", critic, no_verdict, "", "It gave no clear verdict."},
+          Case{"```baton\n- status: block\nproblem: \"off by one\",\n```\nbye", critic, blocked, "",
+               "off by one"},
+          Case{"```baton\n{\"status\":\"block\",\"note\":\"see a\nb\"}\n```", maker, failed, "see a b",
+               "see a b"},
+          Case{"```baton\n{\"status\":\"pass\"}\n```", tester, no_verdict, "",
+               "It said the work passes, but ran no check."},
+          Case{"It all works.", maker, passed, "It all works.", ""},
+          Case{"It all works.", tester, no_verdict, "It all works.", "It gave no clear verdict."},
+          // The one that was quoted before it isn't the verdict.
+          Case{
+              "You said ```baton\nstatus: fail\n``` but\n```baton\n{\"status\":\"pass\",\"note\":\"n\"}\n```",
+              keeper, passed, "n", ""},
+          Case{"```baton\n{\"status\":\"pass\",\"note\":\"say ```x``` then\"}\n```", scout, passed,
+               "say '''x''' then", ""}}) {
+        const RelayLeg leg = leg_from_run({.kind = c.kind, .run = {.text = c.answer}});
+        EXPECT_EQ(leg.state, c.state) << c.answer;
+        EXPECT_EQ(leg.note, c.note) << c.answer;
+        EXPECT_EQ(leg.problem, c.problem) << c.answer;
+        EXPECT_EQ(leg.files, c.files) << c.answer;
+    }
+    EXPECT_EQ(
+        leg_from_run({.run = {.text = "```baton\nstatus: pass", .error = "gone", .stopped = true}}).state,
+        stopped);
+}
+
+CrewRelay relay_of(std::vector<RoleKind> kinds) {
+    CrewRelay relay{.id = "relay-7", .goal = "fix it\nsoon", .cwd = "/src", .created_ms = 7};
+    for (RoleKind kind : kinds) {
+        relay.mates.push_back(
+            {.id = std::string(role_of(kind).id), .name = std::string(role_of(kind).name), .kind = kind});
+        relay.ahead.push_back({relay.mates.size() - 1});
+    }
+    relay.step = relay.ahead.front();
+    relay.ahead.pop_front();
+    return relay;
+}
+
+TEST(Relay, GoesBackToTheMakerOnceForEachWhoBlocks) {
+    CrewRelay relay = relay_of({maker, critic, tester});
+    // Who is at work, as which pass, by the verdict before: "m" the maker, "c!" the critic once more.
+    auto go = [&](LegVerdict verdict, std::string problem = {}) {
+        const size_t mate = relay.step->mate;
+        apply_leg(relay, {.mate = mate,
+                          .pass = relay.step->pass,
+                          .state = verdict,
+                          .note = "n" + std::to_string(mate),
+                          .problem = problem,
+                          .files = {mate == 0 ? "a.c" : "seen.c"}});
+        if (relay.state != CrewRelay::State::running)
+            return relay.reason.empty() ? std::string("end") : relay.reason;
+        return std::string(1, "mct"[relay.step->mate]) +
+               (relay.step->pass == RelayPass::forward ? ""
+                : relay.step->pass == RelayPass::fix   ? "+"
+                                                       : "!") +
+               relay.handoff->problem;
+    };
+    EXPECT_EQ(go(passed), "c");
+    EXPECT_EQ(relay.handoff->trail, std::vector<std::string>());
+    EXPECT_EQ(go(blocked, "leaks"), "m+leaks");
+    EXPECT_EQ(go(passed), "c!leaks");
+    EXPECT_EQ(relay.handoff->files, std::vector<std::string>{"a.c"});
+    EXPECT_EQ(go(no_verdict), "t");
+    EXPECT_EQ(relay.handoff->note, "Critic gave no clear verdict. n1");
+    EXPECT_EQ(go(blocked, "red"), "m+red");
+    EXPECT_EQ(go(passed), "t!red");
+    EXPECT_EQ(go(blocked, "still red"), "still red");
+    EXPECT_EQ(relay.step->mate, 2u) << "that leg can be run again";
+    EXPECT_EQ(relay_changed_files(relay), (std::vector<std::string>{"a.c", "seen.c"}));
+
+    relay = relay_of({tester});
+    EXPECT_EQ(go(blocked, "no maker"), "no maker");
+    relay = relay_of({maker});
+    EXPECT_EQ(go(passed), "end");
+}
+
+class CrewFilesTest : public testing::Test {
+protected:
+    test::TempFolder home;
+    test::TempEnvironment state{"ZELK_HOME", (home / "z").c_str()};
+};
+
+TEST_F(CrewFilesTest, KeepRelaysAndSayWhichWereCutOff) {
+    CrewRelay relay = relay_of({scout, maker});
+    ASSERT_TRUE(save_relay(relay));
+    const auto read = load_relay("relay-7");
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(read->interrupted);
+    EXPECT_EQ(read->reason, "Zelk closed during this leg.");
+    EXPECT_EQ(read->step, relay.step);
+    EXPECT_EQ(relay_summary(*read).title, "fix it");
+    relay.id = "../../x";
+    EXPECT_FALSE(save_relay(relay));
+    home.write("z/crew/relays/relay-8.json", home.read("z/crew/relays/relay-7.json"));
+    EXPECT_FALSE(load_relay("relay-8")) << "it is another's";
+    EXPECT_EQ(load_relays().size(), 1u);
+}
+
+TEST_F(CrewFilesTest, ChangeOnlyWhatWasMeantAndNothingUnreadable) {
+    home.write("z/crew.json", R"({"keep": 1, "bots": [{"id": " a ", "own": [1,  2]}, 7]})");
+    ASSERT_TRUE(change_teammate("a", {{"model", "\"m\""}}));
+    EXPECT_TRUE(home.read("z/crew.json").contains(R"("own": [1,  2])"));
+    EXPECT_EQ(*add_teammate("Relay", {}), "relay-2") << "the crew's settings have that name";
+    EXPECT_EQ(*add_teammate("Аня", {}), "bot");
+    EXPECT_EQ(*add_teammate("Оля", {}), "bot-2");
+    const CrewFiles crew = read_crew();
+    EXPECT_EQ(crew.roster.size(), 10u);
+    EXPECT_EQ(crew.lineup.size(), 4u);
+    EXPECT_EQ(crew.problem, "");
+
+    home.write("z/crew/relay.json", "{\"lineup\":[");
+    EXPECT_FALSE(change_character("crew:maker", {{"name", "\"Ann\""}}));
+    EXPECT_EQ(home.read("z/crew/relay.json"), "{\"lineup\":[");
+    EXPECT_TRUE(read_crew().problem.starts_with("relay.json can't be read, so it was left alone"));
+}
+
+TEST_F(CrewFilesTest, KeepTheConversationWithItsReactions) {
+    CrewMessage hello = new_crew_message(std::nullopt, "hello");
+    ASSERT_TRUE(append_crew_message(hello));
+    home.write("z/crew/conversation.jsonl", home.read("z/crew/conversation.jsonl") + "{\"id\":\"half");
+    ASSERT_TRUE(append_crew_reaction(hello.id, kPerson, ReactionKind::love, 5));
+    ASSERT_TRUE(append_crew_reaction(hello.id, "crew:scout", ReactionKind::laugh, 6));
+    ASSERT_TRUE(append_crew_reaction(hello.id, kPerson, std::nullopt, 7));
+    const CrewConversation read = read_crew_conversation();
+    ASSERT_EQ(read.messages.size(), 1u);
+    ASSERT_EQ(read.messages[0].reactions.size(), 1u);
+    EXPECT_EQ(read.messages[0].reactions[0].by, "crew:scout");
+}
+
+}  // namespace
+}  // namespace zelk::background

@@ -1,0 +1,23 @@
+#pragma once
+#include <functional>
+#include <string>
+
+#include "background/crew/relay.h"
+#include "background/crew/teammate_run.h"
+
+namespace zelk::background {
+
+struct LegWatcher {  // called from other threads
+    std::function<void(bool waits)> waits_for_folder = {};
+    std::function<void(const ToolActivity&)> activity = {};
+};
+
+// Runs the relay's step to its end: the mate in its folder, with the baton. Blocks. `usual_model` is that of
+// mates who have none of their own.
+RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, const AppStore& store,
+                       FolderClaims& claims, const Cancel& stop, const LegWatcher& watcher = {});
+
+// What the mate reads. `review`: the file with the diff to review, if any.
+std::string leg_prompt(const CrewRelay& relay, const std::string& review, bool nothing_changed);
+
+}  // namespace zelk::background

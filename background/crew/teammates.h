@@ -1,0 +1,60 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "background/crew/roles.h"
+#include "base/error.h"
+#include "base/files/folder.h"
+#include "base/json/json.h"
+
+// Who is in the crew: six characters with a role each, and those that people add, in crew.json. How the
+// characters are changed stands in crew/relay.json, the crew's settings. Several processes write both: each
+// is read and changed in one go, and what can't be read is never written over.
+namespace zelk::background {
+
+struct CrewTeammate {
+    std::string id, name;
+    std::optional<std::string> workspace{}, instance_id{}, model{};
+    std::string status, role, personality;
+    bool pinned{};
+    uint32_t accent_hex = 0x3b82f6;
+    uint64_t avatar_idx{};
+    std::string mood = "idle";
+    std::vector<std::string> tags{};
+    bool thinking{};
+    std::string last_message{}, last_time{};
+};
+std::optional<CrewTeammate> teammate_from_json(json::Value value);
+
+bool is_character(const CrewTeammate& teammate);  // one of the six
+RoleKind role_kind(const CrewTeammate& teammate);
+
+// ~/.zelk/crew, or a folder in it. FileNotFound unless `create`.
+Result<Folder> crew_folder(std::string_view inside = {}, bool create = true);
+
+struct CrewFiles {
+    std::vector<CrewTeammate> roster;                        // by role; the character first
+    std::vector<std::string> lineup;                         // who runs in new relays
+    std::vector<std::pair<std::string, std::string>> looks;  // of those that have one of their own, by id
+    std::string problem;                                     // a file that can't be read, in a sentence
+};
+CrewFiles read_crew();
+std::vector<CrewTeammate> stored_teammates();  // of crew.json alone, in its order
+
+// One member of a stored teammate, or of a character's settings: "name", "extra", "model", "look". No value:
+// removed. Errors carry a sentence for people.
+using CrewFields = std::vector<std::pair<std::string, std::optional<std::string>>>;  // JSON
+Result<void> change_teammate(std::string_view id, const CrewFields& fields);
+Result<void> change_character(std::string_view id, const CrewFields& fields);
+Result<void> save_lineup(const std::vector<std::string>& ids);
+// Their id. One that is taken, or is a name that the crew's own files have, gets a number.
+Result<std::string> add_teammate(std::string_view name, const CrewFields& fields);
+Result<void> remove_teammate(std::string_view id);
+
+std::string crew_slug(std::string_view name);  // "Design Mate!" is "design-mate"; "bot" where nothing is left
+
+}  // namespace zelk::background

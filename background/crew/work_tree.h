@@ -1,0 +1,39 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/sync/cancel.h"
+
+// What git says of the folder that a teammate works in, unasked: it starts nothing that the repository names.
+namespace zelk::background {
+
+struct FileStamp {
+    uint64_t size{};
+    int64_t changed_ns{};  // 0: it can't be examined
+    bool operator==(const FileStamp&) const = default;
+};
+struct RepoSnapshot {
+    std::string root, head;                  // head: empty before the first commit
+    std::map<std::string, FileStamp> dirty;  // what isn't committed
+};
+std::optional<RepoSnapshot> snapshot_repo_state(const std::string& folder, const Cancel& stop);
+
+// Sorted, 200 at most: what was changed between the two, committed meanwhile or not.
+std::vector<std::string> changed_between(const RepoSnapshot& before, const RepoSnapshot& after,
+                                         const Cancel& stop);
+
+// What a reviewer reads: these files against the last commit, new ones whole. Empty: there is nothing, or no
+// git.
+std::string review_diff(const std::string& root, const std::vector<std::string>& files, const Cancel& stop);
+
+struct UncommittedChanges {
+    std::vector<std::string> files;
+    uint64_t added{}, removed{};
+    int64_t newest_change_ms{};
+};
+std::optional<UncommittedChanges> uncommitted_changes(const std::string& folder, const Cancel& stop);
+
+}  // namespace zelk::background

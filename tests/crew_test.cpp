@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include "background/crew/relay_leg.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+using namespace background;
+
+TEST(CrewCommand, KeepsTeammatesThatTheWindowHasAsWell) {
+    const test::Program zelk;
+    EXPECT_EQ(zelk.run({"crew", "list"}).out, "No Crew mates yet. Add one with `zelk crew create <name>`.\n");
+    EXPECT_TRUE(zelk.run({"crew", "create", "Design", "Mate", "--role", "Draws", "--model", "m1"})
+                    .out.starts_with(R"({"bot":{"id":"design-mate","name":"Design Mate","role":"Draws",)"));
+    EXPECT_EQ(zelk.run({"crew", "pin", "DESIGN MATE"}).end.value, 0);
+    EXPECT_EQ(zelk.run({"crew", "list"}).out, "design-mate  Design Mate  (Draws)  [pinned]  model:m1\n");
+    EXPECT_TRUE(zelk.run({"crew", "send", "design-mate", "hello", "there"})
+                    .out.contains(R"("prompt":"You are Design Mate)"));
+    EXPECT_EQ(zelk.run({"crew", "history", "design-mate"}).out, "you: hello there\n");
+    EXPECT_EQ(zelk.run({"crew", "rm", "nobody"}).err, "zelk crew: No Crew mate matches that id or name\n");
+    EXPECT_EQ(zelk.run({"crew", "bots"}).end.value, 2);
+}
+
+// Legs in front of a model that answers by the role in the prompt.
+class RelayLegs : public testing::Test {
+protected:
+    RelayLegs() {
+        use_model(home, model.url("/v1"), R"("permission_mode":"full-access",)");
+        home.write("work/a.txt", "one\n");
+        store = AppStore::open(home / ".zelk");
+        for (RoleKind kind : {RoleKind::maker, RoleKind::tester, RoleKind::critic})
+            relay.mates.push_back(
+                {.id = std::string(role_of(kind).id), .name = std::string(role_of(kind).name), .kind = kind});
+        relay.step = RelayStep{};
+        relay.ahead = {{1}, {2}};
+    }
+    test::ModelAnswer answer(const test::ModelRequest& request) {
+        const std::string& prompt = request.prompt;
+        if (prompt.contains("You are Critic"))
+            return {.text = "```baton\nstatus: block\nproblem: no test\n```"};
+        if (request.results.empty())
+            return {.calls = {{"shell", prompt.contains("You are Maker")
+                                            ? R"({"action":"run","command":"echo two > b.txt"})"
+                                            : R"({"action":"run","command":"cat b.txt"})"}}};
+        return {.text = "```baton\n{\"status\":\"pass\",\"note\":\"b.txt is there\"}\n```"};
+    }
+    RelayLeg run(const Cancel& stop = Cancel::never()) {
+        return run_relay_leg(relay, "", *store, claims, stop);
+    }
+
+    test::TempFolder home;
+    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state{"ZELK_HOME", nullptr},
+        program{"ZELK_BIN", std::getenv("ZELK_PROGRAM")};
+    test::ModelServer model{[this](const test::ModelRequest& request) { return answer(request); }};
+    std::unique_ptr<AppStore> store;
+    FolderClaims claims;
+    CrewRelay relay{.id = "relay-1", .goal = "write b.txt", .cwd = home / "work"};
+};
+
+TEST_F(RelayLegs, ChangeCheckAndBlock) {
+    for (const char* words : {"init -q", "add -A", "-c user.name=a -c user.email=a commit -qm one"})
+        ASSERT_EQ(::system(("git -C " + relay.cwd + " " + words).c_str()), 0);
+    RelayLeg made = run();
+    EXPECT_EQ(made.state, LegVerdict::passed) << made.problem;
+    EXPECT_EQ(made.files, std::vector<std::string>{"b.txt"}) << "git's word";
+    apply_leg(relay, made);
+    RelayLeg checked = run();
+    EXPECT_EQ(checked.state, LegVerdict::passed) << checked.problem;
+    EXPECT_TRUE(checked.files.empty());
+    apply_leg(relay, checked);
+    RelayLeg reviewed = run();
+    EXPECT_EQ(reviewed.state, LegVerdict::blocked);
+    EXPECT_EQ(reviewed.problem, "no test");
+    EXPECT_TRUE(model.requests().back().prompt.contains("The diff to review is in " +
+                                                        (home / ".zelk/crew/relays/relay-1.diff")));
+    apply_leg(relay, reviewed);
+    EXPECT_EQ(relay.step->pass, RelayPass::fix);
+
+    const Cancel stopped;
+    stopped.request();
+    EXPECT_EQ(run(stopped).state, LegVerdict::stopped);
+    relay.cwd += "/gone";
+    EXPECT_TRUE(run().problem.contains("isn't there any more"));
+}
+
+}  // namespace
+}  // namespace zelk
