@@ -7,7 +7,9 @@ namespace zelk::app {
 namespace {
 
 ClientAnswer manage_memories(const ClientCall& call, const Cancel&) {
-    const auto answer = background::run_memory_tool(*call.store.database(), call.input, call.folder);
+    const auto answer = call.store.in_database([&](background::Database& database) {
+        return background::run_memory_tool(database, call.input, call.folder);
+    });
     if (!answer) return {.text = "Memory error: " + background::memory_error(answer.error()), .failed = true};
     if (is_one_of(call.input["action"].text(), {"add", "update", "toggle", "delete"}))
         call.door->push(renew_untold_tasks);

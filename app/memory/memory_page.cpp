@@ -21,7 +21,7 @@
 namespace zelk::app {
 namespace {
 
-using background::MemoryRecord;
+using background::Database, background::MemoryRecord;
 using ui::Element, ui::Theme;
 
 constexpr auto kUndoLasts = std::chrono::seconds(12);
@@ -59,7 +59,7 @@ const std::vector<MemoryRecord>& read_memories(MainWindow& window) {
     const Backstage* backstage = window.app.backstage.get();  // none where only a picture is wanted
     const std::pair changes(backstage ? backstage->memory_changes : 0, window.app.settings_changes);
     if (std::exchange(page.read_after, changes) == changes) return page.memories;
-    if (auto read = background::load_memories(*window.store->database()))
+    if (auto read = window.store->in_database(background::load_memories))
         page.memories = *std::move(read);
     else
         page.error = background::memory_error(read.error());
@@ -71,7 +71,7 @@ bool finish(MainWindow& window, Cx& cx, const Result<void>& done) {
     MemoryPageMemory& page = memory_of(window);
     page.error = done ? "" : background::memory_error(done.error());
     if (done) {
-        background::count_memory_edit(*window.store->database());
+        window.store->in_database(background::count_memory_edit);
         note_memory_changed(window.app);
     }
     cx.notify();
@@ -84,12 +84,13 @@ void add_memory_from_page(MainWindow& window, Cx& cx) {
     if (content.empty()) return;
     const bool global = page.scope == MemoryScope::AllProjects;
     const std::string project = current_project(window);
-    const auto added =
-        background::add_memory(*window.store->database(), {.scope = global ? "global" : "project",
-                                                           .folder = project,
-                                                           .category = "note",
-                                                           .content = content,
-                                                           .tags = ""});
+    const auto added = window.store->in_database([&](Database& database) {
+        return background::add_memory(database, {.scope = global ? "global" : "project",
+                                                 .folder = project,
+                                                 .category = "note",
+                                                 .content = content,
+                                                 .tags = ""});
+    });
     if (!finish(window, cx, added ? Result<void>() : std::unexpected(added.error()))) return;
     page.add.cell().value.clear();
     page.scope = global || project.empty() ? MemoryScope::AllProjects : MemoryScope::ThisProject;
@@ -98,9 +99,10 @@ void add_memory_from_page(MainWindow& window, Cx& cx) {
 void save_memory_edit(MainWindow& window, Cx& cx) {
     MemoryPageMemory& page = memory_of(window);
     if (!page.editing) return;
-    if (finish(window, cx,
-               background::update_memory(*window.store->database(), *page.editing, page.editor->text())))
-        page.editing.reset();
+    const auto saved = window.store->in_database([&](Database& database) {
+        return background::update_memory(database, *page.editing, page.editor->text());
+    });
+    if (finish(window, cx, saved)) page.editing.reset();
 }
 
 void start_memory_edit(MainWindow& window, Cx& cx, const MemoryRecord& memory) {
@@ -113,7 +115,9 @@ void start_memory_edit(MainWindow& window, Cx& cx, const MemoryRecord& memory) {
 }
 
 void delete_memory_with_undo(MainWindow& window, Cx& cx, const MemoryRecord& memory) {
-    if (!finish(window, cx, background::delete_memory(*window.store->database(), memory.id))) return;
+    const auto deleted = window.store->in_database(
+        [&](Database& database) { return background::delete_memory(database, memory.id); });
+    if (!finish(window, cx, deleted)) return;
     MemoryPageMemory& page = memory_of(window);
     page.deleted = memory;
     ++page.deletions;
@@ -125,7 +129,10 @@ void delete_memory_with_undo(MainWindow& window, Cx& cx, const MemoryRecord& mem
 
 void undo_memory_delete(MainWindow& window, Cx& cx) {
     const auto memory = std::exchange(memory_of(window).deleted, std::nullopt);
-    if (memory) finish(window, cx, background::restore_deleted_memory(*window.store->database(), *memory));
+    if (!memory) return;
+    finish(window, cx, window.store->in_database([&](Database& database) {
+        return background::restore_deleted_memory(database, *memory);
+    }));
 }
 
 void connect_page(MainWindow& window, Cx& cx) {
@@ -255,7 +262,7 @@ private:
         return ui::row()
             .gap(8)
             .align(ui::Align::center)
-            .child(ui::text_field_box(ui::text_input(page_.add, cx_), theme_).fill_rest())
+            .child(ui::text_field_box(ui::text_input(page_.add, cx_), theme_).id("mem-field").fill_rest())
             .child(ui::text_button("mem-add", translate("Add"), ready, theme_)
                        .on_click(cx_.listen(add_memory_from_page)));
     }
@@ -288,7 +295,8 @@ private:
                                       .align(ui::Align::center)
                                       .child(ui::text_input(page_.search, cx_))
                                       .child(ui::icon("search", 13, theme_.text_muted)),
-                                  theme_);
+                                  theme_)
+            .id("mem-search");
     }
 
     Element empty_text(size_t in_scope) {
@@ -343,11 +351,12 @@ private:
                        .padding(ui::Edges{0, 2, 0, 0})
                        .rigid()
                        .child(ui::toggle_switch("mem-on/" + std::to_string(memory.id), memory.enabled, theme_)
-                                  .on_click(cx_.listen([id = memory.id, on = memory.enabled](MainWindow& in,
-                                                                                             Cx& now) {
-                                      finish(in, now,
-                                             background::set_memory_enabled(*in.store->database(), id, !on));
-                                  }))));
+                                  .on_click(cx_.listen(
+                                      [id = memory.id, on = memory.enabled](MainWindow& in, Cx& now) {
+                                          finish(in, now, in.store->in_database([&](Database& database) {
+                                              return background::set_memory_enabled(database, id, !on);
+                                          }));
+                                      }))));
     }
 
     Element editor() {

@@ -14,9 +14,10 @@ namespace {
 class RememberingWindow : public testing::Test, protected TestWindow {
 protected:
     void remember(const std::string& content) {
-        ASSERT_TRUE(background::add_memory(
-            *store->database(),
-            {.scope = "project", .folder = home / "work", .category = "", .content = content}));
+        ASSERT_TRUE(store->in_database([&](background::Database& database) {
+            return background::add_memory(database,
+                                          {.scope = "project", .folder = home / "work", .content = content});
+        }));
     }
     void say(const std::string& prompt, const std::string& answer) {
         model.add({.text = answer});

@@ -83,7 +83,7 @@ TEST_F(FirstStart, LeadsFromNothingToAnAnswer) {
     ASSERT_TRUE(sees("Ready to build"));
     ASSERT_TRUE(window->click("ob-cover-later"));
     EXPECT_EQ(store->text("profile_role"), "founder");
-    const auto notes = background::load_memories(*store->database());
+    const auto notes = store->in_database(background::load_memories);
     ASSERT_TRUE(notes && notes->size() == 1);
     EXPECT_EQ(notes->front().content, "Role: Founder or indie maker");
     EXPECT_TRUE(store->flag("notifications"));

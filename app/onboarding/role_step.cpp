@@ -26,17 +26,18 @@ constexpr Role kRoles[] = {
 // Tasks are told of it, as of everything that is kept for later: one note, whatever was chosen before.
 void note_role(const background::AppStore& store, std::string_view label) {
     const std::string content = "Role: " + std::string(label);
-    const auto held = store.database();
-    const auto memories = background::load_memories(*held);
-    if (!memories) return;
-    for (const background::MemoryRecord& memory : *memories)
-        if (memory.scope == "global" && lower_ascii(memory.content).starts_with("role:"))
-            return (void)background::update_memory(*held, memory.id, content);
-    (void)background::add_memory(*held, {.scope = "global",
-                                         .folder = {},
-                                         .category = "profile",
-                                         .content = content,
-                                         .tags = "onboarding,role"});
+    store.in_database([&](background::Database& database) {
+        const auto memories = background::load_memories(database);
+        if (!memories) return;
+        for (const background::MemoryRecord& memory : *memories)
+            if (memory.scope == "global" && lower_ascii(memory.content).starts_with("role:"))
+                return (void)background::update_memory(database, memory.id, content);
+        (void)background::add_memory(database, {.scope = "global",
+                                                .folder = {},
+                                                .category = "profile",
+                                                .content = content,
+                                                .tags = "onboarding,role"});
+    });
 }
 
 void choose_role(MainWindow& window, Cx& cx, const Role& role) {

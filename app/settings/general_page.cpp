@@ -165,7 +165,7 @@ void apply_motion(MainWindow&, bool reduced) { ui::Application::current().set_mo
 void enter_general(MainWindow& window) {
     const Network network = load_network();
     auto& memory = window.memory.of<GeneralMemory>();
-    const auto notes = background::load_memories(*window.store->database());
+    const auto notes = window.store->in_database(background::load_memories);
     memory.remembered = notes ? count_lines(*notes) : 0;
     memory.proxy.cell().value.set_text(network.proxy);
     memory.exceptions.cell().value.set_text(network.exceptions);

@@ -1,7 +1,8 @@
+#include "app/updates/updates.h"
+
 #include <gtest/gtest.h>
 
 #include "app/state/test_window.h"
-#include "app/updates/updates.h"
 #include "tests/release_server.h"
 
 namespace zelk::app {

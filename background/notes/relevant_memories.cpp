@@ -94,13 +94,11 @@ std::vector<MemoryRecord> select_relevant_memories(const std::vector<MemoryRecor
 std::string memory_prompt(const AppStore& store, std::string_view folder) {
     if (!store.flag("memory_enabled")) return {};
     std::string prompt(kAboutTheTool);
-    std::vector<MemoryRecord> chosen;
-    {
-        auto database = store.database();
-        const auto all = load_memories(*database);
-        if (all)
-            chosen = select_relevant_memories(*all, memory_project(*database, folder), "", kMemoriesOfATask);
-    }
+    const std::vector<MemoryRecord> chosen = store.in_database([&](Database& database) {
+        const auto all = load_memories(database);
+        return all ? select_relevant_memories(*all, memory_project(database, folder), "", kMemoriesOfATask)
+                   : std::vector<MemoryRecord>();
+    });
     if (!chosen.empty()) prompt += " Relevant memories:\n";
     for (const MemoryRecord& memory : chosen)
         prompt += fmt::format("- [#{}: {}] {}\n", memory.id, memory.scope == "project" ? "project" : "global",

@@ -284,7 +284,10 @@ AppStore::~AppStore() {
     if (!state_->draft_writer.running()) state_->write_drafts();
 }
 
-AppStore::Held AppStore::database() const { return {state_->writing, state_->database}; }
+std::unique_lock<std::mutex> AppStore::hold(Database*& database) const {
+    database = &state_->database;
+    return std::unique_lock(state_->writing);
+}
 
 const std::string& AppStore::problem() const { return state_->problem; }
 const std::string& AppStore::changing_file() const { return state_->changing_file; }

@@ -53,20 +53,6 @@ private:
 // texts. Reading takes no look at the disk; any thread may call. Other processes may have the same file open.
 class AppStore {
 public:
-    // The file itself, for its other tables, such as the notes. As long as it is held the store writes
-    // nothing.
-    class Held {
-    public:
-        Database& operator*() const { return database_; }
-
-    private:
-        friend class AppStore;
-        Held(std::mutex& writing, Database& database) : lock_(writing), database_(database) {}
-        std::unique_lock<std::mutex> lock_;
-        Database& database_;
-    };
-    Held database() const;
-
     // Never fails: what can't be opened is replaced by a store in memory, and `problem` says so.
     static std::unique_ptr<AppStore> open(const std::string& folder);
     ~AppStore();
@@ -80,6 +66,15 @@ public:
     // For what is read, changed and written back, as lists are.
     Result<StoreEdit> edit();
     Result<void> change(const std::function<void(StoreEdit&)>& act);  // the same at one go
+
+    // What `act` does with the file's other tables, such as the notes: the store itself writes nothing
+    // meanwhile.
+    template <typename Act>
+    auto in_database(Act act) const {
+        Database* database = nullptr;
+        const std::unique_lock held = hold(database);
+        return act(*database);
+    }
 
     // A preference as JSON text; empty: not set.
     std::string pref(std::string_view key) const;
@@ -105,6 +100,7 @@ private:
     friend class StoreEdit;
     struct State;
     explicit AppStore(std::unique_ptr<State> state);
+    std::unique_lock<std::mutex> hold(Database*& database) const;
     std::unique_ptr<State> state_;
 };
 
