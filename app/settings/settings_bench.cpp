@@ -32,7 +32,8 @@ struct SettingsWindow {
         window->pass_time(std::chrono::milliseconds(16));
     }
 
-    std::unique_ptr<ui::Application> application = *ui::Application::start({.headless = true, .asset = asset});
+    std::unique_ptr<ui::Application> application =
+        *ui::Application::start({.headless = true, .asset = asset});
     std::unique_ptr<background::AppStore> store = background::AppStore::open("/nowhere");
     ui::Entity<MainWindow> main = ui::Entity<MainWindow>::make();
     std::shared_ptr<ui::Window> window;
