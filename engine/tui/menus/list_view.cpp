@@ -207,7 +207,7 @@ bool ListView::key(const Key& key) {
 const ListView::Item* ListView::selected() const { return shown_.empty() ? nullptr : &item(selected_); }
 
 // The columns that there is room for, with their gaps. One gives way to the others: the first that can be
-// cut, or the name.
+// cut, or the name. A few long names take no more than half from what stands beside all.
 std::vector<int> ListView::widths(int room) const {
     constexpr int kLeastCell = 16, kLeastName = 14;
     std::vector<int> widths;
@@ -217,7 +217,10 @@ std::vector<int> ListView::widths(int room) const {
     while (widths.size() > 1) {
         int left = gives ? room + kGap : room;
         for (size_t i = 0; i < widths.size(); ++i) left -= i == gives ? 0 : widths[i];
-        if (left >= std::min(widths[gives], gives ? kLeastCell : kLeastName) || widths.size() - 1 == gives) {
+        const bool fits = left >= std::min(widths[gives], gives ? kLeastCell : kLeastName);
+        if (!fits && widths.size() == 2 && room / 2 >= kLeastCell)
+            return {std::min(widths[0], room / 2), room / 2};
+        if (fits || widths.size() - 1 == gives) {
             widths[gives] = std::clamp(left, 0, widths[gives]);
             break;
         }
