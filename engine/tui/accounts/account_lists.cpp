@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "engine/providers/auth/credential_texts.h"
@@ -135,7 +136,7 @@ ListView credential_list(const AccountFacts& facts) {
 }
 
 std::string team_name(const providers::Team& team) {
-    return printable(fmt::format("{} ({})", team.name, team.slug));
+    return fmt::format("{} ({})", cut_printable(team.name, 256), printable(team.slug));
 }
 
 ListView team_list(std::span<const providers::Team> teams, std::optional<size_t> current) {

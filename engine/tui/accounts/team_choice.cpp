@@ -62,7 +62,7 @@ std::string refusal_of_all(const Teams& teams) {
     for (const Team& team : teams) {
         const bool tells_status =
             team.refusal == Team::Refusal::no_access || team.refusal == Team::Refusal::refused;
-        text += fmt::format("\n{}: {}{}", team.name, providers::team_label(team),
+        text += fmt::format("\n{}: {}{}", cut_printable(team.name, 256), providers::team_label(team),
                             tells_status ? fmt::format(" (HTTP {})", team.http_status) : "");
     }
     return text;

@@ -51,6 +51,7 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
     }
     const bool plan = in_plan > 0, sections = plan && in_plan < models.size();
     std::vector<ListView::Item> items;
+    items.reserve(models.size() + 2);
     auto add = [&](const providers::ModelInfo& model) {
         auto column = [&](const std::string& text, size_t width, std::string_view unit) {
             if (width == 0) return std::string();
@@ -63,14 +64,15 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
         if (model.price)  // of what it reads, and of what it writes
             facts += fmt::format("${:.4g}/${:.4g} per 1M", model.price->input, model.price->output);
         facts.erase(facts.find_last_not_of(' ') + 1);
-        std::vector<ListView::Cell> cells{{.text = std::move(facts), .searched = true}};
+        std::vector<ListView::Cell> cells;
+        cells.push_back({.text = std::move(facts), .searched = true});
         if (model.fast.value_or(false))
             cells.push_back({.text = "Fast \u26a1\ufe0e", .look = &Theme::warning});
         items.push_back({.name = printable(model.id),
                          .cells = std::move(cells),
                          .value = model.id,
-                         .aliases = {printable(model.name)},
                          .group = several ? std::string(maker_of(model.id)) : ""});
+        if (!model.name.empty()) items.back().aliases.push_back(printable(model.name));
     };
     auto heading = [&](std::string_view name) {
         if (sections) items.push_back({.name = std::string(name), .kind = ListView::Item::Kind::heading});

@@ -38,10 +38,15 @@ std::vector<Found> matches(const std::vector<ListView::Item>& items, std::string
     std::vector<Found> found;
     std::vector<MatchField> fields;
     bool sure = false;
+    if (typed.empty()) found.reserve(items.size());
     for (size_t i = 0; i < items.size(); i++) {
         const ListView::Item& item = items[i];
         if (item.kind == ItemKind::last) found.push_back({i, -1, true});
         if (item.kind == ItemKind::last || item.kind == ItemKind::heading) continue;
+        if (typed.empty()) {
+            found.push_back({i, 0, true});
+            continue;
+        }
         fields.assign({{item.name}});
         for (const std::string& alias : item.aliases) fields.push_back({alias});
         for (const ListView::Cell& cell : item.cells)
@@ -117,6 +122,7 @@ void ListView::fill() {
     shown_.clear();
     columns_.clear();
     found_ = 0;
+    shown_.reserve(found.size());
     size_t next = 0;  // whose heading is still to come
     for (const Found& one : found) {
         const Item& item = items_[one.item];
