@@ -20,6 +20,9 @@ BENCHMARK_CAPTURE(start_and_end, completion, test::Program().command({"completio
 BENCHMARK_CAPTURE(start_and_end, status, test::Program().command({"status"}))
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
+BENCHMARK_CAPTURE(start_and_end, memory_list, test::Program().command({"memory", "list"}))
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
 BENCHMARK_CAPTURE(start_and_end, nothing, Command{.argv = {"/bin/true"}})
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();

@@ -14,6 +14,7 @@
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
 #include "app/worktrees/worktrees.h"
+#include "background/notes/memories.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/text/interface_language.h"
@@ -59,9 +60,13 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
     app.working_folder = first_folder(app, store);
     restore_draft(app);
     if (!store.problem().empty())
-        app.notice = "Settings and drafts can't be kept: " + store.problem();
+        app.notice = translate("Settings and drafts can't be kept: {reason}", {{"reason", store.problem()}});
     else if (crashed_last_time(store))
         app.notice = translate("Zelk quit unexpectedly last time. The report is in Settings, About.");
+    if (!store.flag("memory_md_migrated") && store.in_database([](background::Database& database) {
+            return background::take_over_old_memories(database, state_folder());
+        }))
+        (void)store.set_flag("memory_md_migrated", true);
     prepare_new_task(app);
     refresh_folder(app);
     reload_projects(app);

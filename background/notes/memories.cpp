@@ -3,9 +3,11 @@
 #include "background/notes/secret_text.h"
 #include "background/store/project_folder.h"
 #include "base/error_words.h"
+#include "base/files/file.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
+#include "base/text/line_diff.h"
 
 namespace zelk::background {
 namespace {
@@ -97,6 +99,20 @@ Result<void> restore_deleted_memory(Database& database, const MemoryRecord& memo
     row.bind(1, memory.id).bind(2, memory.scope).bind(3, memory.project_path).bind(4, memory.category);
     row.bind(5, memory.content).bind(6, memory.tags).bind(7, int64_t{memory.enabled});
     return row.bind(8, memory.created_ms).bind(9, memory.updated_ms).run();
+}
+
+bool take_over_old_memories(Database& database, const std::string& state_folder) {
+    const std::string text = read_file(state_folder + "/memory.md", 1 << 20).value_or("");
+    for (const std::string_view line : split_lines(text)) {
+        std::string_view content = trim(line);
+        if (content.starts_with('#')) continue;  // a heading
+        if (content.starts_with("- ") || content.starts_with("* ")) content.remove_prefix(2);
+        if (content.empty()) continue;
+        const auto added = add_memory(
+            database, {.scope = "global", .folder = "", .category = "", .content = content, .tags = ""});
+        if (!added && !(added.error() == "SecretMemory")) return false;
+    }
+    return true;
 }
 
 void count_memory_edit(Database& database) {

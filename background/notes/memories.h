@@ -40,6 +40,10 @@ Result<void> set_memory_enabled(Database& database, int64_t id, bool enabled);
 Result<void> delete_memory(Database& database, int64_t id);
 Result<void> restore_deleted_memory(Database& database, const MemoryRecord& memory);
 
+// Takes the notes of the first versions over, a line each in the state folder's `memory.md`. False: not all
+// of them could be kept, and another try adds none twice.
+bool take_over_old_memories(Database& database, const std::string& state_folder);
+
 // Counts what people change, so that other windows can tell it from what agents keep.
 void count_memory_edit(Database& database);
 inline constexpr std::string_view kMemoryEdits = "memory_edits";  // the preference with the count

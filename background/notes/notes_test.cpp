@@ -100,6 +100,15 @@ TEST_F(Memories, ThatMatterComeFirstAndStaySmall) {
     EXPECT_EQ(chosen("", 2), (Ids{own, preference}));
 }
 
+TEST_F(Memories, OfTheFirstVersionsAreTakenOver) {
+    const test::TempFolder home;
+    home.write("memory.md", "# Notes\n\n- Likes tea\n* sk-ant-1\nSpeaks French\n");
+    for (int start = 0; start < 2; ++start) {
+        EXPECT_TRUE(take_over_old_memories(database, home.path()));
+        EXPECT_EQ(load_memories(database)->size(), 2u);
+    }
+}
+
 TEST(MemoryPrompt, CantBeForgedByAMemory) {
     const test::TempFolder home;
     const auto store = AppStore::open(home / ".zelk");

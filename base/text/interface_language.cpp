@@ -76,6 +76,10 @@ std::string translate(std::string_view text) {
 std::string translate(std::string_view text,
                       std::initializer_list<std::pair<std::string_view, std::string_view>> arguments) {
     std::string result = translate(text);
+    for (const auto& argument : arguments) {
+        const std::string place = "{" + std::string(argument.first) + "}";
+        if (text.contains(place) && !result.contains(place)) result = text;  // what it is about comes first
+    }
     for (const auto& [name, value] : arguments) replace_all(result, "{" + std::string(name) + "}", value);
     return result;
 }
