@@ -4,6 +4,7 @@
 #include "background/crew/conversation.h"
 #include "background/crew/relay.h"
 #include "background/crew/relay_leg.h"
+#include "background/crew/talk.h"
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
 #include "tests/temp_folder.h"
@@ -111,6 +112,59 @@ TEST(Relay, GoesBackToTheMakerOnceForEachWhoBlocks) {
     EXPECT_EQ(go(blocked, "no maker"), "no maker");
     relay = relay_of({maker});
     EXPECT_EQ(go(passed), "end");
+}
+
+TEST(CrewTalk, IsForWhoIsNamedOrFits) {
+    std::vector<CrewTeammate> crew;
+    for (RoleKind kind : {scout, maker, critic, tester})
+        crew.push_back({.id = std::string(role_of(kind).id), .name = std::string(role_of(kind).name)});
+    crew.push_back({.id = "al", .name = "Al", .role = "Database migrations expert"});
+    crew.push_back({.id = "alex", .name = "Alex"});
+    const CrewMessage by_al{.id = "m", .from_bot = "al", .ts_ms = 1000};
+    struct Case {
+        std::string_view text;
+        std::vector<std::string> ids;
+        const CrewMessage* reply = nullptr;
+    };
+    for (const Case& c :
+         {Case{"@alex and @Critic, @alex", {"alex", "crew:critic"}}, Case{"(@al) hi", {"al"}},
+          Case{"@all of you", {"crew:maker", "crew:scout"}}, Case{"me@al and @alx", {"al"}},
+          Case{"thanks", {"al"}, &by_al}, Case{"please review the security fix", {"crew:critic"}},
+          Case{"about the migrations", {"al"}}, Case{"hm", {"al"}}})
+        EXPECT_EQ(pick_responders(c.text, crew, {"crew:maker", "gone", "crew:scout"}, c.reply, {by_al}, 2000),
+                  c.ids)
+            << c.text;
+    EXPECT_EQ(pick_responders("hm", crew, {}, nullptr, {by_al}, 4'000'000),
+              std::vector<std::string>{"crew:scout"});
+}
+
+TEST(CrewTalk, AnswersAreBubblesWithWhatTheyOffer) {
+    const ChatAnswer answer = read_chat_answer(
+        "`[[React:LIKE]]`\nscout: One.\n\n- a\n\nTwo.\n\n```\n\nx\n```\nThree.\n\nFour. [[task:no]]\n[[task: "
+        "do  it]]",
+        "Scout");
+    EXPECT_EQ(answer.reaction, ReactionKind::like);
+    EXPECT_EQ(answer.task, "do it");
+    EXPECT_EQ(answer.bubbles,
+              (std::vector<std::string>{"One.\n\n- a", "Two.\n\n```\n\nx\n```\nThree.", "Four."}));
+}
+
+TEST(CrewTalk, NobodySpeaksTwiceUnasked) {
+    constexpr int64_t kMinute = 60'000, kNow = 100'000'000'000;
+    CrewConversation chat;
+    EXPECT_TRUE(may_talk_first(chat, kNow));
+    auto say_first = [&](int64_t minutes_ago) {
+        chat.messages.push_back(
+            {.id = "x", .about = "relay-1", .ts_ms = uint64_t(kNow - minutes_ago * kMinute), .first = true});
+    };
+    say_first(25);
+    EXPECT_FALSE(may_talk_first(chat, kNow)) << "nobody answered";
+    chat.last_user_activity_ms = kNow - 24 * kMinute;
+    EXPECT_TRUE(may_talk_first(chat, kNow));
+    EXPECT_FALSE(may_talk_first(chat, kNow - 6 * kMinute));
+    EXPECT_TRUE(has_first_message_about(chat.messages, "relay-1"));
+    chat.messages.insert(chat.messages.begin(), 2, chat.messages[0]);
+    EXPECT_FALSE(may_talk_first(chat, kNow)) << "three a day";
 }
 
 class CrewFilesTest : public testing::Test {

@@ -137,6 +137,7 @@ Command teammate_command(const TeammateOrder& order, const AppStore& store) {
     } else if (!order.permission_mode.empty()) {
         set.emplace_back("ZELK_PERMISSION_MODE", order.permission_mode);
     }
+    if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
     if (const std::string_view model = order.model ? trim(*order.model) : ""; !model.empty()) {
         const size_t slash = model.find('/');
         if (slash != model.npos)

@@ -267,7 +267,7 @@ Result<void> save_lineup(const std::vector<std::string>& ids) {
 Result<std::string> add_teammate(std::string_view name, const CrewFields& fields) {
     const std::string slug = crew_slug(name);
     std::string id;
-    TRY(edit_teammates([&](json::Editor& crew, bool is_list) -> Result<void> {
+    const auto add = [&](json::Editor& crew, bool is_list) -> Result<void> {
         const json::Value teammates = teammates_in(crew.root());
         if (teammates.size() >= kMostTeammates)
             return fail("TooMany", "Too many Crew mates; remove one first");
@@ -278,7 +278,8 @@ Result<std::string> add_teammate(std::string_view name, const CrewFields& fields
         CrewFields all{{"id", json::quoted(id)}, {"name", json::quoted(trim(name))}};
         all.insert(all.end(), fields.begin(), fields.end());
         return set_fields(crew, std::move(path), all);
-    }));
+    };
+    TRY(edit_teammates(add));
     return id;
 }
 
