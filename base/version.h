@@ -5,5 +5,7 @@
 #define ZELK_WINDOW_VERSION "0.1.37"
 
 namespace zelk {
-extern const char kBuildCommit[];  // of the sources; "unknown" in builds that nobody installs
-}
+extern const char kBuildCommit[];    // of the sources; "unknown" in builds that nobody installs
+extern const unsigned kBuildNumber;  // of a dev build; 0: unknown
+extern const bool kIsDevBuild;       // of the dev channel
+}  // namespace zelk

@@ -395,6 +395,24 @@ TEST_F(Ask, KeepsWhatATurnChangedBesideTheRepository) {
     EXPECT_EQ(git({"--git-dir=" + store, "show", commits[0] + ":kept"}), "never committed");
 }
 
+TEST_F(Ask, ADraftIsPublishedByGhOrShown) {
+    const auto publish = [&] { return zelk.run({"issue", "--create"}, {"PATH=" + (zelk.home / "bin")}); };
+    EXPECT_EQ(publish().err, "zelk issue: gh is not installed\n");
+    EXPECT_TRUE(model.requests().empty()) << "nothing is paid for in vain";
+    zelk.home.write("bin/gh",
+                    "#!/bin/sh\n[ \"$1\" = --version ] && exit\n[ -e no ] && echo no >&2 && exit 1\n"
+                    "printf '<%s>' \"$@\"\n");
+    std::filesystem::permissions(zelk.home / "bin/gh", std::filesystem::perms::owner_all);
+    model.add({.text = "## It's $(broken)\n\n## Summary\nx\n"});
+    EXPECT_EQ(publish().out, "<issue><create><--title><It's $(broken)><--body><## Summary\nx>\n");
+    zelk.home.write("no", "");
+    model.add({.text = "A title\n\nA body"});
+    const RunResult refused = publish();
+    EXPECT_EQ(refused.out, "A title\n\nA body\n");
+    EXPECT_EQ(refused.err, "zelk issue: no\n");
+    EXPECT_EQ(refused.end.value, 1);
+}
+
 TEST_F(Ask, CommandsFindTheProgramThatWasReplacedMeanwhile) {
     for (std::string name : {"zelk", "zelk (deleted)"}) {
         const std::string program = zelk.home / name;

@@ -140,6 +140,7 @@ TEST(Program, ShowsAndChangesSettings) {
              {{"get", "shortcuts.ALT+F"}, 0, "/fast\n", ""},
              {{"unset", "fast_mode"}, 0, "fast_mode removed from " + file + ".\n", ""},
              {{"get", "theme"}, 1, "", "zelk config: theme isn't set\n"},
+             {{"get", "auto_upgrade"}, 0, "true\n", ""},
              {{"set", "fast_mode", "maybe"},
               2,
               "",

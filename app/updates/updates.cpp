@@ -30,6 +30,7 @@ std::string_view words_for(const Error& error) {
         return "The update did not match its checksum, so it was not installed";
     if (error == "DoesNotRun")
         return "The new version does not run on this computer, so it was not installed";
+    if (error.text == "NoSpaceLeft") return "The disk is full, so the update was not installed";
     if (error == "ReplaceFailed" || error == "CantBeReplaced")
         return "This copy of Zelk can't be replaced. Install the new version the way you installed this one.";
     return "Could not download the update";

@@ -176,7 +176,8 @@ void add_head(PlainText& text, std::string_view error, std::string_view message)
     const auto now = static_cast<uint64_t>(wall_ms());
     text.add(R"({"type":"zelk_trace","format_version":1,"zelk_version":")" ZELK_VERSION
              R"(","git_commit":")");
-    text.add(kBuildCommit).add(R"(","update_channel":"stable","written_at":")");
+    text.add(kBuildCommit).add(R"(","update_channel":")").add(kIsDevBuild ? "dev" : "stable");
+    text.add(R"(","written_at":")");
     add_time(text, now);
     text.add(R"(","written_at_ms":)").number(now);
     text.add(

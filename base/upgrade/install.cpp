@@ -12,6 +12,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/process/child.h"
@@ -60,6 +61,7 @@ public:
         return {};
     }
     Unpacked found() const { return found_; }
+    bool ended() const { return ended_; }
     bool broken_off() const { return left_ || !header_.empty(); }
 
 private:
@@ -108,13 +110,13 @@ Result<Unpacked> unpack(const Folder& folder, string_view archive) {
     if (!file) return fail("ExtractionFailed");
     Unpacker unpacker(folder);
     std::array<char, 65536> buffer;
-    for (;;) {
+    while (!unpacker.ended()) {  // whatever an archive holds behind its end
         const int size = ::gzread(file.get(), buffer.data(), buffer.size());
         if (size < 0) return fail("ExtractionFailed");
         if (size == 0) break;
         if (auto taken = unpacker.take({buffer.data(), static_cast<size_t>(size)}); !taken) {
             trace("upgrade", "not unpacked: {}", taken.error().name);
-            return fail("ExtractionFailed");
+            return fail("ExtractionFailed", taken.error() == "NoSpaceLeft" ? "NoSpaceLeft" : "");
         }
     }
     if (!unpacker.found().program || unpacker.broken_off()) return fail("ExtractionFailed");
@@ -194,23 +196,21 @@ Result<void> replace(const Folder& fresh, const Unpacked& parts, const string& p
     auto clean = [&] {
         for (string_view one : {string_view(name), kModule}) (void)place->remove_file(string(one) + number);
     };
-    auto step = [&](Result<void> done) {
-        if (!done) {
-            trace("upgrade", "not replaced: {}", done.error().name);
-            clean();
-        }
-        return done.has_value();
+    auto step = [&](Result<void> done) -> Result<void> {
+        if (done) return {};
+        trace("upgrade", "not replaced: {}", done.error().name);
+        clean();
+        return fail("ReplaceFailed", string(done.error().name));
     };
-    if (!step(copy_beside(fresh, kProgram, *place, name + number))) return fail("ReplaceFailed");
-    if (parts.module && !step(copy_beside(fresh, kModule, *place, string(kModule) + number)))
-        return fail("ReplaceFailed");
+    TRY(step(copy_beside(fresh, kProgram, *place, name + number)));
+    if (parts.module) TRY(step(copy_beside(fresh, kModule, *place, string(kModule) + number)));
     if (auto runs = try_out(program + number, build, cancel); !runs) {
         clean();
         return runs;
     }
     // The program comes last: as long as the old one lies there, the next look finishes what a kill cut off.
-    if (parts.module && !step(place->rename(string(kModule) + number, kModule))) return fail("ReplaceFailed");
-    if (!step(place->rename(name + number, name))) return fail("ReplaceFailed");
+    if (parts.module) TRY(step(place->rename(string(kModule) + number, kModule)));
+    TRY(step(place->rename(name + number, name)));
     if (auto safe = place->sync(); !safe) trace("upgrade", "the folder isn't synced: {}", safe.error().name);
     return {};
 }
@@ -267,11 +267,12 @@ Result<void> install_release(const Source& source, const Release& release, const
         TRY(fetch_large(
             archive,
             [&](string_view piece, uint64_t size) -> Result<void> {
-                if (done + piece.size() > kMostUnpacked) return fail("DownloadFailed");
+                done += piece.size();
+                if (done > kMostUnpacked) return fail("DownloadFailed", "FileTooBig");
                 if (auto written = write_all(file->get(), piece); !written)
                     return fail("DownloadFailed", string(written.error().name));
                 sum.add(piece);
-                if (progress) progress(done += piece.size(), size);
+                if (progress) progress(done, size);
                 return {};
             },
             cancel));
@@ -279,12 +280,14 @@ Result<void> install_release(const Source& source, const Release& release, const
     TRY(prove(source, release, archive, hex(sum.finish()), cancel));
     TRY(check_order(*folder, release.build));
     const Unpacked parts = TRY(unpack(*fresh, kArchive));
+    // Two that install different releases would leave the program of one with the window of the other.
+    const auto turn = TRY(FileLock::take(*folder, "replace.lock", Deadline::in_ms(60'000), cancel));
     TRY(replace(*fresh, parts, program, release.build, cancel));
     note_order(*folder, release.build);
     return {};
 }
 
-string_view upgrade_error_text(string_view error) {
+string upgrade_error_text(const Error& error) {
     static constexpr std::pair<string_view, string_view> kTexts[] = {
         {"UpgradeUnavailable", "this build has no release server"},
         {"FetchFailed", "failed to fetch latest version from CDN"},
@@ -302,8 +305,12 @@ string_view upgrade_error_text(string_view error) {
         {"LockBusy", "another zelk is upgrading; try again in a moment"},
         {"OutOfMemory", "out of memory"},
         {"Cancelled", "upgrade cancelled"}};
-    const auto* found = std::ranges::find(kTexts, error, &std::pair<string_view, string_view>::first);
-    return found == std::end(kTexts) ? "upgrade failed" : found->second;
+    const auto* found =
+        std::ranges::find(kTexts, string_view(error.name), &std::pair<string_view, string_view>::first);
+    string text(found == std::end(kTexts) ? "upgrade failed" : found->second);
+    if (error.text.empty()) return text;
+    text.resize(std::min(text.find(" ("), text.size()));  // no guess where the reason is known
+    return text + ": " + error_notice(error.text);
 }
 
 }  // namespace zelk::upgrade

@@ -19,6 +19,7 @@ Result<void> install_release(const Source& source, const Release& release, const
 // Whether that would be refused, for whoever can spare the download.
 bool can_be_replaced(const std::string& program);
 
-std::string_view upgrade_error_text(std::string_view error);
+// Of what any function of this folder fails with, and the disk's reason where it has one.
+std::string upgrade_error_text(const Error& error);
 
 }  // namespace zelk::upgrade

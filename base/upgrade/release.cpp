@@ -46,7 +46,9 @@ bool Source::is_own() const {
     return url && url->scheme == "http" && url->host == "127.0.0.1";
 }
 
-Build this_build() { return {.version = ZELK_VERSION, .commit = kBuildCommit}; }
+Build this_build() {
+    return {.version = ZELK_VERSION, .commit = kBuildCommit, .number = kBuildNumber, .dev = kIsDevBuild};
+}
 
 bool is_release_version(std::string_view text) {
     const auto parts = split(text, '.');
@@ -72,7 +74,7 @@ bool is_newer(const Build& build, const Build& than) {
     const size_t size = std::min(build.commit.size(), than.commit.size());
     const bool same = size >= 7 && equal_ignoring_case(std::string_view(build.commit).substr(0, size),
                                                        std::string_view(than.commit).substr(0, size));
-    if (build.dev && same) return false;  // what runs doesn't know by which channel it came
+    if (build.dev && same) return false;  // made of the same sources, whatever the channel
     if (build.dev != than.dev) return true;
     if (!build.dev) return numbers(build.version) > numbers(than.version);
     return !build.number || !than.number || build.number > than.number;

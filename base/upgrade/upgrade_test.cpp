@@ -64,7 +64,7 @@ TEST_F(Upgrade, ReplacesOnlyByWhatIsWholeAndRuns) {
     EXPECT_EQ(says(), "zelk 0.0.4\n");
     EXPECT_EQ(place_.read("zelk-window.so"), "the window of 0.0.4");
     EXPECT_EQ(Folder::open(place_.path())->names()->size(), 2u) << "nothing else came along, or stayed";
-    EXPECT_EQ(Folder::open(source_.folder)->names()->size(), 0u);
+    EXPECT_EQ(*Folder::open(source_.folder)->names(), std::vector<std::string>{"replace.lock"});
     place_.write("CMakeCache.txt", "");
     EXPECT_EQ(install().error(), "CantBeReplaced");
 }

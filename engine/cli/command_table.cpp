@@ -170,11 +170,15 @@ constexpr std::string_view kPermissionsNotes[] = {
     "Change the mode from the interactive shell with `/permissions [ask|auto|full-access|reset]`,",
     "and manage persistent allow rules with `/allowlist`."};
 
-constexpr FlagSpec kMcpListFlags[] = {{"--json"}, {"--connect"}};
-constexpr FlagSpec kMcpAddFlags[] = {
-    {"--global"},  {"--profile"}, {"--project"}, {"--env <KEY=VALUE>"}, {"--header <KEY=VALUE>"},
-    {"--no-login"}};
-constexpr FlagSpec kMcpRemoveFlags[] = {{"--global"}, {"--profile"}, {"--project"}};
+constexpr FlagSpec kMcpListFlags[] = {{"--json"}, {.form = "--connect", .hidden = true}};
+constexpr FlagSpec kMcpAddFlags[] = {{"--global"},
+                                     {.form = "--profile", .use_instead = "use --global"},
+                                     {"--project"},
+                                     {"--env <KEY=VALUE>"},
+                                     {"--header <KEY=VALUE>"},
+                                     {"--no-login"}};
+constexpr FlagSpec kMcpRemoveFlags[] = {
+    {"--global"}, {.form = "--profile", .use_instead = "use --global"}, {"--project"}};
 constexpr FlagSpec kMcpLoginFlags[] = {{"--no-browser"}};
 constexpr FlagSpec kMcpApproveFlags[] = {{"--all"}};
 constexpr SubcommandSpec kMcp[] = {

@@ -170,15 +170,15 @@ std::string listing(const config::SettingSources& sources, const Request& reques
     return text;
 }
 
-// What holds where nothing is set, for the keys that always have a value.
+// What a run uses where nothing is set, as JSON; nothing for a key without a value of its own.
 std::optional<std::string> default_value(const std::string& key, const std::string& workspace) {
     auto loaded = config::load_settings(workspace, {.ignore_provider = true});
     const config::Settings settings = loaded ? loaded->settings : config::Settings();
-    if (key == "effort") return settings.effort;
-    if (key == "permission_mode") return std::string(config::permission_mode_word(settings.permission_mode));
     if (auto tool = config::placed_tool(key))
-        return !contains(settings.tools_on_demand, *tool) ? "always" : "on_demand";
-    return std::nullopt;
+        return json::quoted(contains(settings.tools_on_demand, *tool) ? "on_demand" : "always");
+    const config::Setting* setting = config::find_setting(key);
+    std::string value = setting && setting->member->show ? setting->member->show(settings) : "";
+    return value.empty() ? std::nullopt : std::optional(std::move(value));
 }
 
 Result<int> get(const Request& request, const config::SettingSources& sources, const std::string& workspace) {
@@ -198,7 +198,7 @@ Result<int> get(const Request& request, const config::SettingSources& sources, c
             if (request.scope == SettingScope::workspace) text += " for workspace " + printable(workspace);
             return complain(request, {"ConfigKeyNotSet", std::move(text)}, 1);
         }
-        found = {.key = request.key, .json = json::quoted(*value), .source = Source::default_};
+        found = {.key = request.key, .json = *std::move(value), .source = Source::default_};
     }
     std::string text;
     if (request.json) {

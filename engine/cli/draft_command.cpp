@@ -69,20 +69,22 @@ Result<int> publish(bool pr, const string& folder, const Draft& draft, const Can
         run({.argv = {"gh", pr ? "pr" : "issue", "create", "--title", draft.title, "--body", draft.body},
              .cwd = folder},
             {}, cancel);
-    const string_view name = pr ? "pr" : "issue";
-    if (!done) {
-        TRY(write_err(
-            fmt::format("zelk {}: {}\n", name,
-                        done.error() == "FileNotFound" ? "gh is not installed" : "gh command failed")));
-        return 1;
-    }
-    const string said = printable(trim(done->end.ok() ? done->out : done->err), Keep::lines);
-    if (done->end.ok()) {
+    const bool created = done && done->end.ok();
+    const string said = done ? printable(trim(created ? done->out : done->err), Keep::lines) : "";
+    if (created) {
         TRY(write_out((said.empty() ? "created successfully" : said) + "\n"));
         return 0;
     }
-    TRY(write_err(fmt::format("zelk {}: {}\n", name, said.empty() ? "gh command failed" : said)));
+    // What was paid for isn't lost.
+    TRY(write_out(printable(draft.title + "\n\n" + draft.body, Keep::lines_and_tabs) + "\n"));
+    TRY(write_err(
+        fmt::format("zelk {}: {}\n", pr ? "pr" : "issue", said.empty() ? "gh command failed" : said)));
     return 1;
+}
+
+bool has_gh(const Cancel& cancel) {
+    const auto asked = run({.argv = {"gh", "--version"}}, {.deadline = Deadline::in_ms(10'000)}, cancel);
+    return asked || asked.error() != "FileNotFound";
 }
 
 Result<int> draft(const Invocation& invocation, bool pr) {
@@ -102,6 +104,10 @@ Result<int> draft(const Invocation& invocation, bool pr) {
     const string folder = TRY(current_folder());
     if (pr && ask_git(folder, {"rev-parse", "--is-inside-work-tree"}, guard->cancel()) != "true") {
         TRY(write_err("zelk pr: requires running inside a git repository\n"));
+        return 1;
+    }
+    if (publishes && !has_gh(guard->cancel())) {
+        TRY(write_err(fmt::format("zelk {}: gh is not installed\n", name)));
         return 1;
     }
     options->prompt = prompt_for(pr, options->prompt, snapshot_of(folder, guard->cancel()));

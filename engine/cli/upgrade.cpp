@@ -58,7 +58,7 @@ Outcome upgrade_now(bool dev, bool shows_progress, const Cancel& cancel) {
 std::string with_v(const std::string& version) { return version.starts_with('v') ? version : "v" + version; }
 
 std::string report(const Outcome& outcome, bool dev) {
-    if (outcome.error) return fmt::format("error: {}\n", upgrade::upgrade_error_text(outcome.error->name));
+    if (outcome.error) return fmt::format("error: {}\n", upgrade::upgrade_error_text(*outcome.error));
     const Build now = upgrade::this_build();
     const Build& latest = outcome.latest;
     if (!outcome.upgraded)
@@ -77,7 +77,7 @@ std::string report_json(const Outcome& outcome, bool dev) {
     json::Writer out(text);
     out.begin_object().member("kind", "upgrade");
     if (outcome.error) {
-        out.member("error", upgrade::upgrade_error_text(outcome.error->name)).end_object();
+        out.member("error", upgrade::upgrade_error_text(*outcome.error)).end_object();
         return text + "\n";
     }
     out.member("current", now.version).member("latest", outcome.latest.version);
