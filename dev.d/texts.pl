@@ -15,7 +15,7 @@ my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|cli_bridg
     ^app/chat/(?:greeting|starter_ideas)|^app/sidebar/(?:title_words|thread_title)|^app/markdown/math_text|
     ^app/state/(?:prompt_content|project_ideas)|/releases\.h$|^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes)}x;
 my $names = qr{^(?:Zelk|OpenAI|Anthropic|DeepSeek|LM\ Studio|Apple\ Intelligence|Ollama|GitHub|Git|Inter|Lobster|Syne|
-    Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|[A-Z]+)$}x;
+    Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Timeout|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|[A-Z]+)$}x;
 
 sub placeholders { my %all = map { $_ => 1 } $_[0] =~ /(\{\w+\})/g; return sort keys %all; }
 
@@ -34,10 +34,10 @@ sub texts_of_code {
             my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;
             $text =~ s/\\(["\\])/$1/g;
             next if $text !~ /^(?:[A-Z{]|\d+ [a-z])/ || $text !~ /[a-z]/ || $text =~ / $|^\{[^a-z]|[\\]/;
-            next if $compared || $text =~ /^(?:[A-Z][a-z0-9]*){2,}$|\{\}|\{:|^[A-Z]{4,} / || $text =~ $names;
+            next if $compared || $text =~ /^(?:[A-Z][a-z0-9]*){2,}$|\{\}|\{:|^[A-Z]{4,} |^[A-Z_]+=|\^\{|`$/ || $text =~ $names;
             $texts{$text} = $file;
         }
-        while ($code =~ /\btranslate\(\s*($literal(?:\s*$literal)*)/g) {
+        while ($code =~ /\b(?:translate|words)\(\s*($literal(?:\s*$literal)*)/g) {
             my $parts = $1;
             my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;
             $text =~ s/\\(["\\])/$1/g;
