@@ -1,34 +1,49 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
+#include <tuple>
 
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/tui/commands/command_table.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
+#include "tests/sign_in_server/sign_in_server.h"
 #include "tests/temp_folder.h"
 #include "tests/terminal/terminal.h"
 
 namespace zelk::test {
 namespace {
 
-constexpr std::string_view kUp = "\x1b[A", kDown = "\x1b[B", kEscape = "\x1b[27u", kClearLine = "\x15";
+constexpr std::string_view kEscape = "\x1b[27u", kClearLine = "\x15";
+// All that any panel says it takes, but for enter and escape: down, up, tab, the other two arrows, space,
+// delete, ctrl+r, and what is typed.
+constexpr std::string_view kKeys[] = {"\x1b[B",  "\x1b[A", "\t",     "\x1b[C", "\x1b[D", " ",
+                                      "\x1b[3~", "\x12",   "\x1b[B", "n",      "2"};
 
-// Whatever a command opens, its keys lead back to the composer, on a terminal of any size.
+// Whatever a command opens, its keys lead back to the composer, on a terminal of any size, whoever is signed
+// in, and with a browser that never opens.
 TEST(AllCommands, LeadBackToTheComposer) {
     constexpr std::string_view kEndsTheProgram = "/quit";
-    // Their enter goes on to servers of others.
-    const std::vector<std::string_view> reach_out{"/login", "/provider", "/logout", "/feedback"};
-    for (const auto& [columns, rows] : {std::pair(80, 24), std::pair(24, 6)}) {
+    for (const auto& [columns, rows, signed_in] : {std::tuple(80, 24, false), std::tuple(24, 6, true)}) {
         TempFolder home;
-        ModelServer model([](const ModelRequest&) { return ModelAnswer{.text = "Yes."}; });
-        use_model(home, model.url("/v1"));
+        ModelServer model(tiny_model);
+        SignInServer people(model);
+        if (!signed_in) use_model(home, model.url("/v1"));
+        for (const char* helper : {"bin/xdg-open", "bin/xclip"}) {
+            home.write(helper, "#!/bin/sh\nsleep 60\n");
+            ::chmod((home / helper).c_str(), 0700);
+        }
         Terminal::Options options{.columns = columns, .rows = rows, .cwd = home.path()};
-        options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
+        options.environment = people.environment();
+        for (const std::string& one : {"HOME=" + home.path(), "PATH=" + home.path() + "/bin:/usr/bin:/bin",
+                                       std::string("DISPLAY=:nobody"),
+                                       std::string(signed_in ? "SORVANE_API_KEY=any" : "LANG=C.UTF-8")})
+            options.environment.push_back(one);
         Terminal zelk({std::getenv("ZELK_PROGRAM")}, options);
-        ASSERT_TRUE(zelk.shows("tiny")) << zelk.screen();
+        ASSERT_TRUE(zelk.shows(signed_in ? "auto · " : "tiny")) << zelk.screen();
         int round = 0;
         for (const tui::CommandEntry& command : tui::commands()) {
             if (command.name == kEndsTheProgram) continue;
@@ -39,10 +54,8 @@ TEST(AllCommands, LeadBackToTheComposer) {
             for (const std::string& line : lines) {
                 SCOPED_TRACE(fmt::format("{}x{} {}", columns, rows, line));
                 zelk.type(line + "\r");
-                for (std::string_view key : {kDown, kUp, std::string_view("\t"), std::string_view(" "),
-                                             std::string_view("r"), kDown})
-                    zelk.type(key);
-                if (!contains(reach_out, command.name)) zelk.type("\r");
+                for (std::string_view key : kKeys) zelk.type(key);
+                zelk.type("\r");
                 const std::string mark = fmt::format("z{}z", ++round);
                 bool back = false;
                 for (int escapes = 1; escapes < 8 && !back; ++escapes) {
