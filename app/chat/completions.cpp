@@ -27,6 +27,8 @@ struct BuiltIn {
 constexpr BuiltIn kBuiltIn[] = {{"plan", "Plan the work, then work the plan"},
                                 {"goal", "Keep working until the goal is met"},
                                 {"forge", "Full SDLC, delivered on verified results", {}, true},
+                                {"tide", "Create or run a scheduled Tide automation"},
+                                {"attention", "Plan tasks or notes in My Attention"},
                                 {"new", "Start a new task"},
                                 {"settings", "Open settings", "general"},
                                 {"skills", "Manage skills", "skills"},

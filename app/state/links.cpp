@@ -56,8 +56,22 @@ void open_link(App& app, std::string_view address) {
     for (std::string_view scheme : {"https://", "http://", "mailto:"})
         if (lower_ascii(address.substr(0, scheme.size())) == scheme)
             return (void)open_with_system(std::string(address));
-    const bool is_local = address.starts_with("localhost") || address.starts_with("127.0.0.1");
-    open_with_system((is_local ? "http://" : "https://") + std::string(address));
+    if (const std::string full = full_address(address); !full.empty()) open_with_system(full);
+}
+
+std::string full_address(std::string_view typed) {
+    const std::string text(trim(typed));
+    if (text.empty()) return {};
+    for (std::string_view scheme : {"https://", "http://", "file://"})
+        if (text.starts_with(scheme)) return text;
+    if (text.starts_with('/')) return "file://" + text;
+    if (text.size() > 1 && text[0] == ':' && text.find_first_not_of("0123456789", 1) == text.npos)
+        return "http://localhost" + text;
+    constexpr std::string_view kEverywhere = "0.0.0.0";  // what a server listens on, and no browser goes to
+    if (text.starts_with(kEverywhere)) return "http://localhost" + text.substr(kEverywhere.size());
+    for (std::string_view host : {"localhost", "127.0.0.1", "[::1]"})
+        if (text.starts_with(host)) return "http://" + text;
+    return "https://" + text;
 }
 
 }  // namespace zelk::app

@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 
 #include "app/state/app_state.h"
@@ -8,5 +9,9 @@ namespace zelk::app {
 // A click on a link that a model wrote: web pages and files open with the desktop's own programs. A file that
 // would run is shown in its folder instead.
 void open_link(App& app, std::string_view address);
+
+// What somebody means by an address that they typed: ":3000" is http://localhost:3000, "/a" a file, "a.b" a
+// page. Empty: nothing.
+std::string full_address(std::string_view typed);
 
 }  // namespace zelk::app

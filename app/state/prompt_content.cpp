@@ -5,7 +5,6 @@
 #include <QBuffer>
 #include <QImageReader>
 #include <algorithm>
-#include <array>
 
 #include "background/engine/engine_files.h"
 #include "base/contains.h"
@@ -28,7 +27,7 @@ constexpr size_t kMostImageBytes = 3932160;  // that the engine takes
 struct Mode {
     std::string_view chip, text;
 };
-constexpr std::array<Mode, 4> kModes{{
+constexpr Mode kModes[] = {
     {"/plan",
      "Mode: /plan — First create a clear, concise step-by-step plan (and track it with todo/attention if "
      "helpful), then execute each step cleanly and verify."},
@@ -41,7 +40,22 @@ constexpr std::array<Mode, 4> kModes{{
     {"/forge",
      "Mode: /forge — Full SDLC execution: architecture, implementation, tests, edge cases, and verified "
      "results."},
-}};
+    {"/tide",
+     "Mode: /tide — Use the native `tides` tool to create, inspect, schedule, or run the requested recurring "
+     "Tide automation."},
+    {"/attention",
+     "Mode: /attention — Use the native `attention` tool to organize tasks, Markdown pages, or structured "
+     "databases in My Attention."}};
+
+constexpr std::string_view kTidesHint =
+    "Use the native `tides` tool (actions: list, create, run, pause, resume, delete, set_access) to manage "
+    "recurring Zelk Tides.";
+
+bool is_about_tides(std::string_view text) {
+    const std::string words = lower_ascii(text);
+    return words.contains("tide") && (words.contains("schedule") || words.contains("create") ||
+                                      words.contains("set up") || words.contains("every"));
+}
 
 constexpr std::string_view kApplySkill = "Apply skill `", kUseServer = "Use the tools of the MCP server `",
                            kFile = "File: ", kAttachedFile = "Attached file: ",
@@ -91,7 +105,7 @@ Result<ImageBytes> read_image(const std::string& path) {
 
 // The chip that these words to the model stand for; empty: none.
 std::string chip_of(std::string_view line) {
-    if (auto mode = std::ranges::find(kModes, line, &Mode::text); mode != kModes.end())
+    if (auto mode = std::ranges::find(kModes, line, &Mode::text); mode != std::end(kModes))
         return std::string(mode->chip);
     for (std::string_view start : {kApplySkill, kUseServer})
         if (line.starts_with(start)) {
@@ -146,7 +160,7 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
     const std::vector<std::string> servers =
         composer.chips.empty() ? std::vector<std::string>() : background::mcp_server_names();
     for (const std::string& chip : composer.chips) {
-        if (auto mode = std::ranges::find(kModes, chip, &Mode::chip); mode != kModes.end())
+        if (auto mode = std::ranges::find(kModes, chip, &Mode::chip); mode != std::end(kModes))
             parts.text(mode->text);
         else if (chip.starts_with('$') && contains(servers, chip.substr(1)))
             parts.text(fmt::format("{}{}` for this request.", kUseServer, chip.substr(1)));
@@ -155,6 +169,7 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
                 "Apply skill `{0}` (from ~/.zelk/skills/{0}/SKILL.md if present) to this request.",
                 chip.substr(1)));
     }
+    if (is_about_tides(text)) parts.text(kTidesHint);
     if (!text.empty()) parts.text(text);
 
     std::string shown = join(composer.chips, " ");
@@ -190,6 +205,7 @@ std::string shown_prompt(std::string_view stored) {
     std::vector<std::string> chips;
     size_t at = 0;
     for (; at < lines.size(); ++at) {
+        if (lines[at] == kTidesHint) continue;
         std::string chip = chip_of(lines[at]);
         if (chip.empty()) break;
         chips.push_back(std::move(chip));

@@ -5,6 +5,7 @@
 #include <QImage>
 #include <random>
 
+#include "app/state/links.h"
 #include "base/json/json.h"
 #include "base/text/base64.h"
 #include "tests/temp_folder.h"
@@ -36,6 +37,18 @@ TEST(PromptContent, CarriesChipsTextAndFiles) {
     }
     EXPECT_EQ(shown_prompt(kept), "/plan $review-it go\n📎 notes.txt");
     EXPECT_EQ(shown_prompt("File: a\nMode: fast"), "File: a\nMode: fast") << "somebody wrote this";
+}
+
+TEST(Links, AreCompletedAsTheyWereMeant) {
+    for (auto [typed, meant] : {std::pair{" :3000 ", "http://localhost:3000"},
+                                {"0.0.0.0:8080/a", "http://localhost:8080/a"},
+                                {"localhost:1", "http://localhost:1"},
+                                {"[::1]", "http://[::1]"},
+                                {"/tmp/a b", "file:///tmp/a b"},
+                                {"abc", "https://abc"},
+                                {":a", "https://:a"},
+                                {" ", ""}})
+        EXPECT_EQ(full_address(typed), meant);
 }
 
 // Whatever a camera makes: the engine takes it.

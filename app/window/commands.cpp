@@ -9,6 +9,7 @@
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "app/window/palette.h"
+#include "app/window/toolbar.h"
 #include "base/text/cut.h"
 #include "ui/application.h"
 
@@ -84,6 +85,16 @@ constexpr Command kCommands[] = {
      .offered = Command::always,
      .extra = "prompts",
      .run = [](MainWindow& window, Cx& cx) { toggle_palette(window, cx, PaletteMode::prompts); }},
+    {.action = "zelk::ShowMemory",
+     .label = "What Zelk has learned",
+     .icon = "mem-leaf",
+     .offered = Command::always,
+     .run = [](MainWindow& window, Cx&) { show_page(window.app, {Page::Kind::settings, "memory"}); }},
+    {.action = "zelk::ReviewChanges",
+     .label = "Review changes",
+     .icon = "tab-review",
+     .offered = Command::with_messages,
+     .run = show_changes},
     {.action = "zelk::OpenFolder",
      .keys = "ctrl-o",
      .label = "Open folder",

@@ -13,7 +13,7 @@ ui::Element shortcuts_sheet(Cx& cx) {
           "zelk::ToggleSidebar", "zelk::OpenFolder", "zelk::OpenSettings", "zelk::ShowShortcuts"})
         keys.emplace_back(shown_keys(command_of(action)), command_of(action).label);
     keys.emplace_back("/", "Commands");
-    keys.emplace_back("@", "Mention a file");
+    keys.emplace_back("@", "Mention a file or connector");
     const ui::Theme& theme = cx.theme();
     ui::Element sheet = ui::column()
                             .id("shortcuts")

@@ -29,12 +29,8 @@ struct ToolbarMemory {
 
 auto toggle(Cx& cx, std::string_view menu) {
     return cx.listen([menu](MainWindow& window, Cx& now) {
-        const bool was_open = window.open_menu == menu;
-        window.open_menu = was_open ? "" : menu;
-        if (!was_open && menu == kChanges) {
-            refresh_folder(window.app);
-            take_focus(window.memory.of<ToolbarMemory>().message->focus);
-        }
+        if (window.open_menu != menu && menu == kChanges) return show_changes(window, now);
+        window.open_menu = window.open_menu == menu ? "" : menu;
         now.notify();
     });
 }
@@ -122,6 +118,14 @@ Element changes_menu(MainWindow& window, Cx& cx) {
 
 }  // namespace
 
+void show_changes(MainWindow& window, Cx& cx) {
+    window.open_menu = kChanges;
+    window.app.focus_composer = false;
+    refresh_folder(window.app);
+    take_focus(window.memory.of<ToolbarMemory>().message->focus);
+    cx.notify();
+}
+
 void connect_toolbar(MainWindow& window, Cx& cx) {
     const auto& message = window.memory.of<ToolbarMemory>().message;
     window.subscriptions.push_back(
@@ -136,8 +140,10 @@ void connect_toolbar(MainWindow& window, Cx& cx) {
 std::optional<Element> more_button(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     std::vector<Element> rows;
-    for (const Command& command : commands()) {
-        if (command.extra.empty() || !is_offered(window, command, true)) continue;
+    for (std::string_view action : {"zelk_extras::FindInTask", "zelk_extras::SavedPrompts",
+                                    "zelk_extras::RetryWithModel", "zelk_extras::ExportTask"}) {
+        const Command& command = command_of(action);
+        if (!is_offered(window, command, true)) continue;
         Element row = ui::menu_row("ex-" + std::string(command.extra), translate(command.label), false, theme)
                           .on_click(cx.listen([&command](MainWindow& in, Cx& now) {
                               in.open_menu.clear();

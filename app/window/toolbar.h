@@ -10,6 +10,7 @@ namespace zelk::app {
 std::optional<ui::Element> more_button(MainWindow& window, Cx& cx);  // its small extras
 std::optional<ui::Element> changes_button(MainWindow& window,
                                           Cx& cx);  // what differs in its folder, to commit
-void connect_toolbar(MainWindow& window, Cx& cx);   // once
+void show_changes(MainWindow& window, Cx& cx);
+void connect_toolbar(MainWindow& window, Cx& cx);  // once
 
 }  // namespace zelk::app
