@@ -1,5 +1,6 @@
 #include "app/client_tools/rows.h"
 #include "app/memory/changed_memories.h"
+#include "app/state/backstage.h"
 #include "background/notes/memory_tool.h"
 #include "base/text/cut.h"
 

@@ -5,7 +5,10 @@
 #include <algorithm>
 
 #include "app/state/backstage.h"
+#include "app/state/engine_events.h"
+#include "app/state/open_session.h"
 #include "app/state/threads.h"
+#include "app/state/turn.h"
 #include "background/notes/relevant_memories.h"
 
 namespace zelk::app {
@@ -50,6 +53,32 @@ void hear_of_memories(App& app) {
 
 bool must_hear_memories(App& app, const ThreadState& thread) {
     return app.backstage->untold_threads.erase(thread.id) > 0 && is_outdated(app, thread);
+}
+
+void tell_memories(App& app, ThreadState& thread, std::function<void(App&, ThreadState&)> ask) {
+    if (!must_hear_memories(app, thread)) return ask(app, thread);
+    Backstage& backstage = *app.backstage;
+    const uint64_t before = thread.connection->id();
+    backstage.connection_threads.erase(before);  // its end is not the turn's
+    using Engine = std::shared_ptr<background::EngineConnection>;
+    backstage.run(
+        [&backstage, old = thread.connection, id = thread.id,
+         folder = thread.folder](const Cancel& stop) -> Result<Engine> {
+            old->shut_down();  // it holds the session
+            Engine engine = TRY(backstage.engines.start(backstage.store, folder, backstage.events(), stop));
+            TRY(engine->ask("session/resume", load_session_params(id, folder), stop));
+            return engine;
+        },
+        [id = thread.id, before, stops = thread.stops, ask = std::move(ask)](App& state,
+                                                                             Result<Engine> engine) {
+            const auto found = state.threads.find(id);
+            if (found == state.threads.end() || found->second.connection->id() != before) return;
+            ThreadState& now = found->second;
+            if (engine) bind_engine(state, now, *engine);
+            if (!engine) return end_turn(state, now, std::unexpected(engine.error()));
+            if (now.stops == stops) return ask(state, now);
+            end_turn(state, now, json::Document::parse(R"({"result":{"stopReason":"cancelled"}})"));
+        });
 }
 
 }  // namespace zelk::app

@@ -1,4 +1,6 @@
 #pragma once
+#include <functional>
+
 #include "app/state/app_state.h"
 
 // An engine is told at its start what is remembered. What becomes of those that run when that changes.
@@ -15,5 +17,9 @@ void hear_of_memories(App& app);
 
 // Whether the thread's engine should go before the next message. Answers so once after each change.
 bool must_hear_memories(App& app, const ThreadState& thread);
+
+// Before a turn is asked for: `ask` runs at once, or when another engine has taken the conversation over. It
+// stays on the screen meanwhile.
+void tell_memories(App& app, ThreadState& thread, std::function<void(App&, ThreadState&)> ask);
 
 }  // namespace zelk::app

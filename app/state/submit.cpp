@@ -100,16 +100,12 @@ void submit_composer_message(App& app, std::string_view given) {
         clear_composer(app);
         return open_task_in_new_worktree(app, *thread, std::move(message));
     }
-    const bool needs_engine = !thread->running && must_hear_memories(app, *thread);
-    if (needs_engine && thread->fresh) {
+    if (thread->fresh && must_hear_memories(app, *thread)) {
         app.backstage->first_message.emplace(thread->folder, text);
         return renew_new_task(app);
     }
     clear_composer(app);
-    if (needs_engine)
-        renew_engine(app, std::string(thread->id), *std::move(prompt));
-    else
-        say(app, *thread, text, *std::move(prompt));
+    say(app, *thread, text, *std::move(prompt));
 }
 
 bool send_message_to_thread(App& app, const std::string& id, const Message& message, bool stay) {

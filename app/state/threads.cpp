@@ -245,15 +245,6 @@ void reconnect(App& app) {
     select_thread(app, thread->id);
 }
 
-void renew_engine(App& app, const std::string& id, QueuedPrompt next) {
-    auto thread = app.threads.find(id);
-    if (!find_sidebar_thread(app, id)) add_to_projects(app, thread->second);
-    const SidebarThread row = *find_sidebar_thread(app, id);
-    app.backstage->kept_prompts[id].push_back(std::move(next));
-    app.threads.erase(thread);
-    start_loading(app, row);
-}
-
 void fork_thread(App& app, std::string id) {
     const SidebarThread* row = find_sidebar_thread(app, id);
     sessions::ForkRequest request{

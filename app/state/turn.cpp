@@ -8,6 +8,7 @@
 #include "app/checkpoints/turn_checkpoints.h"
 #include "app/config/desktop.h"
 #include "app/config/letters.h"
+#include "app/memory/changed_memories.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -117,11 +118,14 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
         // The engine needn't give up then where only a person could help.
         const std::string_view helps =
             has_other_model(now, ready) ? R"(,"_meta":{"zelk":{"hasOtherModel":true}})" : "";
-        ask_engine(now, ready, "session/prompt", prompt_params(ready, sent, helps),
-                   [](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
-                       // Else its engine's end was the turn's.
-                       if (asked.running) end_turn(state, asked, std::move(reply));
-                   });
+        tell_memories(
+            now, ready, [params = prompt_params(ready, sent, helps)](App& told, ThreadState& hears) {
+                ask_engine(told, hears, "session/prompt", params,
+                           [](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
+                               // Else its engine's end was the turn's.
+                               if (asked.running) end_turn(state, asked, std::move(reply));
+                           });
+            });
     });
 }
 
