@@ -9,7 +9,7 @@
 namespace zelk::app {
 namespace {
 
-constexpr size_t kMostBytes = 64 << 20;
+constexpr size_t kMostBytes = 64 << 20, kMostKept = 32;
 
 int64_t changed_at(const std::string& path) {
     struct stat status{};
@@ -21,7 +21,9 @@ int64_t changed_at(const std::string& path) {
 
 void Pictures::begin_frame() {
     ++frame;
-    std::erase_if(by_name, [&](const auto& entry) { return entry.second.used + 2 < frame; });
+    // Those that were scrolled out of sight come back soon.
+    if (by_name.size() > kMostKept)
+        std::erase_if(by_name, [&](const auto& entry) { return entry.second.used + 2 < frame; });
 }
 
 ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int longest) {

@@ -22,7 +22,7 @@ struct Pictures {
     std::unordered_map<std::string, Kept> by_name;
     uint64_t frame = 0;
 
-    void begin_frame();  // lets go of those that are shown no more
+    void begin_frame();  // lets go of those that are shown no more, but for a few
 };
 
 // The file's picture, at most `longest` pixels wide or high; empty while it is being read, and where it can't

@@ -13,6 +13,7 @@
 #include "app/state/links.h"
 #include "app/state/prompt_content.h"
 #include "app/state/sent_message.h"
+#include "app/state/site_icons.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
@@ -38,6 +39,10 @@ Element document(MainWindow& window, Cx& cx, std::string_view text, std::string 
     MarkdownLook look{.theme = cx.theme(), .size = kTextSize, .name = std::move(name), .folder = folder};
     // Twice the size they are shown at, for fine screens.
     look.picture = [&](const std::string& path) { return picture_of(window, cx, path, 600); };
+    look.site_icon = [&](const std::string& address) {
+        const std::string path = site_icon_path(address);
+        return path.empty() ? ui::Image() : picture_of(window, cx, path, 28);
+    };
     const std::string font = window.store ? window.store->text("reply_font") : "";
     if (font == "mono") look.font = ui::kMono;
     if (font == "system") look.font = ui::font_named("Sans Serif");  // whatever the desktop takes for it
@@ -136,7 +141,7 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
                     .fill(theme.surface)
                     .child(document(window, cx, parts.text, "u" + n, "", true)));
     all.add(actions("u-" + n, false, true)
-                .child(ui::icon_button("ue-" + n, "edit-msg", 14, theme)
+                .child(ui::icon_button("ue-" + n, "pencil", 14, theme)
                            .tooltip(translate("Edit"))
                            .on_click(cx.listen([parts](MainWindow& in, Cx& now) {
                                write_again(in.app, parts);

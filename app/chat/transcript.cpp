@@ -141,6 +141,7 @@ void plan_rows(MainWindow& window, const ThreadState& thread) {
     if (std::exchange(chat.shown_thread, thread.id) != thread.id) {
         chat.rows = ui::Rows(0, 60);
         chat.planned = {};
+        chat.pictures.by_name.clear();
         chat.rows.scroll().to_end();
     }
     const auto asked = chat.shown_turns.find(thread.id);

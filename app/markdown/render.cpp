@@ -274,6 +274,7 @@ private:
     }
 
     Element chip(std::string_view icon, std::string main, std::string second, std::string target) {
+        const ui::Image site = icon == "globe" && look_.site_icon ? look_.site_icon(target) : ui::Image();
         Element box =
             ui::row()
                 .id(next_name("chip"))
@@ -289,7 +290,7 @@ private:
                 .on_click([target = std::move(target), open = look_.open](ui::PointerEvent&) {
                     if (open) open(target);
                 })
-                .child(ui::icon(icon, 13, link_))
+                .child(site ? ui::picture(site).size(14, 14).rigid().radius(3) : ui::icon(icon, 13, link_))
                 .child(
                     ui::text(std::move(main)).ellipsis().text_size(13).weight(Weight::medium).colour(link_));
         if (!second.empty())

@@ -21,6 +21,7 @@ struct MarkdownLook {
     std::function<void(const std::string& target)> open;
     // The picture of a local file, empty while it is being read or isn't one.
     std::function<ui::Image(const std::string& path)> picture;
+    std::function<ui::Image(const std::string& address)> site_icon;  // empty where none is known
 };
 
 // A document as it was read, in the full width of its parent.

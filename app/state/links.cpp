@@ -5,7 +5,9 @@
 #include <algorithm>
 
 #include "app/markdown/references.h"
+#include "app/state/backstage.h"
 #include "app/state/composer.h"
+#include "app/state/site_icons.h"
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"
@@ -54,8 +56,13 @@ void open_link(App& app, std::string_view address) {
         return path ? open_path(app, *path, *path) : void();
     }
     for (std::string_view scheme : {"https://", "http://", "mailto:"})
-        if (lower_ascii(address.substr(0, scheme.size())) == scheme)
-            return (void)open_with_system(std::string(address));
+        if (lower_ascii(address.substr(0, scheme.size())) == scheme) {
+            open_with_system(std::string(address));
+            app.backstage->run(
+                [site = std::string(address)](const Cancel& stop) { return fetch_site_icon(site, stop), 0; },
+                [](App&, int) {});
+            return;
+        }
     if (const std::string full = full_address(address); !full.empty()) open_with_system(full);
 }
 

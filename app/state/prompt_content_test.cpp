@@ -6,8 +6,11 @@
 #include <random>
 
 #include "app/state/links.h"
+#include "app/state/site_icons.h"
+#include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/text/base64.h"
+#include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::app {
@@ -49,6 +52,23 @@ TEST(Links, AreCompletedAsTheyWereMeant) {
                                 {":a", "https://:a"},
                                 {" ", ""}})
         EXPECT_EQ(full_address(typed), meant);
+}
+
+TEST(Links, KeepTheIconOfASiteThatWasOpened) {
+    test::TempFolder home;
+    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr};
+    test::ModelServer site{std::vector<test::ModelAnswer>()};
+    int asked = 0;
+    site.serve("/favicon.ico", [&](const http::ServerRequest&, http::Responder& out) {
+        ++asked;
+        out.reply(200, {}, std::string_view("\0\0\1\0icon", 8));
+    });
+    const std::string address = site.url("/a?b"), path = site_icon_path(address);
+    for (int i = 0; i < 2; ++i) fetch_site_icon(address, Cancel::never());
+    EXPECT_EQ(read_file(path, 100).value_or("").size(), 8u);
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(site_icon_path("https://../../x"), site_icon_path("https://..")) << "only the host counts";
+    EXPECT_EQ(site_icon_path("mailto:a@b"), "");
 }
 
 // Whatever a camera makes: the engine takes it.
