@@ -37,6 +37,7 @@ class AttentionPageTest : public testing::Test {
 protected:
     AttentionPageTest() {
         store = background::AppStore::open(home / ".zelk");
+        (void)store->set_flag("onboarded", true);
         (void)store->set_text("last_cwd", home.path());
         application = *ui::Application::start({.headless = true, .asset = asset});
         main = open_main_window(*application, *store);

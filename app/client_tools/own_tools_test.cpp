@@ -1,7 +1,8 @@
 // The tools that the window runs itself, called as the engine calls them.
 #include <gtest/gtest.h>
-#include <signal.h>
+#include <poll.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -53,11 +54,11 @@ TEST_F(OwnTools, CommandsRunBesideTheWorkAndEndWithAllThatTheyStarted) {
                     .contains(R"("status":"running","timed_out":true,"exit_code":null)"));
     const pid_t child = std::atoi(home.read("work/pid").c_str());
     ASSERT_GT(child, 0);
+    const Fd ended(static_cast<int>(::syscall(SYS_pidfd_open, child, 0)));
     EXPECT_EQ(call("bg_task", R"({"action":"stop","task_id":")" + slow + R"("})"),
               R"({"task_id":")" + slow + R"(","status":"stopped"})");
-    // It may be a zombie for a moment, of whoever takes care of orphans.
-    const std::string state = read_file("/proc/" + std::to_string(child) + "/stat", 4096).value_or(") Z");
-    EXPECT_TRUE(state.contains(") Z") || state.contains(") X")) << state;
+    pollfd end{ended.get(), POLLIN, 0};
+    EXPECT_TRUE(::poll(&end, 1, 10'000) == 1);
     EXPECT_EQ(call("bg_task", R"({"action":"status","task_id":"bg-x"})"), "Unknown background task: bg-x");
     EXPECT_TRUE(call("bg_task", "{}").contains(R"("command":"sleep 1000 &)"));
     BackgroundTasks::of_window().stop_all();

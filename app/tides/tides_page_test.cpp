@@ -37,6 +37,7 @@ protected:
     TidesPage() {
         home.write("work/notes.txt", "milk\n");
         store = background::AppStore::open(home / ".zelk");
+        (void)store->set_flag("onboarded", true);
         (void)store->set_text("last_cwd", home / "work");
         application = *ui::Application::start({.headless = true, .asset = asset});
         main = open_main_window(*application, *store);
