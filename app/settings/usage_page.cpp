@@ -18,7 +18,7 @@ namespace {
 using background::TokenSums, background::UsageStats;
 using ui::Element, ui::Theme;
 
-constexpr size_t kMostModels = 30, kMostTasks = 20;
+constexpr size_t kMostModels = 30;
 constexpr float kDay = 12, kGap = 3;
 constexpr size_t kWeek = 7;
 
@@ -124,7 +124,6 @@ Element numbers(const UsageStats& stats, const Theme& theme) {
                          cell(model.sums, theme), theme));
     }
     for (const background::TaskUsage& task : stats.tasks) {
-        if (tasks.size() == kMostTasks) break;
         tasks.push_back(
             settings_row(task.title,
                          task.sums.calls == 1

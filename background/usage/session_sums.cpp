@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "base/crypto/hash.h"
@@ -95,56 +94,24 @@ private:
     json::Document record_;
 };
 
-// The file: a mark, the sum of the rest, then plain values one after another.
-constexpr std::string_view kMark = "zelk usage 1\n";
+// The file: a mark, the checksum of the rest, then each session's bytes behind their number.
+constexpr std::string_view kMark = "zelk usage 2\n";
 
-class Out {
+class Writer {
 public:
     template <typename T>
     void number(T value) {
         bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
     }
     void text(std::string_view value) {
-        number(static_cast<uint16_t>(std::min<size_t>(value.size(), UINT16_MAX)));
-        bytes.append(value.substr(0, UINT16_MAX));
+        value = value.substr(0, UINT16_MAX);
+        number(static_cast<uint16_t>(value.size()));
+        bytes.append(value);
     }
     void sums(const TokenSums& value) {
         number(value.calls), number(value.input), number(value.output), number(value.cost);
     }
     std::string bytes;
-};
-
-class In {
-public:
-    explicit In(std::string_view bytes) : rest_(bytes) {}
-    bool is_over() const { return rest_.empty() || broken_; }
-    bool broken() const { return broken_; }
-
-    template <typename T>
-    T number() {
-        T value{};
-        if (rest_.size() < sizeof value) return broken_ = true, T{};
-        std::memcpy(&value, rest_.data(), sizeof value);
-        rest_.remove_prefix(sizeof value);
-        return value;
-    }
-    std::string text() {
-        const size_t size = number<uint16_t>();
-        if (rest_.size() < size) return broken_ = true, std::string();
-        std::string value(rest_.substr(0, size));
-        rest_.remove_prefix(size);
-        return value;
-    }
-    TokenSums sums() {
-        TokenSums value;
-        value.calls = number<uint64_t>(), value.input = number<uint64_t>();
-        value.output = number<uint64_t>(), value.cost = number<double>();
-        return value;
-    }
-
-private:
-    std::string_view rest_;
-    bool broken_ = false;
 };
 
 }  // namespace
@@ -176,55 +143,48 @@ void read_session_log(int log, SessionSums& sums, int64_t week_start_ms, std::st
     }
 }
 
-std::string write_sums(const std::vector<const SessionSums*>& all) {
-    Out out;
-    for (const SessionSums* session : all) {
-        const SessionSums& each = *session;
-        out.text(each.id), out.text(each.parent);
-        out.number(each.log_size), out.number(each.log_stamp), out.number(each.last_at_ms);
-        out.number(static_cast<uint32_t>(each.models.size()));
-        for (const ModelUsage& model : each.models)
-            out.text(model.provider), out.text(model.model), out.sums(model.sums);
-        out.number(static_cast<uint32_t>(each.days.size()));
-        for (const auto& [day, tokens] : each.days) out.number(day), out.number(tokens);
-        out.number(static_cast<uint32_t>(each.recent.size()));
-        for (const SessionSums::Recent& call : each.recent) out.number(call.at_ms), out.sums(call.sums);
-    }
-    Out file;
-    file.bytes = kMark;
-    file.number(crc32c(out.bytes));
-    return file.bytes + out.bytes;
+PackedSums PackedSums::of(std::string_view bytes) {
+    PackedSums packed{.bytes = bytes};
+    SumsReader in(bytes);
+    packed.id = in.text(), packed.parent = in.text();
+    packed.log_size = in.number<uint64_t>(), packed.log_stamp = in.number<uint64_t>();
+    packed.last_at_ms = in.number<int64_t>();
+    packed.parts = in.rest();
+    return packed;
 }
 
-std::vector<SessionSums> read_sums(std::string_view bytes) {
-    std::vector<SessionSums> all;
-    if (!bytes.starts_with(kMark) || bytes.size() < kMark.size() + sizeof(uint32_t)) return all;
-    bytes.remove_prefix(kMark.size());
-    const auto sum = In(bytes).number<uint32_t>();
-    bytes.remove_prefix(sizeof sum);
-    if (crc32c(bytes) != sum) return all;
-    In in(bytes);
-    while (!in.is_over()) {
-        SessionSums& each = all.emplace_back();
-        each.id = in.text(), each.parent = in.text();
-        each.log_size = in.number<uint64_t>(), each.log_stamp = in.number<uint64_t>();
-        each.last_at_ms = in.number<int64_t>();
-        each.models.reserve(4);
-        for (auto left = in.number<uint32_t>(); left > 0 && !in.broken(); --left) {
-            ModelUsage& model = each.models.emplace_back();
-            model.provider = in.text(), model.model = in.text(), model.sums = in.sums();
-        }
-        each.days.reserve(8);
-        for (auto left = in.number<uint32_t>(); left > 0 && !in.broken(); --left) {
-            auto& [day, tokens] = each.days.emplace_back();
-            day = in.number<uint32_t>(), tokens = in.number<uint64_t>();
-        }
-        for (auto left = in.number<uint32_t>(); left > 0 && !in.broken(); --left) {
-            SessionSums::Recent& call = each.recent.emplace_back();
-            call.at_ms = in.number<int64_t>(), call.sums = in.sums();
-        }
+std::string pack(const SessionSums& sums) {
+    Writer out;
+    out.text(sums.id), out.text(sums.parent);
+    out.number(sums.log_size), out.number(sums.log_stamp), out.number(sums.last_at_ms);
+    out.number(static_cast<uint32_t>(sums.models.size()));
+    for (const ModelUsage& model : sums.models)
+        out.text(model.provider), out.text(model.model), out.sums(model.sums);
+    out.number(static_cast<uint32_t>(sums.days.size()));
+    for (const auto& [day, tokens] : sums.days) out.number(day), out.number(tokens);
+    out.number(static_cast<uint32_t>(sums.recent.size()));
+    for (const SessionSums::Recent& call : sums.recent) out.number(call.at_ms), out.sums(call.sums);
+    return std::move(out.bytes);
+}
+
+std::string write_sums(const std::vector<PackedSums>& all) {
+    Writer sessions, file;
+    for (const PackedSums& each : all) {
+        sessions.number(static_cast<uint32_t>(each.bytes.size()));
+        sessions.bytes += each.bytes;
     }
-    if (in.broken()) all.clear();
+    file.bytes = kMark;
+    file.number(crc32c(sessions.bytes));
+    return file.bytes + sessions.bytes;
+}
+
+std::vector<PackedSums> read_sums(std::string_view file) {
+    std::vector<PackedSums> all;
+    if (!file.starts_with(kMark)) return all;
+    SumsReader in(file.substr(kMark.size()));
+    const auto sum = in.number<uint32_t>();
+    if (crc32c(in.rest()) != sum) return all;
+    while (!in.is_over()) all.push_back(PackedSums::of(in.take(in.number<uint32_t>())));
     return all;
 }
 

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
-#include <memory>
+#include <numeric>
 #include <span>
 #include <thread>
 #include <unordered_map>
@@ -26,14 +26,14 @@ constexpr int64_t kWeekMs = 7 * kUsageDayMs;
 constexpr size_t kMostSums = 256 << 20, kMostIndex = 256 << 20;
 
 struct Found {
-    const SessionSums* sums = nullptr;  // none: there is no log
-    std::unique_ptr<SessionSums> read;  // where it was read just now
+    PackedSums sums;    // without an id: there is no log
+    std::string bytes;  // where they lie when the log was read just now
 };
 
 // Each session's sums: those that are known, where the log is still the same.
 class Scan {
 public:
-    Scan(const Folder& sessions, std::vector<std::string> names, const std::vector<SessionSums>& known,
+    Scan(const Folder& sessions, std::vector<std::string> names, const std::vector<PackedSums>& known,
          int64_t week_start, const Cancel& cancel)
         : sessions_(sessions),
           names_(std::move(names)),
@@ -41,7 +41,7 @@ public:
           week_start_(week_start),
           cancel_(cancel) {
         known_.reserve(known.size());
-        for (const SessionSums& each : known) known_.emplace(each.id, &each);
+        for (const PackedSums& each : known) known_.emplace(each.id, &each);
     }
 
     std::vector<Found> run() {
@@ -73,21 +73,21 @@ private:
                                static_cast<uint64_t>(status.st_mtim.tv_nsec);
         if (auto known = known_.find(name);
             known != known_.end() && known->second->log_size == size && known->second->log_stamp == stamp) {
-            found.sums = known->second;
+            found.sums = *known->second;
             return;
         }
         const Fd file(::openat(sessions_.fd(), log.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
         if (!file) return;
-        found.read = std::make_unique<SessionSums>();
-        found.read->id = name, found.read->log_size = size, found.read->log_stamp = stamp;
-        read_session_log(file.get(), *found.read, week_start_, buffer, cancel_);
-        found.sums = found.read.get();
+        SessionSums read{.id = name, .parent = {}, .log_size = size, .log_stamp = stamp};
+        read_session_log(file.get(), read, week_start_, buffer, cancel_);
+        found.bytes = pack(read);
+        found.sums = PackedSums::of(found.bytes);
     }
 
     const Folder& sessions_;
     const std::vector<std::string> names_;
     std::vector<Found> found_;
-    std::unordered_map<std::string_view, const SessionSums*> known_;
+    std::unordered_map<std::string_view, const PackedSums*> known_;
     const int64_t week_start_;
     const Cancel& cancel_;
     std::atomic<size_t> next_ = 0;
@@ -111,6 +111,57 @@ void find_titles(const Folder& sessions, std::span<TaskUsage> tasks) {
         const std::string_view title = record["title"].text();
         if (!trim(title).empty()) task->second->title = title;
     }
+}
+
+struct Pair {
+    size_t operator()(const std::pair<std::string_view, std::string_view>& names) const {
+        const std::hash<std::string_view> hash;
+        return hash(names.first) * 31 + hash(names.second);
+    }
+};
+using ModelPlaces = std::unordered_map<std::pair<std::string_view, std::string_view>, size_t, Pair>;
+
+// For each session the place of the one that a person began it for: a subagent works for that.
+std::vector<size_t> tasks_of(const std::vector<PackedSums>& all) {
+    std::vector<size_t> tasks(all.size());
+    std::iota(tasks.begin(), tasks.end(), 0);
+    if (std::ranges::all_of(all, [](const PackedSums& each) { return each.parent.empty(); })) return tasks;
+    std::unordered_map<std::string_view, size_t> places;
+    places.reserve(all.size());
+    for (size_t i = 0; i < all.size(); ++i) places.emplace(all[i].id, i);
+    for (size_t& task : tasks)
+        for (int depth = 0; depth < 32 && !all[task].parent.empty(); ++depth) {
+            const auto parent = places.find(all[task].parent);
+            if (parent == places.end()) break;
+            task = parent->second;
+        }
+    return tasks;
+}
+
+struct TaskSums {
+    TokenSums sums;
+    int64_t last_at_ms{};
+};
+
+std::vector<TaskUsage> newest_tasks(const std::vector<PackedSums>& all, const std::vector<TaskSums>& sums) {
+    std::vector<size_t> places;
+    for (size_t i = 0; i < all.size(); ++i)
+        if (sums[i].sums.calls > 0) places.push_back(i);
+    const size_t most = std::min(places.size(), kMostTasks);
+    const auto end = places.begin() + static_cast<ptrdiff_t>(most);
+    std::ranges::partial_sort(places, end, std::greater(), [&](size_t i) { return sums[i].last_at_ms; });
+    std::vector<TaskUsage> tasks;
+    for (size_t i : std::span(places).first(most))
+        tasks.push_back({std::string(all[i].id), std::string(all[i].id), sums[i].sums, sums[i].last_at_ms});
+    return tasks;
+}
+
+void keep_sums(const std::string& path, const std::vector<PackedSums>& all) {
+    make_folders_above(path, 0700);
+    const auto place = Folder::open(std::string(parent_path(path)));
+    const auto written = place ? replace_file(*place, file_name(path), write_sums(all), {.sync = false})
+                               : Result<void>(std::unexpected(place.error()));
+    if (!written) trace("usage", "the sums are not kept: {}", written.error().name);
 }
 
 struct Prices {
@@ -158,76 +209,47 @@ UsageStats collect_usage_stats(const std::string& sessions, const std::string& s
     if (!names) return stats;
     std::erase_if(*names, [](const std::string& name) { return name.contains('.'); });  // the index, a bin
     const int64_t week_start = std::max<int64_t>(now_ms - kWeekMs, 0), today = now_ms / kUsageDayMs;
-    const std::vector<SessionSums> known = read_sums(read_file(sums, kMostSums).value_or(""));
+    const std::string file = read_file(sums, kMostSums).value_or("");
+    const std::vector<PackedSums> known = read_sums(file);
     const std::vector<Found> found = Scan(*folder, *std::move(names), known, week_start, cancel).run();
 
-    using Name = std::pair<std::string_view, std::string_view>;
-    struct Hash {
-        size_t operator()(const Name& name) const {
-            const std::hash<std::string_view> hash;
-            return hash(name.first) * 31 + hash(name.second);
-        }
-    };
-    std::unordered_map<Name, size_t, Hash> models;
-    std::unordered_map<std::string_view, size_t> places;
-    std::unordered_map<std::string_view, const SessionSums*> by_id;
-    for (const Found& each : found)
-        if (each.sums) by_id.emplace(each.sums->id, each.sums);
-    // A subagent works for the task that a person began.
-    auto root_of = [&](const SessionSums& session) {
-        const SessionSums* root = &session;
-        for (int depth = 0; depth < 32 && !root->parent.empty(); ++depth) {
-            auto parent = by_id.find(root->parent);
-            if (parent == by_id.end()) break;
-            root = parent->second;
-        }
-        return root;
-    };
+    std::vector<PackedSums> all;
+    all.reserve(found.size());
     bool changed = false;
     for (const Found& each : found) {
-        if (!each.sums) continue;
-        const SessionSums& session = *each.sums;
-        changed |= each.read != nullptr;
-        stats.session_count += session.parent.empty();
-        for (const auto& [day, tokens] : session.days)
-            if (day <= today && today - day < int64_t{kUsageDays}) {
+        if (each.sums.id.empty()) continue;
+        all.push_back(each.sums);
+        changed |= !each.bytes.empty();
+    }
+    const std::vector<size_t> tasks = tasks_of(all);
+    std::vector<TaskSums> of_tasks(all.size());
+    ModelPlaces models;
+    for (size_t i = 0; i < all.size(); ++i) {
+        TaskSums& task = of_tasks[tasks[i]];
+        task.last_at_ms = std::max(task.last_at_ms, all[i].last_at_ms);
+        stats.session_count += all[i].parent.empty();
+        all[i].visit(
+            [&](std::string_view provider, std::string_view model, const TokenSums& more) {
+                stats.total.add(more);
+                task.sums.add(more);
+                const auto [at, first] = models.try_emplace({provider, model}, stats.models.size());
+                if (first) stats.models.push_back({std::string(provider), std::string(model), {}});
+                stats.models[at->second].sums.add(more);
+            },
+            [&](uint32_t day, uint64_t tokens) {
+                if (day > today || today - day >= int64_t{kUsageDays}) return;
                 uint64_t& counter = stats.daily_tokens[kUsageDays - 1 - static_cast<size_t>(today - day)];
                 if (__builtin_add_overflow(counter, tokens, &counter)) counter = UINT64_MAX;
-            }
-        for (const SessionSums::Recent& call : session.recent)
-            if (call.at_ms >= week_start) stats.week.add(call.sums);
-        if (session.models.empty()) continue;
-        const std::string& id = root_of(session)->id;
-        const auto [place, is_new] = places.try_emplace(id, stats.tasks.size());
-        if (is_new) stats.tasks.push_back({.id = id, .title = id, .sums = {}});
-        TaskUsage& task = stats.tasks[place->second];
-        task.last_at_ms = std::max(task.last_at_ms, session.last_at_ms);
-        for (const ModelUsage& model : session.models) {
-            stats.total.add(model.sums);
-            task.sums.add(model.sums);
-            const auto [at, first] =
-                models.try_emplace(Name(model.provider, model.model), stats.models.size());
-            if (first)
-                stats.models.push_back(model);
-            else
-                stats.models[at->second].sums.add(model.sums);
-        }
+            },
+            [&](int64_t at_ms, const TokenSums& more) {
+                if (at_ms >= week_start) stats.week.add(more);
+            });
     }
     std::ranges::stable_sort(stats.models, std::greater(),
                              [](const ModelUsage& model) { return model.sums.input + model.sums.output; });
-    std::ranges::stable_sort(stats.tasks, std::greater(), &TaskUsage::last_at_ms);
-    find_titles(*folder, std::span(stats.tasks).first(std::min(stats.tasks.size(), kTitledTasks)));
-
-    if (cancel.requested() || (!changed && by_id.size() == known.size())) return stats;
-    std::vector<const SessionSums*> kept;
-    kept.reserve(by_id.size());
-    for (const Found& each : found)
-        if (each.sums) kept.push_back(each.sums);
-    make_folders_above(sums, 0700);
-    const auto place = Folder::open(std::string(parent_path(sums)));
-    const auto written = place ? replace_file(*place, file_name(sums), write_sums(kept), {.sync = false})
-                               : Result<void>(std::unexpected(place.error()));
-    if (!written) trace("usage", "the sums are not kept: {}", written.error().name);
+    stats.tasks = newest_tasks(all, of_tasks);
+    find_titles(*folder, stats.tasks);
+    if (!cancel.requested() && (changed || all.size() != known.size())) keep_sums(sums, all);
     return stats;
 }
 

@@ -29,13 +29,13 @@ struct TaskUsage {
 
 inline constexpr size_t kUsageDays = 280;
 inline constexpr int64_t kUsageDayMs = 86'400'000;
-inline constexpr size_t kTitledTasks = 20;
+inline constexpr size_t kMostTasks = 20;
 
 struct UsageStats {
     TokenSums week, total;  // of the last seven days, and of all
     size_t session_count{};
     std::vector<ModelUsage> models;      // those with most tokens first
-    std::vector<TaskUsage> tasks;        // the last used first; the first ones have their titles
+    std::vector<TaskUsage> tasks;        // the last used ones, the newest first
     std::vector<uint64_t> daily_tokens;  // by days in UTC, the last is today; empty: nothing is known
 };
 

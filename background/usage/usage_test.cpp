@@ -47,8 +47,8 @@ TEST_F(UsageStatsOfLogs, CountsEachCallOnceAndWhatTheCacheSaved) {
                     call(kNow - 8 * kDay, 100, R"("served_model":"openrouter/tiny:free","model":"m")") +
                     call(kNow, 9).substr(0, 100));  // being written
     home_.write("sessions/b/log.jsonl", created(R"(,"role":"child","parent":"a")") + call(kNow, 50));
-    home_.write("sessions/c/log.jsonl",
-                created(R"(,"forked_from":{"session":"a"})") + call(kNow - 2 * kDay, 70) + call(kNow, 20));
+    home_.write("sessions/c/log.jsonl", created(R"(,"forked_from":{"session":"a"})") +
+                                            call(kNow - 2 * kDay, 70) + call(kNow - 1, 20));
     home_.write("sessions/d/log.jsonl", created() + "no record\n");
     home_.write("sessions/index.jsonl", R"({"op":"put","id":"a","title":"First"})"
                                         "\n"
