@@ -247,6 +247,7 @@ Result<void> install_release(const Source& source, const Release& release, const
     if (!can_be_replaced(program)) return fail("CantBeReplaced");
     const auto folder = Folder::open(source.folder, Folder::Mode::repair_private, true);
     if (!folder) return fail("DownloadFailed", string(folder.error().name));
+    TRY(check_order(*folder, release.build));
     sweep(*folder, "release-");
     const string own = "release-" + random_hex(8);
     struct Cleared {
@@ -278,7 +279,6 @@ Result<void> install_release(const Source& source, const Release& release, const
             cancel));
     }
     TRY(prove(source, release, archive, hex(sum.finish()), cancel));
-    TRY(check_order(*folder, release.build));
     const Unpacked parts = TRY(unpack(*fresh, kArchive));
     // Two that install different releases would leave the program of one with the window of the other.
     const auto turn = TRY(FileLock::take(*folder, "replace.lock", Deadline::in_ms(60'000), cancel));

@@ -79,7 +79,7 @@ public:
             return listed;
         };
         auto listed = listed_models(hex(*identity_.provider.binding), credential, fetch, cancel, deadline);
-        if (!listed && (listed.error() == "Cancelled" || listed.error() == "Timeout"))
+        if (!listed && (listed.error() == "Cancelled" || deadline.passed()))
             return std::unexpected(std::move(listed).error());
         if (listed)
             for (const ModelInfo& model : *listed)

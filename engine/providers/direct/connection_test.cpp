@@ -145,6 +145,10 @@ TEST(Connection, ListsDescribedModelsFirst) {
     EXPECT_EQ(ids(), "a b ");
     status = 404;
     EXPECT_EQ(ids(), "a b ");
+    const auto silent = http::Listener::open();
+    connection.base_url = "http://127.0.0.1:" + std::to_string(silent->port());
+    connection.first_response_ms = 50;
+    EXPECT_EQ(ids(), "a b ");
 }
 
 class Helper {
