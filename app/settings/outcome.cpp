@@ -5,6 +5,7 @@
 #include "app/window/main_window.h"
 #include "background/store/preferences.h"
 #include "base/error_words.h"
+#include "base/text/ascii.h"
 #include "base/text/interface_language.h"
 
 namespace zelk::app {
@@ -14,9 +15,11 @@ struct OutcomeMemory {
     std::optional<SettingsOutcome> shown;
 };
 
+// An error tells a sentence, or only the reason: that begins with a small letter.
 std::string sentence(const Error& error) {
-    if (!error.text.empty()) return translate(error.text);
-    return translate("That could not be saved: {reason}", {{"reason", error_notice(error.name)}});
+    const std::string told = error.text.empty() ? error_notice(error.name) : error.text;
+    if (told.empty() || !is_lower(told.front())) return translate(told);
+    return translate("That could not be saved: {reason}", {{"reason", translate(told)}});
 }
 
 }  // namespace

@@ -38,6 +38,10 @@ TEST_F(SettingsTest, EveryPageOpensAndSaysWhatItIs) {
         open_page(page.word);
         EXPECT_TRUE(window->text_of("settings-page").starts_with(page.label)) << page.word;
     }
+    open_page("extras");
+    ASSERT_TRUE(window->click("nav-back-app"));
+    window->key("ctrl-,");
+    EXPECT_TRUE(window->text_of("settings-page").starts_with("Extras")) << "the one shown last";
 }
 
 TEST_F(SettingsTest, ASwitchIsFoundByItsNameAndCountsAtOnce) {

@@ -200,7 +200,7 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
     whole.add(std::move(list));
     whole.add(ui::column().rigid().padding(8).child(
         nav_row("settings", "settings", "Settings", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-            show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)});
+            show_settings(in.app);
             now.notify();
         }))));
 }

@@ -73,6 +73,7 @@ struct Backstage {
     std::map<std::string, std::deque<std::move_only_function<StageDoor::Act(const Cancel&)>>> folder_jobs;
     std::set<std::string> prepared_folders;  // whose files were saved once since the window opened
     bool navigating = false;                 // back or forward: such moves are not remembered
+    std::string settings_page = "general";   // the one shown last
     background::Attention attention{state_folder()};
     background::TidesServer tides_server;  // runs what is due, as long as the window is open
     std::optional<Child> awake;            // keeps the machine from sleeping while turns run

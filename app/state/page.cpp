@@ -15,6 +15,7 @@ void go_to(App& app, const Page& page) {
     app.backstage->navigating = true;
     app.page_over = {};
     if (page.kind != Page::Kind::task) {
+        if (page.kind == Page::Kind::settings) app.backstage->settings_page = page.part;
         app.page_over = page;
     } else if (!page.part.empty() && find_sidebar_thread(app, page.part)) {
         select_thread(app, page.part);
@@ -59,6 +60,8 @@ void show_page(App& app, Page page) {
     note_page_left(app);
     go_to(app, page);
 }
+
+void show_settings(App& app) { show_page(app, {Page::Kind::settings, app.backstage->settings_page}); }
 
 void show_task_again(App& app) {
     note_page_left(app);

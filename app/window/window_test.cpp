@@ -125,6 +125,7 @@ TEST_F(MainWindowTest, AProvidersKeyGoesWithTheSecondClickOnly) {
     connect_provider();
     open();
     window->key("ctrl-,");
+    ASSERT_TRUE(window->click("nav-s-providers"));
     ASSERT_TRUE(window->wait_for([&] { return window->find("ib-rm-provider-local") != nullptr; }));
     EXPECT_TRUE(window->click("ib-rm-provider-local"));
     EXPECT_TRUE(home.read(".zelk/settings.json").contains("\"local\":{"));
@@ -140,7 +141,7 @@ TEST_F(MainWindowTest, PagesOfTheSettingsAreFoundByTheirNames) {
     connect_provider();
     open();
     window->key("ctrl-,");
-    ASSERT_TRUE(sees("settings-page", "Your providers"));
+    ASSERT_TRUE(sees("settings-page", "General"));
     ASSERT_TRUE(window->click("settings-search"));
     window->type("SHORT");
     EXPECT_TRUE(sees("settings-list", "Preferences"));
@@ -149,7 +150,7 @@ TEST_F(MainWindowTest, PagesOfTheSettingsAreFoundByTheirNames) {
     EXPECT_TRUE(sees("settings-page", "Show or hide the sidebar"));
     window->key("ctrl-b");
     ASSERT_TRUE(window->click("ib-nav-back")) << "the list may be put away";
-    EXPECT_TRUE(sees("settings-page", "Your providers"));
+    EXPECT_TRUE(sees("settings-page", "General"));
     ASSERT_TRUE(window->click("nav-back-app")) << "which comes back with another page";
     EXPECT_EQ(window->find("settings-page"), nullptr);
 }

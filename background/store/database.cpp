@@ -4,17 +4,17 @@
 
 #include <cerrno>
 
+#include "base/error_words.h"
+
 namespace zelk::background {
 namespace {
 
 std::unexpected<Error> failure(sqlite3* connection) {
     const int code = connection ? sqlite3_errcode(connection) : SQLITE_NOMEM;
     // The files beside the database can't be made on a full disk: that is told in the same words.
-    if (code == SQLITE_IOERR && sqlite3_system_errno(connection) == ENOSPC)
-        return fail("NoSpaceLeft", sqlite3_errstr(SQLITE_FULL));
-    std::string_view name = code == SQLITE_BUSY || code == SQLITE_LOCKED ? "DatabaseBusy"
-                            : code == SQLITE_FULL                        ? "NoSpaceLeft"
-                                                                         : "DatabaseFailed";
+    if (code == SQLITE_FULL || (code == SQLITE_IOERR && sqlite3_system_errno(connection) == ENOSPC))
+        return fail("NoSpaceLeft", error_notice("NoSpaceLeft"));
+    std::string_view name = code == SQLITE_BUSY || code == SQLITE_LOCKED ? "DatabaseBusy" : "DatabaseFailed";
     return fail(name, connection ? sqlite3_errmsg(connection) : "out of memory");
 }
 
