@@ -22,6 +22,11 @@ namespace {
 
 using Tone = Notice::Tone;
 
+constexpr std::string_view kUsage =
+    "usage: /permissions [ask|auto|full-access|reset]\n"
+    "       /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
+    "       /permissions revoke <rule-id>";
+
 void say_rules(AgentTab& tab) {
     std::string rules;
     const auto now = tab.access()->now();
@@ -36,7 +41,7 @@ void say_rules(AgentTab& tab) {
                                  one_line(entry.label, 120), entry.id);
     if (rules.empty()) rules = "no rules of your own\n";
     say(tab, Tone::info, "permissions", "mode " + std::string(config::permission_mode_label(now->mode)),
-        rules + "/permissions ask, auto or full-access changes the mode");
+        rules + std::string(kUsage));
 }
 
 void change_mode(Face& face, PermissionMode mode, std::function<void(AgentTab&)> made = {}) {
@@ -59,9 +64,8 @@ void run_permissions(Face& face, std::string_view word) {
     const bool reset = equal_ignoring_case(word, "reset");
     auto mode = reset ? PermissionMode::ask : config::parse_permission_mode(word);
     if (!mode)
-        return say(*tab, Tone::error, {}, "usage: /permissions [ask|auto|full-access|reset]",
-                   "       /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
-                   "       /permissions revoke <rule-id>");
+        return say(*tab, Tone::error, {}, kUsage.substr(0, kUsage.find('\n')),
+                   kUsage.substr(kUsage.find('\n') + 1));
     change_mode(face, *mode, [mode = *mode, reset](AgentTab& its) {
         if (reset) its.access()->forget_grants();
         if (reset)
