@@ -8,6 +8,7 @@
 #include <charconv>
 #include <map>
 #include <set>
+#include <span>
 
 #include "app/checkpoints/store.h"
 #include "app/checkpoints/work_file.h"
@@ -26,6 +27,7 @@ namespace {
 
 constexpr std::chrono::seconds kTime{60};
 constexpr uint64_t kReadAtOnce = 64 << 20;
+constexpr size_t kFilesAtOnce = 100;  // each has a descriptor, and its folder's
 
 struct Entry {
     std::string path;
@@ -135,17 +137,21 @@ public:
             restored.kept = held.size();
             std::erase_if(entries_, [&](const Entry& entry) { return held.contains(entry.path); });
         }
-        // Removals first: a file may have to stand where a folder is.
-        std::ranges::stable_partition(entries_, [](const Entry& entry) { return !entry.to; });
         std::vector<FileChange> done;
-        for (const Entry& entry : entries_) {
-            std::optional<EntryState> replaced;
-            if (auto result = put(entry, replaced)) {
-                done.push_back({entry.path, entry.to, replaced});
-            } else {
-                trace("checkpoints", "{} stays: {}", entry.path, result.error().name);
-                restored.failed.push_back(entry.path);
-            }
+        const auto note = [&](const Entry& entry, const Result<std::optional<EntryState>>& replaced) {
+            if (replaced) return done.push_back({entry.path, entry.to, *replaced});
+            trace("checkpoints", "{} stays: {}", entry.path, replaced.error().name);
+            restored.failed.push_back(entry.path);
+        };
+        // Removals first: a file may have to stand where a folder is.
+        const auto coming =
+            std::ranges::stable_partition(entries_, [](const Entry& entry) { return !entry.to; });
+        for (auto entry = entries_.begin(); entry != coming.begin(); ++entry) note(*entry, remove(*entry));
+        for (std::span<const Entry> rest(coming); !rest.empty();) {
+            const auto some = rest.first(std::min(rest.size(), kFilesAtOnce));
+            const auto results = put(some);
+            for (size_t i = 0; i < some.size(); ++i) note(some[i], results[i]);
+            rest = rest.subspan(some.size());
         }
         if (done.empty()) return restored;
         if (record_.undone)
@@ -211,44 +217,94 @@ private:
         return EntryState{now.state.mode, id};
     }
 
-    Result<void> put(const Entry& entry, std::optional<EntryState>& replaced) {
-        const std::string above(parent_path(entry.path)), name(file_name(entry.path));
-        replaced = entry.from;
-        if (!entry.to) {
-            auto folder = open_work_folder(work_tree_, above, false);
-            if (!folder && is_missing(folder.error())) return {};
-            if (!folder) return std::unexpected(folder.error());
-            TRY(put_in(*folder, name, entry, replaced));
-            remove_new_folders(above);
-            return {};
-        }
-        const Folder folder = TRY(open_work_folder(work_tree_, above, true));
-        return put_in(folder, name, entry, replaced);
-    }
+    // What stands in a file's place, and whether that may go.
+    struct Place {
+        Folder folder;
+        std::string name, fresh;
+        WorkEntry::Kind kind{};  // of what stands there
+        EntryState state{};
+        std::optional<EntryState> replaced{};  // what the redo will put there
+        bool is_done{};                        // it is as it will be
+        FreshFile file{};
+    };
+    using Replaced = Result<std::optional<EntryState>>;
 
-    Result<void> put_in(const Folder& folder, const std::string& name, const Entry& entry,
-                        std::optional<EntryState>& replaced) {
-        const std::string fresh = ".zelk-undo-" + sha256_hex(entry.path).substr(0, 16);
-        clear_rest(folder, fresh, entry);
-        const WorkEntry now = read_work_entry(folder, name, sha256_);
+    Result<Place> look_at_place(Folder folder, const Entry& entry) {
+        Place place{.folder = std::move(folder),
+                    .name = std::string(file_name(entry.path)),
+                    .fresh = ".zelk-undo-" + sha256_hex(entry.path).substr(0, 16),
+                    .replaced = entry.from};
+        clear_rest(place.folder, place.fresh, entry);
+        const WorkEntry now = read_work_entry(place.folder, place.name, sha256_);
         if (now.is(entry.to)) {
-            if (!record_.undone) replaced = saved_before(entry);
-            return {};
+            if (!record_.undone) place.replaced = saved_before(entry);
+            place.is_done = true;
+            return place;
         }
         if (now.kind == WorkEntry::Kind::unusable) return fail("DurablePathUnsafe");
         if (!now.is(entry.from)) {
             if (mode_ != RestoreMode::replace_changed) return fail("FileChanged");
-            replaced.reset();
-            if (now.kind == WorkEntry::Kind::content) replaced = TRY(save(entry, now));
+            place.replaced.reset();
+            if (now.kind == WorkEntry::Kind::content) place.replaced = TRY(save(entry, now));
         }
-        const MayGo is_known = [&](const std::string& at) {
-            const WorkEntry out = read_work_entry(folder, at, sha256_);
-            return out.kind == WorkEntry::Kind::content && out.state == now.state;
+        place.kind = now.kind;
+        place.state = now.state;
+        return place;
+    }
+
+    MayGo is_known(const Place& place) const {
+        return [this, &place](const std::string& at) {
+            const WorkEntry out = read_work_entry(place.folder, at, sha256_);
+            return out.kind == WorkEntry::Kind::content && out.state == place.state;
         };
-        if (!entry.to) return take_away(folder, name, fresh, is_known);
+    }
+
+    Replaced remove(const Entry& entry) {
+        const std::string above(parent_path(entry.path));
+        auto folder = open_work_folder(work_tree_, above, false);
+        if (!folder && is_missing(folder.error())) return entry.from;
+        if (!folder) return std::unexpected(folder.error());
+        const Place place = TRY(look_at_place(*std::move(folder), entry));
+        if (!place.is_done) TRY(take_away(place.folder, place.name, place.fresh, is_known(place)));
+        remove_new_folders(above);
+        return place.replaced;
+    }
+
+    Result<Place> write(const Entry& entry) {
+        Folder folder = TRY(open_work_folder(work_tree_, std::string(parent_path(entry.path)), true));
+        Place place = TRY(look_at_place(std::move(folder), entry));
+        if (place.is_done) return place;
         const std::string bytes = TRY(blobs_.read(entry.to->id));
-        TRY(write_work_entry(folder, fresh, name, entry.to->mode, bytes));
-        return put_in_place(folder, fresh, name, now.kind == WorkEntry::Kind::content ? is_known : MayGo());
+        place.file = TRY(write_work_entry(place.folder, place.fresh, place.name, entry.to->mode, bytes));
+        return place;
+    }
+
+    // All of them are safe on the disk before the first one takes its place.
+    std::vector<Replaced> put(std::span<const Entry> entries) {
+        std::vector<Result<Place>> places;
+        std::vector<int> files;
+        for (const Entry& entry : entries) {
+            places.push_back(write(entry));
+            files.push_back(places.back() ? places.back()->file.file.get() : -1);
+        }
+        const auto synced = sync_files(files);
+        std::vector<Replaced> results;
+        for (size_t i = 0; i < entries.size(); ++i)
+            results.push_back(places[i] ? place_file(*places[i], synced[i])
+                                        : std::unexpected(places[i].error()));
+        return results;
+    }
+
+    Replaced place_file(const Place& place, const Result<void>& synced) const {
+        if (place.is_done) return place.replaced;
+        if (!synced) {
+            if (place.file.named) (void)place.folder.remove_file(place.fresh);
+            return std::unexpected(synced.error());
+        }
+        TRY(name_fresh_file(place.folder, place.file, place.fresh));
+        TRY(put_in_place(place.folder, place.fresh, place.name,
+                         place.kind == WorkEntry::Kind::content ? is_known(place) : MayGo()));
+        return place.replaced;
     }
 
     // What a try that was killed has left behind: the file that went, or a part of the one that was to come.

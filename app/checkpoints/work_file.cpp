@@ -4,19 +4,22 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <charconv>
 #include <climits>
 
 #include "base/files/file.h"
 #include "base/git/object_id.h"
+#include "base/sync/thread.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {
 namespace {
 
 constexpr int64_t kClockTick = 10;  // by so many milliseconds the time of a file may lag
-constexpr size_t kLargestRead = 20 << 20;
+constexpr size_t kLargestRead = 20 << 20, kSyncs = 16;
 constexpr std::string_view kLink = "120000", kProgram = "100755", kPlain = "100644";
 
 }  // namespace
@@ -73,31 +76,59 @@ std::optional<bool> is_older(int folder, const std::string& name, std::string_vi
     return status.stx_btime.tv_sec * 1000 + status.stx_btime.tv_nsec / 1'000'000 < made - kClockTick;
 }
 
-Result<void> write_work_entry(const Folder& folder, const std::string& fresh, const std::string& name,
-                              std::string_view mode, std::string_view bytes) {
+Result<FreshFile> write_work_entry(const Folder& folder, const std::string& fresh, const std::string& name,
+                                   std::string_view mode, std::string_view bytes) {
     if (mode == kLink) {
         const std::string target(bytes);
         if (::symlinkat(target.c_str(), folder.fd(), fresh.c_str()) != 0) return fail_errno(errno);
-        return {};
+        return FreshFile{{}, true};
     }
-    const Fd file = TRY(folder.file(fresh, O_WRONLY | O_CREAT | O_EXCL, 0666));
+    FreshFile made{Fd(::openat(folder.fd(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666))};
+    if (!made.file) made = { TRY(folder.file(fresh, O_WRONLY | O_CREAT | O_EXCL, 0666)), true };
     auto write = [&]() -> Result<void> {
-        TRY(write_all(file.get(), bytes));
+        TRY(write_all(made.file.get(), bytes));
         struct stat status;
-        if (::fstat(file.get(), &status) != 0) return fail_errno(errno);
+        if (::fstat(made.file.get(), &status) != 0) return fail_errno(errno);
         mode_t rights = status.st_mode & 07777;
         if (const auto old = folder.status(name); old && S_ISREG(old->st_mode)) rights = old->st_mode & 0777;
         if (mode == kProgram)
             rights |= S_IXUSR | (rights & (S_IRGRP | S_IROTH)) >> 2;
         else
             rights &= ~static_cast<mode_t>(S_IXUSR | S_IXGRP | S_IXOTH);
-        // Else a power failure might leave an empty file under the name.
-        if (::fchmod(file.get(), rights) != 0 || ::fdatasync(file.get()) != 0) return fail_errno(errno);
+        if (::fchmod(made.file.get(), rights) != 0) return fail_errno(errno);
         return {};
     };
-    auto written = write();
-    if (!written) (void)folder.remove_file(fresh);
-    return written;
+    if (auto written = write(); !written) {
+        if (made.named) (void)folder.remove_file(fresh);
+        return std::unexpected(written.error());
+    }
+    return made;
+}
+
+Result<void> name_fresh_file(const Folder& folder, const FreshFile& made, const std::string& fresh) {
+    if (made.named) return {};
+    const std::string open = "/proc/self/fd/" + std::to_string(made.file.get());
+    if (::linkat(AT_FDCWD, open.c_str(), folder.fd(), fresh.c_str(), AT_SYMLINK_FOLLOW) == 0) return {};
+    return fail_errno(errno);
+}
+
+std::vector<Result<void>> sync_files(const std::vector<int>& files) {
+    std::vector<Result<void>> results(files.size());
+    std::atomic<size_t> next = 0;
+    auto work = [&] {
+        for (size_t i = next++; i < files.size(); i = next++)
+            if (files[i] >= 0 && ::fdatasync(files[i]) != 0) results[i] = fail_errno(errno);
+    };
+    // The disk takes many at once as fast as one.
+    std::vector<Thread> threads;
+    while (threads.size() + 1 < std::min(kSyncs, files.size())) {
+        auto thread = Thread::start("undo-sync", work);
+        if (!thread) break;
+        threads.push_back(*std::move(thread));
+    }
+    work();
+    threads.clear();  // waits for them
+    return results;
 }
 
 }  // namespace zelk::app

@@ -1,5 +1,6 @@
 #pragma once
 #include <string>
+#include <vector>
 
 #include "app/checkpoints/record.h"
 #include "base/files/folder.h"
@@ -28,8 +29,18 @@ WorkEntry read_work_entry(const Folder& folder, const std::string& name, bool sh
 // Whether it was made before the checkpoint of that name. Not every file system knows.
 std::optional<bool> is_older(int folder, const std::string& name, std::string_view checkpoint);
 
-// The file that is to get the name, under another one.
-Result<void> write_work_entry(const Folder& folder, const std::string& fresh, const std::string& name,
-                              std::string_view mode, std::string_view bytes);
+// A file on its way to its place. It has no name yet where the file system allows that: then nothing is left
+// of it should we be killed.
+struct FreshFile {
+    Fd file;  // none: a link, which stands already
+    bool named{};
+};
+// With the rights of the one that has the name now. `fresh` is the name that it gets meanwhile.
+Result<FreshFile> write_work_entry(const Folder& folder, const std::string& fresh, const std::string& name,
+                                   std::string_view mode, std::string_view bytes);
+Result<void> name_fresh_file(const Folder& folder, const FreshFile& file, const std::string& fresh);
+// Else a power failure might leave empty files under the names. One result for each; those without a file
+// are well.
+std::vector<Result<void>> sync_files(const std::vector<int>& files);
 
 }  // namespace zelk::app
