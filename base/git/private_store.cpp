@@ -14,6 +14,7 @@
 #include "base/git/config.h"
 #include "base/git/stamped_index.h"
 #include "base/git/work_tree_files.h"
+#include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 
@@ -304,8 +305,22 @@ Result<void> PrivateStore::make_first_index() {
 }
 
 Result<std::vector<ChangedPath>> PrivateStore::changes() {
-    if (::access(place_.index.c_str(), F_OK) != 0) TRY(make_first_index());
-    auto index = read_stamped_index(place_.index, sha256_);
+    const bool is_new = ::access(place_.index.c_str(), F_OK) != 0;
+    if (is_new) TRY(make_first_index());
+    WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes, place_.refuses);
+    // While the files are looked at, others read the index. Mostly nothing has changed, and its tree is
+    // wanted.
+    Result<StampedIndex> index;
+    Result<std::vector<WorkTreeFiles::File>> look;
+    known_tree_ = fail("");
+    {
+        auto tree = is_new ? Result<Thread>(fail(""))
+                           : Thread::start("store-tree", [&] { known_tree_ = git({"write-tree"}); });
+        auto reading =
+            Thread::start("store-index", [&] { index = read_stamped_index(place_.index, sha256_); });
+        look = files.find(deadline_, cancel_);
+        if (!reading) index = read_stamped_index(place_.index, sha256_);
+    }  // waits for both
     if (!index && index.error() == "IndexUnusable") {
         drop_index(index.error().text);
         TRY(make_first_index());
@@ -313,8 +328,7 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
     }
     if (!index) return std::unexpected(index.error());
 
-    WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes, place_.refuses);
-    const auto found = TRY(files.find(deadline_, cancel_));
+    const auto found = TRY(std::move(look));
     refused_ = files.refused();
     ignored_ = std::move(files.ignored());
     submodules_.clear();
@@ -365,6 +379,8 @@ Result<size_t> PrivateStore::count_others(const TrackedPaths& tracked) const {
 }
 
 Result<string> PrivateStore::take(std::vector<ChangedPath>& changes) {
+    const auto known = std::exchange(known_tree_, fail(""));
+    if (changes.empty() && known) return string(trim(*known));
     TRY(forget_stamps(place_.index, stale_, index_written_));
     stale_.clear();
     constexpr int kMostGivenUp = 32;

@@ -110,6 +110,7 @@ private:
     std::vector<std::string> settings_, refused_, submodules_, ignored_;
     std::vector<size_t> stale_;  // where the index has what it knows of files that have changed since
     struct timespec index_written_{};
+    Result<std::string> known_tree_ = fail("");  // of the index as changes() found it
     bool sha256_ = false, lends_ = false, trusts_modes_ = true;
 };
 

@@ -56,13 +56,6 @@ bool WorkTreeFiles::may_hold(std::string_view path) const {
     return !names_git(path) && !is_ignored(excludes_, path) && !(refuses_ && refuses_(path));
 }
 
-void WorkTreeFiles::sort_in(std::string path, std::vector<std::string>& held) {
-    if (may_hold(path))
-        held.push_back(std::move(path));
-    else if (refuses_ && refuses_(path))
-        refused_.push_back(std::move(path));
-}
-
 Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* above,
                                  std::vector<std::string>& paths, Deadline deadline, const Cancel& cancel) {
     const auto found = walk_workspace(
@@ -78,7 +71,7 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
         if (above && is_ignored(*above, path, start))
             ignored_.push_back(std::move(path));
         else
-            sort_in(std::move(path), paths);
+            paths.push_back(std::move(path));  // find() asks may_hold(), by many threads
     }
 
     // Outside a repository the walk passes over folders such as "build". Here only ignore rules decide.
@@ -101,7 +94,7 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
         else if (is_folder)
             TRY(walk(path, rules, paths, deadline, cancel));
         else if (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode))
-            sort_in(path, paths);
+            paths.push_back(path);
     }
     return {};
 }
@@ -120,11 +113,18 @@ Result<std::vector<WorkTreeFiles::File>> WorkTreeFiles::find(Deadline deadline, 
     run_workers(static_cast<unsigned>(std::clamp<size_t>(shares, 1, processor_count())), [&](unsigned) {
         for (size_t share = next++; share < shares; share = next++)
             for (size_t i = share * kShare; i < std::min(paths.size(), (share + 1) * kShare); ++i) {
+                if (!may_hold(paths[i])) {
+                    if (!refuses_ || !refuses_(paths[i])) paths[i].clear();
+                    continue;  // what is left of them was refused
+                }
                 if (::lstat(join_path(work_tree_, paths[i]).c_str(), &files[i].status) == 0 &&
                     (S_ISREG(files[i].status.st_mode) || S_ISLNK(files[i].status.st_mode)))
                     files[i].path = std::move(paths[i]);
             }
     });
+    for (size_t i = 0; i < paths.size(); ++i)
+        if (refuses_ && files[i].path.empty() && !paths[i].empty() && refuses_(paths[i]))
+            refused_.push_back(std::move(paths[i]));
     std::erase_if(files, [](const File& file) { return file.path.empty(); });  // gone meanwhile
     return files;
 }

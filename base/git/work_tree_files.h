@@ -43,7 +43,6 @@ public:
     Look look(const std::string& path, struct stat& status);
 
 private:
-    void sort_in(std::string path, std::vector<std::string>& held);
     Result<void> walk(const std::string& folder, const IgnoreRules* above, std::vector<std::string>& paths,
                       Deadline deadline, const Cancel& cancel);
     Look look_at_folder(std::string_view path);
