@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/state/backstage.h"
+#include "app/state/busy_folders.h"
 #include "app/state/folder_state.h"
 #include "app/state/transcript.h"
 #include "base/contains.h"
@@ -206,6 +207,7 @@ void send_after_snapshot(App& app, ThreadState& thread, const QueuedPrompt& prom
     for (auto& [id, other] : app.threads)
         if (id != thread.id && other.pending_turn && overlap(other.pending_turn->folder, turn->folder))
             other.pending_turn->shared = turn->shared = true;
+    turn->shared = turn->shared || is_task_running_elsewhere(turn->folder);
     thread.pending_turn = turn;
 
     const Cancel saved;
@@ -274,7 +276,7 @@ void finish_turn_checkpoint(App& app, ThreadState& thread, bool heard) {
                            .thread = thread.id,
                            .prompt = turn->prompt,
                            .ord = turn->ord,
-                           .shared = turn->shared,
+                           .shared = turn->shared || is_task_running_elsewhere(turn->folder),
                            .reported_paths = reported_paths(thread)};
     // Behind its first look: that one has ended when this begins.
     run_in_folder(app, turn->folder,
@@ -326,9 +328,7 @@ void request_turn_restore(App& app, ThreadState& thread, uint64_t ord, RestoreMo
     const auto record = thread.checkpoints.find(ord);
     if (record == thread.checkpoints.end()) return;
     thread.restore_states.erase(ord);
-    for (const auto& [id, other] : app.threads) {
-        const auto folder = other.running ? real_path(other.folder) : fail("");
-        if (!folder || !overlap(*folder, record->second.root)) continue;
+    if (is_task_running_in(app, record->second.root)) {
         thread.restore_states.emplace(
             ord, translate("A task is running in this folder. Try again when it finishes."));
         return;

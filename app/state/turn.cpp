@@ -11,6 +11,7 @@
 #include "app/memory/changed_memories.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
+#include "app/state/busy_folders.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/folder_state.h"
@@ -108,6 +109,7 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     finish_thoughts(thread);
     add_item(thread, UserMessage{.text = prompt.text});
     thread.running = true;
+    thread.busy_folder = std::make_shared<BusyFolder>(thread.folder);
     thread.rerouted = false;
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
@@ -139,6 +141,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     if (reply && was_sent) note_first_turn(app, thread);
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
+    thread.busy_folder = nullptr;
     thread.recovery_message.clear();
     thread.permissions.clear();  // nobody waits for an answer any more
     finish_thoughts(thread);

@@ -3,11 +3,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <functional>
 #include <utility>
 
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
+#include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 
@@ -32,20 +34,6 @@ Result<void> rename_folder(const std::string& from, const std::string& to) {
     return fail(error.name, error_notice(error.name));
 }
 
-Result<void> look_into(const GitCaller& caller, const std::string& folder, RemovalReport& report) {
-    StatusEntries status = TRY(status_entries(
-        caller, folder, {"--ignored", "--untracked-files=normal", "--ignore-submodules=dirty"}));
-    report.changed = std::move(status.changed);
-    report.ignored = std::move(status.ignored);
-    report.detached_commits =
-        TRY(count_commits(caller, folder, {"HEAD", "--not", "--branches", "--tags", "--remotes"}));
-    const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "--stage", "-z"}));
-    constexpr std::string_view kSubmodule = "160000 ";
-    report.has_submodules =
-        staged.starts_with(kSubmodule) || staged.contains(std::string(1, '\0') + std::string(kSubmodule));
-    return {};
-}
-
 Result<uint64_t> count_unique(const GitCaller& caller, const WorktreeRecord& record) {
     const std::string branch = branch_ref(record.branch), base = branch_ref(record.base);
     const bool has_branch = TRY(ref_exists(caller, record.repo, branch));
@@ -54,6 +42,43 @@ Result<uint64_t> count_unique(const GitCaller& caller, const WorktreeRecord& rec
     return count_commits(caller, record.repo,
                          has_base ? GitWords{branch, "--not", base}
                                   : GitWords{branch, "--not", "--exclude=" + record.branch, "--branches"});
+}
+
+Result<bool> has_submodules(const GitCaller& caller, const std::string& folder) {
+    const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "--stage", "-z"}));
+    constexpr std::string_view kSubmodule = "160000 ";
+    return staged.starts_with(kSubmodule) || staged.contains(std::string(1, '\0') + std::string(kSubmodule));
+}
+
+// What would go with the folder, which may have another name by now. The questions are asked side by side:
+// somebody waits for a menu.
+Result<RemovalReport> look_into(const GitCaller& caller, const WorktreeRecord& record,
+                                const std::string& folder) {
+    Result<uint64_t> unique, detached;
+    Result<bool> submodules;
+    Result<StatusEntries> status;
+    const auto ask = [](const char* name, std::function<void()> question) {
+        auto thread = Thread::start(name, question);
+        if (!thread) question();
+        return thread;
+    };
+    {
+        const auto one = ask("unique-commits", [&] { unique = count_unique(caller, record); });
+        const auto two = ask("lost-commits", [&] {
+            detached = count_commits(caller, folder, {"HEAD", "--not", "--branches", "--tags", "--remotes"});
+        });
+        const auto three = ask("submodules", [&] { submodules = has_submodules(caller, folder); });
+        status = status_entries(caller, folder,
+                                {"--ignored", "--untracked-files=normal", "--ignore-submodules=dirty"});
+    }  // waits for them
+    RemovalReport report;
+    report.unique_commits = TRY(std::move(unique));
+    report.detached_commits = TRY(std::move(detached));
+    report.has_submodules = TRY(std::move(submodules));
+    StatusEntries entries = TRY(std::move(status));
+    report.changed = std::move(entries.changed);
+    report.ignored = std::move(entries.ignored);
+    return report;
 }
 
 // The branch goes when the base has all of it.
@@ -95,11 +120,12 @@ bool is_registered(const std::string& folder) {
 }  // namespace
 
 Result<RemovalReport> removal_report(const GitCaller& caller, const WorktreeRecord& record) {
+    if (is_there(record.root)) {
+        TRY(check_worktree_connected(caller, record.root));
+        return look_into(caller, record, record.root);
+    }
     RemovalReport report;
     report.unique_commits = TRY(count_unique(caller, record));
-    if (!is_there(record.root)) return report;
-    TRY(check_worktree_connected(caller, record.root));
-    TRY(look_into(caller, record.root, report));
     return report;
 }
 
@@ -114,14 +140,13 @@ Result<RemoveOutcome> remove_worktree(const GitCaller& caller, const WorktreeRec
     if (stands) {
         TRY(rename_folder(record.root, away));
         // An editor may have saved a file until this moment.
-        RemovalReport last{.changed = {}, .ignored = {}, .unique_commits = report.unique_commits};
-        auto looked = look_into(caller, away, last);
-        auto gone = looked && last == report ? unregister(caller, record) : Result<void>();
-        if (!looked || last != report || !gone) {
+        auto last = look_into(caller, record, away);
+        auto gone = last && *last == report ? unregister(caller, record) : Result<void>();
+        if (!last || *last != report || !gone) {
             TRY(rename_folder(away, record.root));
-            if (!looked) return std::unexpected(looked.error());
+            if (!last) return std::unexpected(last.error());
             if (!gone) return std::unexpected(gone.error());
-            return last;
+            return *std::move(last);
         }
     } else {
         TRY(unregister(caller, record));

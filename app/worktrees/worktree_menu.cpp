@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/state/busy_folders.h"
 #include "app/worktrees/worktrees.h"
 #include "base/process/opener.h"
 #include "base/text/cut.h"

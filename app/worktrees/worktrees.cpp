@@ -7,6 +7,7 @@
 
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
+#include "app/state/busy_folders.h"
 #include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/submit.h"
@@ -15,8 +16,6 @@
 #include "app/worktrees/start_task.h"
 #include "app/worktrees/sweep.h"
 #include "base/contains.h"
-#include "base/files/home.h"
-#include "base/files/resolve_path.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
 
@@ -138,18 +137,6 @@ void sweep_worktrees(App& app) {
             reload_projects(state);
             refresh_folder(state);
         });
-}
-
-bool is_task_running_in(const App& app, const std::string& folder) {
-    const std::string real = real_path(folder).value_or(folder);
-    const std::string own = real_path(state_folder()).value_or("/");
-    return std::ranges::any_of(app.threads, [&](const auto& entry) {
-        const auto other = entry.second.running ? real_path(entry.second.folder) : fail("");
-        if (!other) return false;
-        // A task that works anywhere has no business among our own files.
-        const bool is_around = is_inside(real, *other) && !(is_inside(real, own) && is_inside(own, *other));
-        return is_around || is_inside(*other, real);
-    });
 }
 
 bool is_worktree_busy(const App& app, const WorktreeRecord& record) {

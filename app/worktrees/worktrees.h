@@ -10,8 +10,6 @@ namespace zelk::app {
 
 void read_worktrees(App& app);   // the list, from the store
 void sweep_worktrees(App& app);  // finishes what a killed window had begun
-// Whether a task works there or in a folder around it: nothing else may touch its files then.
-bool is_task_running_in(const App& app, const std::string& folder);
 bool is_worktree_busy(const App& app, const WorktreeRecord& record);  // with a task or with git
 
 // The menu of a worktree (app/worktrees/worktree_menu.h), and what its buttons do.

@@ -1,0 +1,30 @@
+#pragma once
+#include <memory>
+#include <string>
+
+#include "app/state/app_state.h"
+#include "base/files/file.h"
+
+// Where tasks work at this moment. Each window tells the others by a file that it holds locked meanwhile: one
+// that is killed says nothing any more.
+namespace zelk::app {
+
+class BusyFolder {
+public:
+    explicit BusyFolder(const std::string& folder);
+    ~BusyFolder();
+    BusyFolder(const BusyFolder&) = delete;
+    BusyFolder& operator=(const BusyFolder&) = delete;
+
+private:
+    Folder place_;
+    std::string name_;
+    Result<FileLock> lock_ = fail("");
+};
+
+// Whether a task works there, in a folder around it or in one inside it, in any window: nobody else may
+// change its files then.
+bool is_task_running_in(const App& app, const std::string& folder);
+bool is_task_running_elsewhere(const std::string& folder);  // in another window
+
+}  // namespace zelk::app
