@@ -9,6 +9,7 @@
 #include "app/config/model_words.h"
 #include "app/state/page.h"
 #include "app/state/session_options.h"
+#include "base/contains.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -75,6 +76,15 @@ std::string heading(std::string group) {
     return out;
 }
 
+// Modes and levels are words, all else that an engine offers are names.
+std::string shown_choice(const ConfigChoice& choice) {
+    constexpr std::string_view kWords[] = {"Ask", "Auto",   "Default", "Extra",       "High", "Low",
+                                           "Max", "Medium", "Minimal", "Full access", "None"};
+    std::string name = choice.name.contains(' ') ? choice.name : ui::effort_name(choice.name);
+    if (contains(kWords, name)) return translate(name);
+    return choice.name;
+}
+
 std::string icon_of(const ConfigChoice& choice) {
     const size_t slash = choice.value.find('/');
     return maker_icon(choice.value.substr(0, slash), choice.value.substr(slash + 1));
@@ -129,9 +139,9 @@ std::optional<Element> option_chip(MainWindow& window, Cx& cx, std::string_view 
     const std::string name(key);
     const ConfigChoice* current = choice_of(*option);
     const bool open = window.open_menu == name;
-    Element chip =
-        ui::dropdown_pill("chip-" + name, current ? current->name : option->current_value, open, theme)
-            .on_click(toggle_menu(cx, name));
+    Element chip = ui::dropdown_pill("chip-" + name, current ? shown_choice(*current) : option->current_value,
+                                     open, theme)
+                       .on_click(toggle_menu(cx, name));
     if (!open) return chip;
     std::vector<Element> rows;
     std::string group;
@@ -139,7 +149,7 @@ std::optional<Element> option_chip(MainWindow& window, Cx& cx, std::string_view 
         if (!choice.group.empty() && choice.group != group && !rows.empty())
             rows.push_back(ui::menu_section_label(choice.group, theme));
         group = choice.group;
-        rows.push_back(ui::menu_row("mi-" + name + "-" + choice.value, choice.name,
+        rows.push_back(ui::menu_row("mi-" + name + "-" + choice.value, shown_choice(choice),
                                     choice.value == option->current_value, theme)
                            .on_click(choose(cx, option->id, choice.value)));
     }
@@ -192,7 +202,7 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
                  .max_width(148));
     if (effort) {
         const ConfigChoice* level = choice_of(*effort);
-        chip.add(ui::text(level ? level->name : effort->current_value).colour(theme.text_muted));
+        chip.add(ui::text(level ? shown_choice(*level) : effort->current_value).colour(theme.text_muted));
     }
     chip.add(ui::icon("chevron-down", 12, theme.text_faint));
     if (!open) return chip;
@@ -242,7 +252,8 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
     if (effort) {
         ui::EffortSlider slider{
             .id = "model-effort", .current = effort->current_value, .marked = "medium", .width = 236};
-        for (const ConfigChoice& level : effort->choices) slider.levels.push_back({level.value, level.name});
+        for (const ConfigChoice& level : effort->choices)
+            slider.levels.push_back({level.value, shown_choice(level)});
         slider.on_change = [self = cx.weak(), id = effort->id](std::string value) {
             self.update([&](MainWindow& in, Cx& now) {
                 set_session_option(in.app, id, std::move(value));
