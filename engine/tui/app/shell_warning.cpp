@@ -14,7 +14,7 @@ std::unique_ptr<Feature> watch_login_shell(Face& face) {
         explicit Watch(Face& face) : face(face) {}
         void follow() override {
             AgentTab& tab = face.agents.shown();
-            if (!tab.is_open()) return;
+            if (!tab.is_open() || !tab.workshop().login) return;  // a subagent's view has none
             const std::string warning = tab.workshop().login->take_warning();
             if (!warning.empty()) say(tab, Notice::Tone::warning, "shell", warning);
         }
