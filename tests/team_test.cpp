@@ -45,7 +45,10 @@ public:
             return tasks;
         }
         if (!role.empty() && request.results.empty())
-            return {.calls = {{"read_file", R"({"path":"notes.txt"})"}}};
+            return {.calls = {role == "bees" && runs_command
+                                  ? test::ModelCall{"shell",
+                                                    R"({"command":"echo at $ZELK_SESSION_ID/$ZELK_AGENT"})"}
+                                  : test::ModelCall{"read_file", R"({"path":"notes.txt"})"}}};
         return {.text = role.empty() ? "Fine." : "Found by " + role + "."};
     }
     // What the model last read in that conversation.
@@ -58,6 +61,7 @@ public:
     }
 
     std::function<void()> on_request;
+    bool runs_command{};  // one of them does
 
 private:
     std::mutex mutex_;
@@ -82,13 +86,14 @@ TEST(Team, CanBeReadByTheNamesOfItsMembers) {
     test::Program zelk;
     test::ModelServer model([&](const test::ModelRequest& request) { return team.answer(request); });
     use_model(zelk.home, model.url("/v1"));
+    team.runs_command = true;
     std::once_flag first;
     std::string live;
     team.on_request = [&] {
         if (!team.conversation("wasps").empty())
             std::call_once(first, [&] { live = zelk.run({"sessions", "--live"}).out; });
     };
-    ASSERT_EQ(zelk.run({"ask", "look around"}).end.value, 0);
+    ASSERT_EQ(zelk.run({"ask", "--full-access", "look around"}).end.value, 0);
     for (std::string name : kNames) EXPECT_TRUE(live.contains("─ " + name)) << live;
     EXPECT_TRUE(live.contains("\n└─ ")) << live;
 
@@ -97,6 +102,8 @@ TEST(Team, CanBeReadByTheNamesOfItsMembers) {
     const RunResult bees = zelk.run({"session", id + "/bees"});
     EXPECT_TRUE(bees.out.contains("\naddress: " + id + "/bees\n")) << bees.out << bees.err;
     EXPECT_TRUE(bees.out.contains("[assistant]\nFound by bees.\n")) << bees.out;
+    EXPECT_TRUE(bees.out.contains("at " + id + "/bees\\n"))
+        << "its commands know where they run: " << bees.out;
     EXPECT_EQ(zelk.run({"session", "current"}, {"ZELK_SESSION_ID=" + id, "ZELK_AGENT=bees"}).out, bees.out);
     for (const auto& [address, said] : std::map<std::string, std::string>{
              {"/bees/ants", "session " + id + "/bees has no agent named ants; it has no agents"},

@@ -205,6 +205,7 @@ std::shared_ptr<extensions::HookRuntime> hooks_of(const AgentSession& session,
     HookEventRecord agent;
     if (!setup.session_id.empty()) agent.session_id = setup.session_id;
     if (!setup.agent_name.empty()) agent.agent_name = setup.agent_name;
+    agent.parent_id = setup.parent_id;
     agent.cwd = agent.project_dir = setup.workspace_root;
     agent.surface = setup.surface;
     auto hooks = std::make_shared<extensions::HookRuntime>(files, session.settings, std::move(agent));

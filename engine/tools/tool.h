@@ -55,7 +55,8 @@ struct ToolContext {  // one per call
     std::function<void(const extensions::ServerNews&)> server_news;
     std::function<Result<providers::WebSearchReport>(const providers::WebSearchQuery&)> search_web;
     std::function<Result<ToolOutput>(SubagentRequest)> subagent;
-    bool asks_parent{};  // a subagent's: its questions go to who started it
+    bool asks_parent{};                 // a subagent's: its questions go to who started it
+    std::string parent_id, agent_name;  // a subagent's: the session of who started it, and its name there
     // A command has printed nothing for long.
     std::function<void(const std::string& command, uint64_t ms, bool uses_cpu, bool writes_files)> quiet;
     std::function<Result<ToolOutput>(const VisionRequest&)> vision;  // images that the model can't see itself

@@ -102,6 +102,8 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
         return answer;
     };
     context.asks_parent = turn.session.setup.surface == Surface::subagent;
+    context.parent_id = turn.session.setup.parent_id;
+    context.agent_name = turn.session.setup.agent_name;
     if (turn.session.team || context.asks_parent)
         context.subagent = [&turn, &id](tools::SubagentRequest request) {
             request.call_id = id;

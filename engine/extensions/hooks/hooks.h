@@ -24,6 +24,7 @@ struct HookField {
 struct HookEventRecord {
     HookEvent event{};
     std::optional<std::string> session_id, agent_name;
+    std::string parent_id;  // a subagent's: of the session where it has that name
     std::optional<uint64_t> turn_id, agent_id;
     std::string cwd, project_dir;
     PermissionMode permission_mode{};  // as it is now

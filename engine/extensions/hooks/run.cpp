@@ -58,7 +58,8 @@ void each_match(const HookSet& set, const HookEventRecord& record, bool trusted_
 
 std::vector<std::string> environment_of(const HookEventRecord& record) {
     auto entries = config::agent_environment(
-        {.session_id = record.session_id.value_or(""), .agent_name = record.agent_name.value_or("")});
+        {.session_id = record.parent_id.empty() ? record.session_id.value_or("") : record.parent_id,
+         .agent_name = record.agent_name.value_or("")});
     const std::pair<std::string_view, std::string_view> more[] = {
         {"ZELK_PROJECT_DIR", record.project_dir},
         {"ZELK_HOOK_EVENT", event_name(record.event)},

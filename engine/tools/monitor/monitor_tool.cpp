@@ -79,7 +79,7 @@ struct MonitorTool {
                 order.command.approved_generation = commands.generation(run);
             order.action = policy::describe_command(call, run);
         }
-        if (context.session) order.command.session_id = context.session->id();
+        order.command.name_agent(context);
         auto described = order.action;
         return make_run(std::move(described),
                         [*this, order = std::move(order)](const ToolContext& running) -> Result<ToolOutput> {

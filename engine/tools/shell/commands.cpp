@@ -2,11 +2,18 @@
 
 #include <algorithm>
 
+#include "engine/sessions/open_session.h"
 #include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/shell/launch.h"
 #include "engine/tools/workshop.h"
 
 namespace zelk::tools::shell {
+
+void Order::name_agent(const ToolContext& context) {
+    if (context.session) session_id = context.session->id();
+    parent_id = context.parent_id;
+    agent_name = context.agent_name;
+}
 
 Commands::Commands(const Workshop& workshop)
     : login(workshop.login), jobs(workshop.jobs), bridge(workshop.bridge) {}
@@ -18,7 +25,9 @@ uint64_t Commands::generation(const policy::CommandAction& action) const {
 Result<std::shared_ptr<Job>> Commands::start(Order order, sessions::OpenSession* session) const {
     Launch what{.action = order.action, .approved_generation = order.approved_generation};
     what.terminal = order.terminal;
-    what.identity.session_id = std::move(order.session_id);
+    // As `zelk session current` finds it: by the session that gave the agent its name.
+    what.identity.session_id = std::move(order.parent_id.empty() ? order.session_id : order.parent_id);
+    what.identity.agent_name = std::move(order.agent_name);
     auto calls = bridge ? bridge->admit() : nullptr;
     if (calls) {
         what.identity.call_socket = calls->socket;

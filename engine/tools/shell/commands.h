@@ -12,6 +12,7 @@ class LiveTerminal;
 
 namespace zelk::tools {
 class CommandBridge;
+struct ToolContext;
 struct Workshop;
 }  // namespace zelk::tools
 
@@ -24,12 +25,14 @@ struct Order {
     policy::CommandAction action;
     // Of the start-up files that the approval was given for; none: nobody was asked.
     std::optional<uint64_t> approved_generation{};
-    std::string session_id{};
+    std::string session_id{}, parent_id{}, agent_name{};  // the last two: as the call's context has them
     std::optional<uint64_t> limit_ms{};
     std::shared_ptr<terminal::LiveTerminal> terminal{};
     uint64_t turn{};
     Job::Listener sink{};          // gets all that it prints, in place of calls
     std::function<void()> over{};  // told once it has ended, on its thread
+
+    void name_agent(const ToolContext& context);
 };
 
 // What runs an agent's commands.

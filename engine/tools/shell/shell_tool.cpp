@@ -151,7 +151,7 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
         order.terminal = *std::move(terminal);
     }
     const auto terminal = order.terminal;
-    if (context.session) order.session_id = context.session->id();
+    order.name_agent(context);
     order.limit_ms = request.timeout_ms;
     if (context.command_limit_ms)
         order.limit_ms = std::min(order.limit_ms.value_or(UINT64_MAX), *context.command_limit_ms);
