@@ -72,4 +72,12 @@ Result<void> take_away(const Folder& folder, const std::string& name, const std:
     return fail("FileChanged");
 }
 
+void remove_unfinished(const Folder& folder, std::string_view name) {
+    const std::string start = "." + std::string(name) + ".tmp.";
+    const auto names = folder.names();
+    if (!names) return;
+    for (const std::string& one : *names)
+        if (one.starts_with(start)) (void)folder.remove_file(one);
+}
+
 }  // namespace zelk

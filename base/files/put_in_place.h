@@ -1,6 +1,7 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "base/files/folder.h"
 
@@ -19,5 +20,8 @@ Result<void> put_in_place(const Folder& folder, const std::string& fresh, const 
 // Removes the file, by way of the name `aside`. FileChanged as above.
 Result<void> take_away(const Folder& folder, const std::string& name, const std::string& aside,
                        const MayGo& may_go);
+
+// What writers of this file left beside it when they were killed in replace_file(). For who holds its lock.
+void remove_unfinished(const Folder& folder, std::string_view name);
 
 }  // namespace zelk

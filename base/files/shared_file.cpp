@@ -4,6 +4,8 @@
 
 #include <cerrno>
 
+#include "base/files/put_in_place.h"
+
 namespace zelk {
 namespace {
 
@@ -25,6 +27,7 @@ Result<SharedFile> SharedFile::open(const Folder& folder, std::string_view name,
 
 Result<void> SharedFile::replace(std::string_view text) {
     std::string next(text);
+    remove_unfinished(folder_, name_);
     auto replaced = replace_file(folder_, name_, next);
     // After an uncertain rename the new text is what the next reader finds.
     if (replaced || replaced.error() == "ReplaceIndeterminate") text_ = std::move(next);

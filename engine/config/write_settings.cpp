@@ -7,6 +7,7 @@
 
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/files/put_in_place.h"
 #include "base/json/edit.h"
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
@@ -94,6 +95,7 @@ Result<std::optional<SettingsWritten>> try_write(const Folder& home, const std::
             trace("config", "no backup of the settings: {}", kept.error().name);
     now = TRY(read_primary(home));  // the copy took its time
     if (now != before) return std::nullopt;
+    remove_unfinished(home, "settings.json");
     if (auto replaced = replace_file(home, "settings.json", after); !replaced) {
         Error error = std::move(replaced).error();
         if (error == "ReplaceIndeterminate") error.name = "SettingsCommitIndeterminate";

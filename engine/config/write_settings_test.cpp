@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 
 #include "base/files/file.h"
 #include "base/json/json.h"
@@ -76,7 +77,9 @@ TEST_F(WriteSettings, RefusesValuesThatItCouldNotRead) {
     EXPECT_EQ(::access((folder_ / "settings.json").c_str(), F_OK), -1);
     given("{\"auto_compact_percent\": 9}");
     EXPECT_EQ(write_settings(UserChange().set("theme", "dark")).error(), "InvalidSettingsFormat");
+    folder_.write(".settings.json.tmp.0123", "of one that was killed");
     EXPECT_TRUE(write_settings(UserChange().set("auto_compact_percent", 50)));
+    EXPECT_FALSE(std::filesystem::exists(folder_ / ".settings.json.tmp.0123"));
 }
 
 TEST_F(WriteSettings, AnotherProcessIsWaitedForButNotForever) {

@@ -4,6 +4,7 @@
 
 #include "base/contains.h"
 #include "base/files/home.h"
+#include "base/files/put_in_place.h"
 #include "base/json/writer.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
@@ -133,6 +134,7 @@ Result<InstallationFile> InstallationFile::open(const Cancel& cancel) {
 
 Result<void> InstallationFile::replace(Installation installation) {
     const Secret text = written(installation);
+    remove_unfinished(folder_, kFile);
     TRY(replace_file(folder_, kFile, text.reveal()));
     installation_ = std::move(installation);
     return {};

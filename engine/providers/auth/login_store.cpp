@@ -9,6 +9,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/files/put_in_place.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/base64.h"
@@ -274,6 +275,7 @@ Result<void> save_logins(const LoginFile& row, const Folder& folder, const Login
     text.reserve(2 * most);  // it never moves and leaves no copy behind
     row.write(logins, text);
     text += '\n';
+    remove_unfinished(folder, row.file);
     auto written = text.size() > row.most_bytes ? fail(row.too_large) : replace_file(folder, row.file, text);
     wipe(text);
     if (!written) trace("auth", "{} not saved: {}", row.file, written.error().name);
