@@ -31,7 +31,7 @@ constexpr std::string_view kUnsafePlace =
     "{}/slack must be a folder of your own that nobody else can write to, and no link";
 constexpr Words kWords[] = {
     {"InvalidSlackTestOrigin",
-     "ZELK_TEST_SLACK_ORIGIN takes http://127.0.0.1:<port> with a port from 1024 to 65535"},
+     "the test address, ZELK_TEST_SLACK_ORIGIN, is http://127.0.0.1:<port> with a port from 1024 to 65535"},
     {"SlackRelayMissing", "this build of zelk knows no web service that installs the bot"},
     {"HomeNotSet", "HOME is not set to an absolute path"},
     {"LockBusy", "another zelk slack command is still running; end it, or try again when it's done"},
