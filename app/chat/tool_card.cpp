@@ -8,7 +8,6 @@
 #include "app/chat/tool_words.h"
 #include "app/config/letters.h"
 #include "app/state/transcript.h"
-#include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
@@ -79,14 +78,6 @@ std::string preview_of(std::string_view output) {
     return {};
 }
 
-std::string result_of(std::string_view output) {
-    std::string_view text = trim(output);
-    if (auto answer = json::Document::parse(std::string(text)))
-        for (std::string_view key : {"result", "error"})
-            if (auto words = (*answer)[key].string()) return std::string(*words);
-    return std::string(text);
-}
-
 std::string more_lines(size_t n) { return translate("{n} more lines", {{"n", std::to_string(n)}}); }
 
 Element changes(const std::vector<ChangedLine>& lines, const Theme& theme) {
@@ -127,11 +118,7 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
     const Theme& theme = cx.theme();
     const bool agent = is_agent_tool_call(call), failed = call.status == "failed";
     const Delegation delegation = agent ? read_delegation(call) : Delegation{};
-    // Work that was handed on goes on after the call has ended.
-    const bool handed_on =
-        agent && !failed &&
-        (call.output_text.contains("works on it now") || call.output_text.contains("Sent to "));
-    const bool active = handed_on || is_live(call);
+    const bool active = agent ? agent_works(call) : is_live(call);
     const std::vector<ChangedLine>& lines = changed_lines(window.memory.of<ChatMemory>(), call);
     const auto added = static_cast<size_t>(std::ranges::count_if(lines, &ChangedLine::added));
     const bool has_body = !trim(call.output_text).empty() || !call.diffs.empty() || delegation.has_message;
@@ -179,7 +166,7 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
     if (!open || !has_body) return card;
     Element body = detail_panel(theme);
     if (agent)
-        body.add(delegated(delegation, result_of(call.output_text), theme));
+        body.add(delegated(delegation, agent_result(call), theme));
     else if (!lines.empty())
         body.add(changes(lines, theme));
     else

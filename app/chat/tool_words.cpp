@@ -37,6 +37,8 @@ Delegation read_delegation(const ToolCallItem& call) {
     json::Value root = input->root(), request = root["request"];
     out.agent = text_at(root, "agent");
     if (out.agent.empty()) out.agent = text_at(request, "agent");
+    out.role = text_at(request, "role");
+    if (out.role.empty()) out.role = text_at(root, "role");
     out.model = text_at(root, "model");
     if (out.model.empty()) out.model = text_at(request, "model");
     for (json::Value message : {root["message"], request["message"], root["prompt"], root["task"]})
@@ -53,6 +55,20 @@ bool is_agent_tool_call(const ToolCallItem& call) {
     std::string title = lower_ascii(call.title);
     if (title.contains("subagent") || title.starts_with("agent") || title.starts_with("task")) return true;
     return call.raw_input.contains("\"agent\"") && !read_delegation(call).agent.empty();
+}
+
+bool agent_works(const ToolCallItem& call) {
+    if (call.status == "failed") return false;
+    return is_live(call) || call.output_text.contains("works on it now") ||
+           call.output_text.contains("Sent to ");
+}
+
+std::string agent_result(const ToolCallItem& call) {
+    std::string_view text = trim(call.output_text);
+    if (auto answer = json::Document::parse(std::string(text)))
+        for (std::string_view key : {"result", "error"})
+            if (auto words = (*answer)[key].string()) return std::string(*words);
+    return std::string(text);
 }
 
 std::string_view tool_call_icon(const ToolCallItem& call) {

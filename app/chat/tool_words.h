@@ -13,11 +13,13 @@ bool is_live(const ToolCallItem& call);  // it runs, or waits to
 
 // A call that hands work to another agent, and what it said about that.
 struct Delegation {
-    std::string agent, model, message;
+    std::string agent, role, model, message;
     bool has_message = false;
 };
 bool is_agent_tool_call(const ToolCallItem& call);
 Delegation read_delegation(const ToolCallItem& call);
+bool agent_works(const ToolCallItem& call);  // work that was handed on goes on after the call has ended
+std::string agent_result(const ToolCallItem& call);
 
 std::string truncate_with_dots(std::string_view text, size_t characters);
 std::string path_tail_for_display(std::string_view text);  // patterns and sentences stay whole

@@ -4,6 +4,7 @@
 
 #include "app/chat/export_task.h"
 #include "app/chat/find_bar.h"
+#include "app/panel/panel.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/page.h"
 #include "app/state/threads.h"
@@ -107,6 +108,12 @@ constexpr Command kCommands[] = {
      .icon = "sidebar",
      .offered = Command::when_searched,
      .run = toggle_sidebar},
+    {.action = "zelk::ToggleRightPanel",
+     .keys = "ctrl-j",
+     .label = "Toggle side panel",
+     .icon = "panel",
+     .offered = Command::when_searched,
+     .run = toggle_panel},
     {.action = "zelk_extras::CommandPalette",
      .keys = "ctrl-shift-p",
      .label = "Command palette",

@@ -7,6 +7,7 @@
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
 #include "app/onboarding/onboarding.h"
+#include "app/panel/panel.h"
 #include "app/settings/pages.h"
 #include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
@@ -198,9 +199,10 @@ Element root_view(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<RootMemory>();
     take_away(memory.notice, &App::notice, std::chrono::seconds(8), window, cx);
     take_away(memory.toast, &App::toast, std::chrono::seconds(4), window, cx);
+    const float panel = panel_share(window, cx);
     const float sidebar = window.memory.of<SidebarMemory>().panel.share(cx);
     dress_canvas(window, cx, main, sidebar > 0);
-    main.add(title_bar(window, cx));
+    main.add(title_bar(window, cx, panel == 0));
     if (auto strip = find_strip(window, cx)) main.add(*std::move(strip));
     switch (window.app.page_over.kind) {
         case Page::Kind::task: main.add(empty ? home_page(window, cx) : task_page(window, cx)); break;
@@ -218,6 +220,7 @@ Element root_view(MainWindow& window, Cx& cx) {
         root.add(sidebar_view(window, cx, sidebar));
     }
     root.add(std::move(main));
+    if (panel > 0) root.add(panel_view(window, cx, panel));
     if (window.shortcuts_open) root.add(shortcuts_sheet(cx));
     if (auto list = palette(window, cx)) root.add(*std::move(list));
     if (!window.app.toast.empty()) root.add(toast(cx, window.app.toast));

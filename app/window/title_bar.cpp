@@ -1,5 +1,6 @@
 #include "app/window/title_bar.h"
 
+#include "app/panel/panel.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/threads.h"
@@ -65,7 +66,7 @@ Element window_buttons(const Theme& theme, Cx& cx) {
         .child(ui::window_button("win-close", theme).on_click(act(&ui::Window::close)));
 }
 
-Element title_bar(MainWindow& window, Cx& cx) {
+Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
     const Theme& theme = cx.theme();
     const ThreadState* thread = current_thread(std::as_const(window.app));
     const bool shown = window.app.page_over.kind == Page::Kind::task && thread &&
@@ -100,7 +101,12 @@ Element title_bar(MainWindow& window, Cx& cx) {
     if (shown)
         for (auto make : {more_button, changes_button})
             if (auto button = make(window, cx)) bar.add(*std::move(button));
-    return std::move(bar).child(window_buttons(theme, cx).margin(ui::Edges{8, 0, 0, 0}));
+    if (window.app.page_over.kind != Page::Kind::settings)
+        bar.add(ui::icon_button("tb-panel", "panel", 18, theme)
+                    .tooltip(translate("Toggle side panel"))
+                    .on_click(cx.listen(toggle_panel)));
+    if (at_edge) bar.add(window_buttons(theme, cx).margin(ui::Edges{8, 0, 0, 0}));
+    return bar;
 }
 
 }  // namespace zelk::app

@@ -5,7 +5,8 @@
 namespace zelk::app {
 
 // Over the main area: which project and task it shows, and whether that is working. Moves the window.
-ui::Element title_bar(MainWindow& window, Cx& cx);
+// `at_edge`: it reaches the window's right edge, where the window's own buttons are.
+ui::Element title_bar(MainWindow& window, Cx& cx, bool at_edge);
 
 // Minimise, maximise, close.
 ui::Element window_buttons(const ui::Theme& theme, Cx& cx);

@@ -1,0 +1,56 @@
+#include "app/panel/tabs.h"
+
+#include <algorithm>
+
+#include "app/memory/memory_page.h"
+#include "app/panel/tasks_tab.h"
+#include "app/window/main_window.h"
+#include "base/text/interface_language.h"
+#include "ui/widgets/motion.h"
+
+namespace zelk::app {
+namespace {
+
+struct MemoryTab {
+    ui::Scroll scroll;
+};
+
+constexpr PanelTab kTabs[] = {
+    {.word = "tasks", .head = tasks_head, .view = tasks_tab},
+    {.word = "memory",
+     .head = [](MainWindow&, std::string_view) { return TabHead{translate("Memory"), "mem-leaf"}; },
+     .view =
+         [](MainWindow& window, Cx& cx, std::string_view) {
+             return ui::column()
+                 .id("memory-tab")
+                 .fill_rest()
+                 .padding(ui::Edges{16, 4, 16, 24})
+                 .scroll_y(window.memory.of<MemoryTab>().scroll)
+                 .child(memory_view(window, cx, false).rigid());
+         }},
+};
+
+}  // namespace
+
+std::span<const PanelTab> panel_tabs() { return kTabs; }
+
+const PanelTab& panel_tab(std::string_view word) {
+    const PanelTab* found = std::ranges::find(kTabs, word, &PanelTab::word);
+    return found == std::end(kTabs) ? kTabs[0] : *found;
+}
+
+ui::Element empty_tab(std::string id, std::string_view icon, std::string words, const ui::Theme& theme) {
+    return ui::fade_in(ui::column()
+                           .fill_rest()
+                           .min_height(160)
+                           .centred()
+                           .gap(12)
+                           .padding(24, 0)
+                           .child(ui::icon(icon, 24, theme.text_faint))
+                           .child(ui::text({.text = std::move(words), .align = ui::Align::center})
+                                      .text_size(13, 19)
+                                      .colour(theme.text_muted)),
+                       std::move(id), 4);
+}
+
+}  // namespace zelk::app
