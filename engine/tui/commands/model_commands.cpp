@@ -33,7 +33,8 @@ std::string effort_label(const Effort& effort) {
     return effort.empty() || effort == "auto" ? "default" : printable(effort);
 }
 std::string_view speed_label(const ModelChoice& choice) {
-    return choice.ultrafast_mode ? "ultrafast" : choice.fast_mode ? "fast" : "normal";
+    const bool fast = choice.fast_mode || choice.model.ends_with("-fast");  // a model of its own
+    return choice.ultrafast_mode ? "ultrafast" : fast ? "fast" : "normal";
 }
 
 // A turn that runs keeps its model, unless it waits because of it.
@@ -136,15 +137,20 @@ void choose_speed(Face& face, const std::string& model, const std::string& effor
                                             }));
 }
 
+void open_efforts(Face& face, const ModelInfo& info, std::function<void(const std::string&)> chosen) {
+    face.layers.open(std::make_unique<Menu>(
+        fmt::format("Effort {} · {}", info.efforts.size() + 1, printable(info.id)),
+        effort_list(info, face.agents.shown().model().effort),
+        [chosen = std::move(chosen)](const ListView::Item& effort) { chosen(effort.name); }));
+}
+
 void choose_effort(Face& face, const std::string& model) {
     const AgentTab& tab = face.agents.shown();
     const ModelInfo info = tab.models().info(model);
     if (info.efforts.empty())
         return choose_speed(face, model, tab.model().effort.empty() ? "auto" : tab.model().effort);
-    face.layers.open(std::make_unique<Menu>(
-        fmt::format("Effort {} · {}", info.efforts.size() + 1, printable(model)),
-        effort_list(info, tab.model().effort),
-        [&face, model](const ListView::Item& effort) { choose_speed(face, model, effort.name); }));
+    open_efforts(face, info,
+                 [&face, model](const std::string& effort) { choose_speed(face, model, effort); });
 }
 
 // The models to choose from, also those that come while it is open.
@@ -215,7 +221,10 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
                    fmt::format("Reasoning effort \"{}\" is not available for model \"{}\" (available: {})",
                                printable(*effort), printable(choice.model), join(info.efforts, ", ")));
     choice.effort = *effort;
-    const std::string_view speed = words.size() > 2 ? words[2] : speed_label(choice);
+    const std::string_view speed = words.size() > 2        ? words[2]
+                                   : choice.ultrafast_mode ? "ultrafast"
+                                   : choice.fast_mode      ? "fast"
+                                                           : "normal";
     choice.fast_mode = equal_ignoring_case(speed, "fast");
     choice.ultrafast_mode = equal_ignoring_case(speed, "ultrafast");
     const bool has_it = (!choice.fast_mode || info.fast.value_or(false)) &&
@@ -302,7 +311,10 @@ void run_effort(Face& face, std::string_view word) {
     AgentTab* tab = ready_agent(face);
     if (!tab) return;
     ModelChoice choice = tab->model();
-    const std::vector<Effort> levels = tab->models().info(choice.model).efforts;
+    const ModelInfo info = tab->models().info(choice.model);
+    const std::vector<Effort>& levels = info.efforts;
+    if (word.empty() && !levels.empty())
+        return open_efforts(face, info, [&face](const std::string& effort) { run_effort(face, effort); });
     std::string list = "default";
     for (const Effort& level : levels) list += ", " + level;
     if (word.empty())
