@@ -116,4 +116,9 @@ ui::Element standing(const Sprite& character, float x, float y, const ui::Contex
     return sprite(character, cx).absolute(x - 0.5f * character.size, y - kFoot * character.size);
 }
 
+std::vector<ui::Image> character_picture(const std::string& name, float size) {
+    const Packs packs = load_character(fitting(name, size));
+    return packs.empty() ? Pictures() : decode(packs, 0);
+}
+
 }  // namespace zelk::app

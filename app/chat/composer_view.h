@@ -14,6 +14,12 @@ namespace zelk::app {
 struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
 
+// Who has a model of their own. An empty one: the session's.
+struct ModelOwner {
+    std::string model;
+    void (*choose)(MainWindow&, Cx&, std::string value);
+};
+
 // What the composer's view remembers.
 struct ComposerMemory {
     ui::Entity<ui::TextInput> input =
@@ -28,7 +34,8 @@ struct ComposerMemory {
     FolderNames names;  // of the folder that is worked in
     SkillPart skill_part = SkillPart::all;
     ui::Entity<ui::TextInput> model_search = ui::make_text_input({.placeholder = "Search models"});
-    std::optional<size_t> model_row;  // of the rows that are left; none: not moved to yet
+    std::optional<ModelOwner> model_owner;  // for whom the picker was last drawn; none: the session
+    std::optional<size_t> model_row;        // of the rows that are left; none: not moved to yet
     bool plan_open = false;
 };
 

@@ -42,11 +42,17 @@ auto toggle_menu(Cx& cx, std::string key) {
     });
 }
 
+void take_choice(MainWindow& window, Cx& cx, const std::string& option, std::string value) {
+    const auto& owner = window.memory.of<ComposerMemory>().model_owner;
+    window.open_menu.clear();
+    if (owner && option == "model") return owner->choose(window, cx, std::move(value));
+    window.app.focus_composer = true;
+    set_session_option(window.app, option, std::move(value));
+}
+
 auto choose(Cx& cx, std::string option, std::string value) {
     return cx.listen([option = std::move(option), value = std::move(value)](MainWindow& window, Cx& now) {
-        window.open_menu.clear();
-        window.app.focus_composer = true;
-        set_session_option(window.app, option, value);
+        take_choice(window, now, option, value);
         now.notify();
     });
 }
@@ -108,6 +114,16 @@ void look_for_live_models(MainWindow& window, Cx& cx) {
                           });
 }
 
+// The session's option; where somebody else's model is shown, `own` takes it with that one.
+const ConfigOption* model_option(MainWindow& window, std::optional<ConfigOption>& own) {
+    const ConfigOption* option = find_option(shown_options(window.app), "model");
+    const auto& owner = window.memory.of<ComposerMemory>().model_owner;
+    if (!option || !owner || owner->model.empty()) return option;
+    own = *option;
+    own->current_value = owner->model;
+    return &*own;
+}
+
 std::vector<ConfigChoice> matching_models(const MainWindow& window, const ConfigOption& option) {
     const std::string query = lower_case(trim(window.memory.of<ComposerMemory>().model_search->text()));
     std::vector<ConfigChoice> found = offered_models(option, window.memory.of<LiveMemory>().models);
@@ -158,12 +174,15 @@ std::optional<Element> option_chip(MainWindow& window, Cx& cx, std::string_view 
     return chip;
 }
 
-std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
-    const ConfigOption* option = find_option(shown_options(window.app), "model");
+std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<ModelOwner> whose) {
+    window.memory.of<ComposerMemory>().model_owner = std::move(whose);
+    std::optional<ConfigOption> own;
+    const ConfigOption* option = model_option(window, own);
     if (!option) return std::nullopt;
     const Theme& theme = cx.theme();
     const ConfigChoice* current = choice_of(*option);
     const ConfigOption* effort = find_option(shown_options(window.app), "thought_level");
+    if (window.memory.of<ComposerMemory>().model_owner) effort = nullptr;
     if (effort && (effort->choices.size() < 2 || (current && current->efforts && current->efforts->empty())))
         effort = nullptr;
     const bool open = window.open_menu == "model";
@@ -268,7 +287,8 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx) {
 }
 
 bool model_key(MainWindow& window, Cx& cx, std::string_view key) {
-    const ConfigOption* option = find_option(shown_options(window.app), "model");
+    std::optional<ConfigOption> own;
+    const ConfigOption* option = model_option(window, own);
     if (!option) return false;
     const std::vector<ConfigChoice> found = matching_models(window, *option);
     std::optional<size_t>& row = window.memory.of<ComposerMemory>().model_row;
@@ -290,8 +310,10 @@ bool model_key(MainWindow& window, Cx& cx, std::string_view key) {
         const std::string id = option->id, value = found[row.value_or(0)].value;
         const bool meant = row || !trim(window.memory.of<ComposerMemory>().model_search->text()).empty();
         window.open_menu.clear();
-        window.app.focus_composer = true;
-        if (meant) set_session_option(window.app, id, value);
+        if (meant)
+            take_choice(window, cx, id, value);
+        else
+            window.app.focus_composer = true;
     } else {
         return false;
     }

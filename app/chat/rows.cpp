@@ -334,4 +334,9 @@ Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place) {
     return tool_card(window, cx, std::get<ToolCallItem>(shown));
 }
 
+Element markdown_text(MainWindow& window, Cx& cx, std::string_view text, std::string name,
+                      const std::string& folder) {
+    return document(window, cx, text, std::move(name), folder);
+}
+
 }  // namespace zelk::app

@@ -1,7 +1,5 @@
 #include "app/sidebar/projects.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <functional>
 #include <map>
@@ -11,6 +9,7 @@
 #include "app/sidebar/thread_title.h"
 #include "app/worktrees/record.h"
 #include "base/contains.h"
+#include "base/files/file.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
@@ -23,11 +22,6 @@ namespace zelk::app {
 namespace {
 
 using Paths = std::vector<std::string>;
-
-bool is_folder(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-}
 
 // The last part of a path that is a name; empty for "/", "..", and such.
 std::string_view last_name(std::string_view path) {

@@ -2,6 +2,7 @@
 
 #include "app/attention/attention_page.h"
 #include "app/config/letters.h"
+#include "app/crew/crew_page.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/conversation_search.h"
 #include "app/sidebar/thread_list.h"
@@ -88,6 +89,7 @@ Element search_field(MainWindow& window, Cx& cx) {
 
 Element top_bar(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
+    const bool in_crew = window.app.page_over.kind == Page::Kind::crew;
     return ui::row()
         .height(46)
         .rigid()
@@ -96,6 +98,7 @@ Element top_bar(MainWindow& window, Cx& cx) {
         .drags_window()
         .child(ui::text("Zelk").text_size(15).weight(ui::Weight::semibold).colour(theme.text))
         .child(ui::row().fill_rest())
+        .when(in_crew, [&] { return crew_home_button(cx); })
         .child(navigation_buttons(window, cx))
         .child(
             ui::icon_button("collapse", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
@@ -191,6 +194,7 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
     };
     page_row("list", "My Attention", Page::Kind::attention, open_attention_page);
     page_row("tides", "Tides", Page::Kind::tides, open_tides_page);
+    if (window.store->flag("beta_crew")) top.add(crew_nav_row(window, cx));
     Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
         window.memory.of<SidebarMemory>().scroll);
     if (!window.memory.of<SidebarMemory>().projects_folded || window.memory.of<SidebarMemory>().searching)
@@ -298,6 +302,8 @@ Element sidebar_view(MainWindow& window, Cx& cx, float share) {
                         .child(top_bar(window, cx));
     if (window.app.page_over.kind == Page::Kind::settings)
         whole.add(settings_list(window, cx));
+    else if (window.app.page_over.kind == Page::Kind::crew)
+        whole.add(crew_list(window, cx));
     else
         add_tasks(whole, window, cx);
     return ui::row().width(kSidebarWidth * share).rigid().clip().child(std::move(whole));

@@ -6,6 +6,7 @@
 #include "app/chat/find_bar.h"
 #include "app/config/language.h"
 #include "app/config/theme.h"
+#include "app/crew/crew_page.h"
 #include "app/onboarding/onboarding.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
@@ -43,6 +44,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_toolbar(in, cx);
         connect_settings(in, cx);
         connect_attention(in, cx);
+        connect_crew(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },
                    .redraw = ui::redraw,

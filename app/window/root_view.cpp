@@ -6,6 +6,7 @@
 #include "app/chat/home.h"
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
+#include "app/crew/crew_page.h"
 #include "app/onboarding/onboarding.h"
 #include "app/panel/panel.h"
 #include "app/settings/pages.h"
@@ -209,6 +210,7 @@ Element root_view(MainWindow& window, Cx& cx) {
         case Page::Kind::settings: main.add(settings_view(window, cx)); break;
         case Page::Kind::attention: main.add(attention_page(window, cx)); break;
         case Page::Kind::tides: main.add(tides_page(window, cx)); break;
+        case Page::Kind::crew: main.add(crew_page(window, cx)); break;
     }
 
     if (!window.app.notice.empty())

@@ -1,7 +1,5 @@
 #include "app/worktrees/worktrees.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <utility>
 
@@ -16,6 +14,7 @@
 #include "app/worktrees/start_task.h"
 #include "app/worktrees/sweep.h"
 #include "base/contains.h"
+#include "base/files/file.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
 
@@ -115,11 +114,6 @@ void show_removal(App& app, const WorktreeRecord& record, std::vector<std::strin
         app.worktrees.status.erase(record.root);
     }
     open_anew(app, threads);
-}
-
-bool is_folder(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
 }  // namespace

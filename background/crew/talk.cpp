@@ -392,6 +392,51 @@ std::vector<std::string> split_bubbles(std::string_view text) {
 
 }  // namespace
 
+std::optional<CrewNotice> relay_ending(const CrewRelay& relay) {
+    if (relay.legs.empty() || relay.legs.back().state == LegVerdict::stopped) return std::nullopt;
+    const RelayLeg& last = relay.legs.back();
+    const RelayMate& mate = relay.mates[last.mate];
+    const std::string goal = flat(relay.goal, 80), problem = clip_chars(relay.reason, 300);
+    std::string text;
+    if (relay.state == CrewRelay::State::done) {
+        text = translate("We finished \"{goal}\".", {{"goal", goal}}) + " " +
+               changed_files_words(relay_changed_files(relay).size());
+        for (size_t i = 0; i < relay.legs.size(); ++i) {
+            const RelayLeg& leg = relay.legs[i];
+            const bool later =
+                std::any_of(relay.legs.begin() + static_cast<ptrdiff_t>(i) + 1, relay.legs.end(),
+                            [&](const RelayLeg& other) { return other.mate == leg.mate; });
+            if (later || leg.state != LegVerdict::no_verdict) continue;
+            text += " " + translate("{name} gave no clear verdict, so please check it yourself.",
+                                    {{"name", relay.mates[leg.mate].name}});
+            break;
+        }
+    } else if (last.state != LegVerdict::blocked) {
+        text = translate("I could not finish my part of \"{goal}\": {problem}",
+                         {{"goal", goal}, {"problem", problem}});
+    } else if (mate.kind == RoleKind::tester) {
+        text = translate("I stopped \"{goal}\" because the check failed: {problem}",
+                         {{"goal", goal}, {"problem", problem}});
+    } else {
+        text = translate("I stopped \"{goal}\". This still needs a fix: {problem}",
+                         {{"goal", goal}, {"problem", problem}});
+    }
+    return CrewNotice{mate.id, std::move(text), relay.id};
+}
+
+std::string leg_report(const RelayLeg& leg) {
+    if (leg.state == LegVerdict::stopped) return {};
+    const bool note = leg.problem.empty() || (leg.state == LegVerdict::no_verdict && !leg.note.empty());
+    const std::string& text = note ? leg.note : leg.problem;
+    return trim_white_space(text).empty() ? std::string() : text;
+}
+
+std::string changed_files_words(size_t count) {
+    if (count == 0) return translate("No files changed.");
+    if (count == 1) return translate("1 file changed.");
+    return translate("{n} files changed.", {{"n", std::to_string(count)}});
+}
+
 bool is_delegated(const CrewMessage& message) {
     return !message.from_bot && message.text.starts_with(kDelegated);
 }

@@ -19,6 +19,11 @@ struct CrewNotice {
     std::string teammate, text, about;
 };
 
+// What the last of them says about a relay that ended; nothing where a person stopped it.
+std::optional<CrewNotice> relay_ending(const CrewRelay& relay);
+std::string changed_files_words(size_t count);  // "2 files changed."
+std::string leg_report(const RelayLeg& leg);    // what its mate says in the chat; may be empty
+
 struct TalkJob {
     CrewConversation conversation;
     std::vector<CrewTeammate> teammates;

@@ -205,6 +205,11 @@ FolderClaims::Claim::~Claim() {
     claims_->changed_.notify_all();
 }
 
+FolderClaims& FolderClaims::of_process() {
+    static FolderClaims claims;
+    return claims;
+}
+
 Result<FolderClaims::Claim> FolderClaims::take(const std::string& folder, const Cancel& stop,
                                                const std::function<void()>& waits) {
     std::string path = folder;

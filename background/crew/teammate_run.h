@@ -59,6 +59,8 @@ public:
         FolderClaims* claims_;
         std::string path_;
     };
+    static FolderClaims& of_process();
+
     // Waits for its turn; `waits` is called once, where there is somebody to wait for. Cancelled.
     Result<Claim> take(const std::string& folder, const Cancel& stop,
                        const std::function<void()>& waits = {});

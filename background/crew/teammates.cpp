@@ -236,6 +236,11 @@ CrewFiles read_crew() {
     for (const json::Member& member : settings.document["characters"].members())
         if (std::string_view look = member.value["look"].text(); !look.empty())
             files.looks.emplace_back(member.key, look);
+    const json::Value root = settings.document.root();
+    files.choices = {.project = std::string(root["project"].text()),
+                     .talks_first = root["talks_first"].boolean().value_or(true),
+                     .own_words = root["own_words"].boolean().value_or(false),
+                     .seen_ms = root["seen_ms"].unsigned_().value_or(0)};
     return files;
 }
 
@@ -252,21 +257,24 @@ Result<void> change_character(std::string_view id, const CrewFields& fields) {
                 [&](json::Editor& settings) { return set_fields(settings, {"characters", id}, fields); });
 }
 
+Result<void> save_crew_choice(std::string_view name, std::string_view json) {
+    return edit(crew_folder(), kSettingsFile, "{}", [&](json::Editor& settings) -> Result<void> {
+        TRY(settings.set({name}, json));
+        return {};
+    });
+}
+
 Result<void> save_lineup(const std::vector<std::string>& ids) {
     std::string list;
     json::Writer out(list);
     out.begin_array();
     for (const std::string& id : ids) out.value(id);
     out.end_array();
-    return edit(crew_folder(), kSettingsFile, "{}", [&](json::Editor& settings) -> Result<void> {
-        TRY(settings.set({"lineup"}, list));
-        return {};
-    });
+    return save_crew_choice("lineup", list);
 }
 
-Result<std::string> add_teammate(std::string_view name, const CrewFields& fields) {
-    const std::string slug = crew_slug(name);
-    std::string id;
+Result<std::string> add_teammate(std::string_view name, const CrewFields& fields, std::string id) {
+    const std::string slug = id.empty() ? crew_slug(name) : id;
     const auto add = [&](json::Editor& crew, bool is_list) -> Result<void> {
         const json::Value teammates = teammates_in(crew.root());
         if (teammates.size() >= kMostTeammates)

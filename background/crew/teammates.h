@@ -36,11 +36,19 @@ RoleKind role_kind(const CrewTeammate& teammate);
 // ~/.zelk/crew, or a folder in it. FileNotFound unless `create`.
 Result<Folder> crew_folder(std::string_view inside = {}, bool create = true);
 
+// What people chose for the whole crew.
+struct CrewChoices {
+    std::string project;  // the folder that they work in
+    bool talks_first = true, own_words = false;
+    uint64_t seen_ms{};  // when somebody last looked at what they said unasked
+};
+
 struct CrewFiles {
     std::vector<CrewTeammate> roster;                        // by role; the character first
     std::vector<std::string> lineup;                         // who runs in new relays
     std::vector<std::pair<std::string, std::string>> looks;  // of those that have one of their own, by id
-    std::string problem;                                     // a file that can't be read, in a sentence
+    CrewChoices choices;
+    std::string problem;  // a file that can't be read, in a sentence
 };
 CrewFiles read_crew();
 std::vector<CrewTeammate> stored_teammates();  // of crew.json alone, in its order
@@ -50,9 +58,11 @@ std::vector<CrewTeammate> stored_teammates();  // of crew.json alone, in its ord
 using CrewFields = std::vector<std::pair<std::string, std::optional<std::string>>>;  // JSON
 Result<void> change_teammate(std::string_view id, const CrewFields& fields);
 Result<void> change_character(std::string_view id, const CrewFields& fields);
+Result<void> save_crew_choice(std::string_view name, std::string_view json);  // "talks_first"
 Result<void> save_lineup(const std::vector<std::string>& ids);
-// Their id. One that is taken, or is a name that the crew's own files have, gets a number.
-Result<std::string> add_teammate(std::string_view name, const CrewFields& fields);
+// Their id: the one that is wished, or one from the name. One that is taken, or is a name that the crew's own
+// files have, gets a number.
+Result<std::string> add_teammate(std::string_view name, const CrewFields& fields, std::string id = {});
 Result<void> remove_teammate(std::string_view id);
 
 std::string crew_slug(std::string_view name);  // "Design Mate!" is "design-mate"; "bot" where nothing is left

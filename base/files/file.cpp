@@ -139,6 +139,11 @@ Result<Fd> open_for_append(const std::string& path, bool follow_links) {
     return fd;
 }
 
+bool is_folder(const std::string& path) {
+    struct stat status{};
+    return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
 void make_folders_above(std::string_view path, mode_t mode) {
     std::string parent(parent_path(path));
     for (size_t slash = parent.find('/', 1); !parent.empty(); slash = parent.find('/', slash + 1)) {

@@ -21,6 +21,8 @@ Result<void> write_all_at(int fd, std::string_view bytes, uint64_t offset);
 // For logs: a regular file, made with the mode 0600 when missing, whose writes all go to its end.
 Result<Fd> open_for_append(const std::string& path, bool follow_links = true);
 
+bool is_folder(const std::string& path);  // links are followed
+
 // Makes the folders above a path as far as they are missing. What goes wrong shows when the path is opened.
 void make_folders_above(std::string_view path, mode_t mode);
 
