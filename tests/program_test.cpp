@@ -138,6 +138,7 @@ TEST(Program, ShowsAndChangesSettings) {
               R"({"key":"fast_mode","value":true,"origin":"global","file":")" + file + "\"}\n",
               ""},
              {{"get", "shortcuts.ALT+F"}, 0, "/fast\n", ""},
+             {{"get", "shortcuts"}, 0, "shortcuts.alt+f=/fast\n", ""},
              {{"unset", "fast_mode"}, 0, "fast_mode removed from " + file + ".\n", ""},
              {{"get", "theme"}, 1, "", "zelk config: theme isn't set\n"},
              {{"get", "auto_upgrade"}, 0, "true\n", ""},

@@ -193,6 +193,13 @@ Result<int> get(const Request& request, const config::SettingSources& sources, c
     } else {
         auto value =
             request.scope == SettingScope::all ? default_value(request.key, workspace) : std::nullopt;
+        config::SettingSources members;  // of a group such as `shortcuts`
+        for (const SettingEntry& one : sources.entries)
+            if (one.key.starts_with(request.key + ".")) members.entries.push_back(one);
+        if (!value && !members.entries.empty()) {
+            TRY(write_out(listing(members, request, workspace)));
+            return 0;
+        }
         if (!value) {
             std::string text = request.key + " isn't set";
             if (request.scope == SettingScope::workspace) text += " for workspace " + printable(workspace);

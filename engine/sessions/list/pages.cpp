@@ -12,6 +12,7 @@
 #include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/old_list.h"
 #include "engine/sessions/list/diagnosis.h"
@@ -112,9 +113,9 @@ IndexEntry unknown_entry(SessionStore& store, const std::string& id) {
 
 Result<Listing> read_listing(SessionStore& store, const std::optional<std::string>& workspace) {
     Listing listing { .table = TRY(load_index(store)) };
+    const std::string wanted = to_valid_utf8(workspace.value_or(""));  // a folder's name as JSON keeps it
     auto listed = [&](const IndexEntry& entry) {
-        return !entry.deleted && entry.role == SessionRole::root &&
-               (!workspace || entry.workspace == *workspace);
+        return !entry.deleted && entry.role == SessionRole::root && (!workspace || entry.workspace == wanted);
     };
     std::set<std::string_view> damaged;
     const auto unreadable = refresh_index(store, listing.table);
