@@ -115,6 +115,14 @@ TEST_F(Ask, SessionsGoOnInTheirOwnFolder) {
     model.add({.text = "three"});
     EXPECT_TRUE(ask({"--resume", id, "and on"})
                     .err.contains("/project no longer exists · this session now works in "));
+
+    zelk.home.write("caf\xe9/a.txt", "");  // a name from before UTF-8
+    for (const Words& words : {Words{"one"}, Words{"--resume", "last", "two"}}) {
+        model.add({.text = "yes"});
+        Command old = command(words);
+        old.cwd = zelk.home / "caf\xe9";
+        EXPECT_EQ(run(old, {})->out, "yes") << words[0];
+    }
 }
 
 TEST_F(Ask, TellsProgramsWhatHappens) {

@@ -13,6 +13,7 @@
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/side_files.h"
 #include "engine/sessions/list/diagnosis.h"
@@ -250,7 +251,8 @@ Result<std::unique_ptr<OpenSession>> OpenSession::create_or_open(const SessionSe
 
     const std::string id = TRY(find(selector));
     auto session = DurableSession::reopen(
-        store, {.id = id, .workspace = selector.workspace, .parent = text_or_none(selector.parent)});
+        store,
+        {.id = id, .workspace = to_valid_utf8(selector.workspace), .parent = text_or_none(selector.parent)});
     if (!session) return std::unexpected(opening_error(id, session.error()));
     note_opened(*store, id, host);
     adopt_side_files(**session);

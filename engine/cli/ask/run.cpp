@@ -12,6 +12,7 @@
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
 #include "engine/agent/subagents/team.h"
@@ -101,7 +102,7 @@ private:
         (last ? selector.workspace : selector.id) = last ? workspace_ : *options_.resume;
         stored_ = TRY(agent::open_stored_session(selector, [this](std::string_view text) { note(text); }));
         const std::string& folder = stored_->loaded.workspace;
-        if (folder.empty() || folder == workspace_) return {};
+        if (folder.empty() || folder == to_valid_utf8(workspace_)) return {};
         if (::chdir(folder.c_str()) == 0) {
             workspace_ = TRY(current_folder());
             note("working in " + printable(folder) + ", this session's folder");
