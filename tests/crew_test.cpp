@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "background/crew/delegation.h"
 #include "background/crew/relay_leg.h"
+#include "background/crew/team.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
@@ -84,6 +86,52 @@ TEST_F(RelayLegs, ChangeCheckAndBlock) {
     EXPECT_EQ(run(stopped).state, LegVerdict::stopped);
     relay.cwd += "/gone";
     EXPECT_TRUE(run().problem.contains("isn't there any more"));
+}
+
+TEST_F(RelayLegs, AnAgentHandsWorkToSeveralAtOnce) {
+    auto ask = [&](std::string_view input, std::string mode = "full-access") {
+        const auto call = json::Document::parse(std::string(input));
+        auto answer = delegate_to_crew(call->root(), {relay.cwd, mode}, *store, Cancel::never());
+        return answer ? *answer : answer.error().text;
+    };
+    EXPECT_TRUE(ask(R"({"action":"list"})").starts_with(R"({"agents":[{"id":"crew:scout","name":"Scout")"));
+    EXPECT_EQ(ask("{}"), "Provide a 'task' description to delegate to Crew.");
+    EXPECT_EQ(ask(R"({"task":"x","agents":["Ada"]})"),
+              "Unknown Crew agent 'Ada'. List the available agents first.");
+    const std::string both = ask(R"({"task":"Write it","agents":["maker"," Scout ","MAKER"]})");
+    EXPECT_TRUE(both.starts_with(R"({"delegated":2,"results":[{"agent_id":"crew:maker")")) << both;
+    EXPECT_TRUE(both.contains(R"("tools_used":["shell"])")) << both;
+    EXPECT_EQ(home.read("work/b.txt"), "two\n");
+    EXPECT_TRUE(ask(R"({"task":"Write it","agent":"maker"})", "ask").contains("wants your approval"))
+        << "no teammate may do more than the task";
+    EXPECT_TRUE(home.read(".zelk/crew/conversation.jsonl").contains("[Delegated by Zelk] Write it"));
+}
+
+TEST_F(RelayLegs, SeveralModelsAnswerOneQuestion) {
+    auto answer = [](std::string body) {
+        return [body](const http::ServerRequest&, http::Responder& out) { out.reply(200, {}, body); };
+    };
+    model.serve("/a/v1/messages", answer(R"({"content":[{"text":"One"},{"id":1},{"text":"two"}]})"));
+    model.serve("/g/models/m:generateContent",
+                answer(R"({"candidates":[{"content":{"parts":[{"text":" Three "}]}}]})"));
+    model.serve("/c/chat/completions", answer(R"({"error":{"message":"No such model"}})"));
+    std::string providers;
+    for (auto [id, path] : {std::pair{"anthropic", "/a"}, {"google", "/g/"}, {"other", "/c"}})
+        providers += (providers.empty() ? "\"" : ",\"") + std::string(id) +
+                     R"(":{"protocol":"openai-chat-completions","auth":{"type":"none"},"base_url":")" +
+                     model.url(path) + "\"}";
+    home.write(".zelk/settings.json",
+               R"({"models":{"anthropic":"m","google":"m","other":"m"},"providers":{)" + providers + "}}");
+    auto ask = [&](std::string_view input) {
+        const auto call = json::Document::parse(std::string(input));
+        return ask_team(call->root(), *store, Cancel::never());
+    };
+    EXPECT_EQ(ask(R"({"prompt":" Hi there! "})"), "No consultation needed. Reply directly.");
+    EXPECT_EQ(ask(R"({"prompt":"Which way?","models":["M","google/m","x"]})"),
+              R"({"consulted":3,"responses":[{"model":"anthropic/m","ok":true,"answer":"One\ntwo"},)"
+              R"({"model":"google/m","ok":true,"answer":"Three"},)"
+              R"({"model":"other/m","ok":false,"error":"No such model"}]})");
+    EXPECT_TRUE(ask(R"({"prompt":"Which way?","models":["nobody"]})").starts_with("No configured AI models"));
 }
 
 }  // namespace

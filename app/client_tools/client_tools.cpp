@@ -47,10 +47,12 @@ const std::vector<ClientTool>& client_tools() {
         todo_tool(),
         attention_tool(),
         background_tool(),
+        crew_tool(),
         document_tool(),
         mail_tool(),
         memory_tool(),
         message_tool(),
+        team_tool(),
         tides_tool(),
         voice_tool(),
     };
@@ -88,12 +90,14 @@ void begin_client_call(App& app, const ThreadState& thread, const ClientTool& to
     const Cancel stop;
     const std::pair place(thread.connection->id(), std::move(request_id));
     backstage.client_calls.insert_or_assign(place, stop);
+    const ConfigOption* mode = find_option(thread.config_options, "mode");
     // The call doesn't hold the engine: a task that is closed lets go of it, and then nobody asks any more.
     auto work = [&tool, &store = backstage.store, door = backstage.door, id = thread.id,
                  folder = thread.folder, engine = std::weak_ptr(thread.connection), stop, place,
-                 &attention = backstage.attention, message = std::move(message)](const Cancel& window_goes) {
+                 &attention = backstage.attention, mode = mode ? mode->current_value : "",
+                 message = std::move(message)](const Cancel& window_goes) {
         const Cancel::Callback with_window(window_goes, [&] { stop.request(); });
-        const ClientCall call{id, folder, message["params"]["input"], store, door, &attention};
+        const ClientCall call{id, folder, message["params"]["input"], store, door, &attention, mode};
         const std::string answer = answer_json(run_tool(tool, call, stop));
         if (auto asking = engine.lock()) asking->answer(place.second, answer);
         return place;

@@ -25,6 +25,7 @@ struct ClientCall {
     const background::AppStore& store;
     std::shared_ptr<StageDoor> door;  // to the state, which only the UI thread sees
     background::Attention* attention = nullptr;
+    std::string permission_mode{};  // of the task, as its word
 };
 
 struct ClientAnswer {

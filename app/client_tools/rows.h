@@ -9,6 +9,8 @@ ClientTool memory_tool();
 ClientTool tides_tool();
 ClientTool todo_tool();
 ClientTool background_tool();
+ClientTool crew_tool();
+ClientTool team_tool();
 ClientTool document_tool();
 ClientTool mail_tool();
 ClientTool message_tool();

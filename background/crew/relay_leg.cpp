@@ -56,11 +56,6 @@ std::string baton_text(const RelayHandoff& baton) {
     return text;
 }
 
-bool has_folder(const std::string& path) {
-    struct stat status{};
-    return !path.empty() && ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-}
-
 // The diff lies in a file as long as the reviewer reads.
 class ReviewFile {
 public:
@@ -141,7 +136,7 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
         ended.ms = static_cast<uint64_t>(monotonic_ms() - began);
         return leg_from_run(std::move(ended));
     };
-    if (!has_folder(relay.cwd))
+    if (!is_folder(relay.cwd))
         return over({.error = translate("The folder {path} isn't there any more.", {{"path", relay.cwd}})});
 
     std::optional<FolderClaims::Claim> claim;

@@ -1,0 +1,20 @@
+#pragma once
+#include <string>
+
+#include "background/store/app_store.h"
+#include "base/error.h"
+#include "base/json/json.h"
+#include "base/sync/cancel.h"
+
+// Work that the agent of a task hands to teammates: several at once, each an engine of its own.
+namespace zelk::background {
+
+struct DelegatingTask {
+    std::string folder, permission_mode;  // the mode's word: its teammates may do no more
+};
+// The answer to a call of the tool `crew_delegate`, as JSON. Errors carry a sentence for the agent. Ends with
+// `stop`, and all teammates with it.
+Result<std::string> delegate_to_crew(json::Value input, const DelegatingTask& task, const AppStore& store,
+                                     const Cancel& stop);
+
+}  // namespace zelk::background
