@@ -43,6 +43,7 @@ FullView::Part* FullView::part(uint64_t page, size_t index) {
 }
 
 void FullView::add_part(Pieces pieces) {
+    follow_transcript();
     const auto key = std::exchange(part_read_, std::nullopt);
     if (!key) return;  // the parts have other numbers by now
     Part& part = laid_out_[*key] = {.pieces = std::move(pieces), .rows = {}, .revision = part_revision_};
@@ -104,7 +105,7 @@ void FullView::add(Result<sessions::TurnPage> page) {
     reading_ = false;
     failed_ = !page;
     if (failed_) return;
-    pages_[page->begin] = std::move(*page);
+    if (page->begin < transcript_.begin_in_log()) pages_[page->begin] = std::move(*page);
     if (std::exchange(start_wanted_, false)) return to_start();
     move(std::exchange(owed_, 0));
 }
@@ -161,12 +162,14 @@ bool FullView::down() {
 }
 
 void FullView::move(int rows) {
+    follow_transcript();
     for (; rows < 0 && up(); ++rows) continue;
     for (; rows > 0 && down(); --rows) continue;
     owed_ = waits() ? rows : 0;
 }
 
 void FullView::to_start() {
+    follow_transcript();
     const bool there = transcript_.begin_in_log() == 0 || pages_.contains(0);
     at_ = {.page = transcript_.begin_in_log() == 0 ? kTranscript : there ? 0 : at_.page};
     start_wanted_ = !there;
@@ -240,13 +243,19 @@ void FullView::lay_out_anew() {
         if ((passed += text_in(now[at_.row])) > above) break;
 }
 
+// Its parts have other numbers when some have left, or come before the first one.
+void FullView::follow_transcript() {
+    const size_t now = transcript_.forgotten();
+    if (now == forgotten_) return;
+    const size_t gone = now - std::exchange(forgotten_, now);
+    const bool came = gone > ~gone;
+    if (at_.page == kTranscript) at_.part -= came ? gone : std::min(at_.part, gone);
+    laid_out_.clear();
+    part_read_.reset();
+}
+
 std::vector<Line> FullView::rows(int height) {
-    if (const size_t gone = transcript_.forgotten() - forgotten_; gone > 0) {
-        if (at_.page == kTranscript) at_.part -= std::min(at_.part, gone);
-        forgotten_ += gone;
-        laid_out_.clear();
-        part_read_.reset();
-    }
+    follow_transcript();
     if (std::exchange(generation_, transcript_.generation()) != transcript_.generation()) lay_out_anew();
     at_.part = std::min(at_.part, parts(at_.page));
     if (at_.part < parts(at_.page))

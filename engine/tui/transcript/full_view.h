@@ -59,6 +59,7 @@ private:
     const std::vector<Line>& rows(Part& part, size_t piece);
     Transcript::Part stored_part(const sessions::TurnPage& read, size_t index) const;
     bool waits() const { return reading_ || part_read_; }
+    void follow_transcript();
     void lay_out_anew();
     // The page beside that one, if it is there yet; else it is asked for.
     std::optional<uint64_t> before(uint64_t page);

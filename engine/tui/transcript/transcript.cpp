@@ -417,6 +417,7 @@ void Transcript::clear() {
     fresh.theme = state_->theme;
     fresh.collapsed = state_->collapsed;
     fresh.generation = state_->generation + 1;
+    fresh.gone = state_->gone + state_->earlier + state_->blocks.size();
     fresh.flows = state_->flows;
     *state_ = std::move(fresh);
     left.reset();
@@ -439,7 +440,9 @@ uint64_t Transcript::begin_in_log() const { return state_->begin_in_log; }
 void Transcript::load(const History& history, uint64_t begin) {
     State& state = *state_;
     if (ends_with(history, state.history)) {
-        state.earlier += history.size() - state.history.size();
+        const size_t more = history.size() - state.history.size();
+        state.earlier += more;
+        state.gone -= more;
         state.history = history;
         state.begin_in_log = begin;
         return;

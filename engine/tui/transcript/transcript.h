@@ -46,7 +46,7 @@ public:
     // up to where those begin. Nothing happens while a turn runs, or where these aren't the last ones here.
     size_t memory() const;
     void keep_last(const History& turns, uint64_t begin);
-    size_t forgotten() const;  // parts that have left so
+    size_t forgotten() const;  // parts that have left, less those that came before the first one
 
     // Streamed text flows evenly while this is called every few milliseconds, as long as it answers true.
     // Without it, text shows as it comes.

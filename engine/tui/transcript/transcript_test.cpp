@@ -533,6 +533,31 @@ TEST(FullView, ReadsWhatIsOlderAsOneGetsThere) {
     EXPECT_TRUE(asked.empty());
 }
 
+// The last turns of a long conversation show before it is open.
+TEST(FullView, GoesOnWhenTheRestIsThere) {
+    History turns;
+    for (int i = 0; i < 10; ++i)
+        turns.push_back(
+            std::make_shared<HistoryEntry>(Turn{.user = {.text = "prompt " + std::to_string(i)}}));
+    Transcript transcript;
+    transcript.load({turns[8], turns[9]}, 800);
+    FullView view(transcript, [](uint64_t, uint64_t, FullView::Side) {});
+    auto shown = [&] {
+        std::string text;
+        for (const Line& row : view.rows(3)) text += text_of(row) + "\n";
+        return text;
+    };
+    const std::string end = shown();
+    view.to_start();
+    EXPECT_TRUE(shown().contains("prompt 8"));
+    transcript.load(turns, 0);
+    EXPECT_TRUE(shown().contains("prompt 8")) << "what one looks at stays";
+    view.add(sessions::TurnPage{.begin = 0, .end = 200});
+    EXPECT_TRUE(shown().contains("prompt 0"));
+    view.to_end();
+    EXPECT_EQ(shown(), end);
+}
+
 TEST(FullView, SaysWhereTheLogIsDamagedAndShowsTheRest) {
     Transcript transcript;
     transcript.load({std::make_shared<HistoryEntry>(Turn{.user = {.text = "last"}})}, 300);

@@ -42,7 +42,9 @@ public:
 
     bool key(const Key& key) override { return shows() && FullView::key(key); }
     View view(const Room& room, const Theme& theme) override {
-        return shows() ? FullView::view(room, theme) : View();
+        if (!shows()) return {};
+        if (early_ && !session().empty()) std::exchange(early_, nullptr)();
+        return FullView::view(room, theme);
     }
 
 private:
@@ -50,12 +52,16 @@ private:
         closed |= face_.agents.shown_id() != agent_;
         return !closed;
     }
+    const std::string& session() const { return face_.agents.shown().session_id(); }
     void read(uint64_t begin, uint64_t end, Side side) {
-        const std::string session = shows() ? face_.agents.shown().session_id() : std::string();
-        if (session.empty()) return add(fail("NotOpen"));  // it shows before its session is open
-        auto started =
-            jobs_.start("turns", [this, session, begin, end, side](const Cancel& cancel) -> Jobs::Done {
-                auto page = std::make_shared<Result<TurnPage>>(read_turns(session, begin, end, side, cancel));
+        if (!shows()) return;
+        if (session().empty()) {  // it shows before its session is open
+            early_ = [this, begin, end, side] { read(begin, end, side); };
+            return;
+        }
+        auto started = jobs_.start(
+            "turns", [this, id = session(), begin, end, side](const Cancel& cancel) -> Jobs::Done {
+                auto page = std::make_shared<Result<TurnPage>>(read_turns(id, begin, end, side, cancel));
                 return [this, page] { add(std::move(*page)); };
             });
         if (!started) add(std::unexpected(started.error()));
@@ -71,6 +77,7 @@ private:
 
     Face& face_;
     const AgentId agent_;
+    std::function<void()> early_;
     Jobs jobs_;
 };
 
