@@ -389,7 +389,7 @@ private:
         const bool calls_skill = !command && prompt().skills().calls_skill(line);
         if (calls_skill && prompt().listing() && !with_images) prompt().take_line();
         if (!with_images && !calls_skill && is_failed_command(line))
-            return say("command", std::string(kUnknownCommand), Notice::Tone::error);
+            return say("command", failed_command_text(line), Notice::Tone::error);
         AgentTab& reader = agents_.for_prompts();
         if (!reader.takes_prompts())
             return say("prompt", std::to_string(AgentTab::kMostHeld) +

@@ -115,6 +115,11 @@ Jobs::Done carry_out(const Order& order, AgentTab& tab) {
             before ? allowed(before->settings, view).size() - allowed(after->settings, view).size() : 0;
         text = fmt::format("reset {}: removed {} rule{} (scope={})", order.kind, removed,
                            removed == 1 ? "" : "s", scope);
+        const auto stays = [&](const config::PermissionRule& rule) {
+            return order.change.kind == Kind::all || kind_of(rule.tool) == order.change.kind;
+        };
+        if (view == View::global && std::ranges::any_of(allowed(after->settings, View::workspace), stays))
+            text += "; global rules shadowed by workspace settings";
     } else if (action == Action::forget && !written->committed) {
         text = fmt::format("no matching rule for {} {}", order.kind, order.rule);
     } else {

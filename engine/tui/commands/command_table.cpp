@@ -165,4 +165,9 @@ bool is_failed_command(string_view line) {
     return line.starts_with('/') && line.find('/', 1) == string_view::npos;
 }
 
+string_view failed_command_text(string_view line) {
+    return trimmed(line, " \t\r\n") == "/setup" ? "/setup was removed; use /provider"
+                                                : "Unknown command. Try /help.";
+}
+
 }  // namespace zelk::tui

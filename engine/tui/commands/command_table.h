@@ -52,7 +52,6 @@ inline void run_command(Face& face, const CommandLine& line) { line.command->run
 // missing" is a prompt.
 bool is_failed_command(std::string_view line);
 
-// What to say about a line that starts with a slash and is no command.
-inline constexpr std::string_view kUnknownCommand = "Unknown command. Try /help.";
+std::string_view failed_command_text(std::string_view line);
 
 }  // namespace zelk::tui

@@ -22,6 +22,7 @@
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/commands/model_lists.h"
 #include "engine/tui/menus/menu.h"
+#include "engine/tui/settings/sounds.h"
 
 namespace zelk::tui {
 namespace {
@@ -40,11 +41,19 @@ std::string_view speed_label(const ModelChoice& choice) {
 // A turn that runs keeps its model, unless it waits because of it.
 bool waits_for_turn(const AgentTab& tab) { return tab.running() && !tab.between_tries(); }
 
+void say_what_fast_costs(const ModelChoice& choice, AgentTab& tab) {
+    if (choice.provider.kind == ProviderKind::gateway && (choice.fast_mode || choice.ultrafast_mode) &&
+        tab.models().info(choice.model).in_plan)
+        say(tab, Tone::warning, {},
+            "Fast mode bills Sorvane credits, not Quillet. Run /fast off to use Quillet credit.");
+}
+
 void say_model(const ModelChoice& choice, AgentTab& tab) {
     say(tab, Tone::info, {},
         fmt::format("{}{} (effort: {}, speed: {})",
                     waits_for_turn(tab) ? "Next turn will use " : "Switched to ", choice.model,
                     effort_label(choice.effort), speed_label(choice)));
+    say_what_fast_costs(choice, tab);
 }
 
 // `said`: what the person reads once it holds.
@@ -65,11 +74,13 @@ void change_model(Face& face, AgentId agent, const ModelChoice& choice, std::str
     if (choice.fast_mode != before.fast_mode) change.values.set("fast_mode", choice.fast_mode);
     if (choice.ultrafast_mode != before.ultrafast_mode)
         change.values.set("ultrafast_mode", choice.ultrafast_mode);
-    change.made = [choice, what, said = std::move(said)](AgentTab& its) {
+    change.made = [&face, choice, what, said = std::move(said)](AgentTab& its) {
         auto kept = sessions::model_choice_json(choice);
         if (its.store() && kept && !its.store()->set(sessions::SessionSettingKey::prefs, *kept))
             say(its, Tone::error, what, "failed to persist current session");
-        if (said) said(its);
+        if (!said) return;
+        said(its);
+        if (sound_level(face) != "off") face.screen.ask("\a");
     };
     face.changes.request(std::move(change));
 }
@@ -122,8 +133,11 @@ void change_speed(Face& face, std::string_view word, bool ultra) {
         return say(*tab, Tone::info, name, no_speed_text(*tab, info, ultra));
     mode = on;
     if (on) (ultra ? choice.fast_mode : choice.ultrafast_mode) = false;  // one of them at a time
-    change_model(face, face.agents.shown_id(), choice, name,
-                 [choice](AgentTab& its) { say_model(choice, its); });
+    change_model(face, face.agents.shown_id(), choice, name, [choice, ultra, on](AgentTab& its) {
+        say(its, Tone::info, ultra ? "ultrafast" : "fast",
+            fmt::format("{}{}", ultra ? "requested " : "", on ? "on" : "off"));
+        if (on) say_what_fast_costs(choice, its);
+    });
 }
 
 // Choosing a model leads on to its efforts, and those to its speeds.
