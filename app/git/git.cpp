@@ -8,6 +8,7 @@
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/git/run.h"
+#include "base/git/untouched_files.h"
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
 #include "base/text/number.h"
@@ -114,8 +115,9 @@ void preview_untracked(const std::string& folder, ChangedFile& file) {
     file.preview = join(shown, "\n");
 }
 
-std::vector<ChangedFile> read_files(const std::string& folder, const std::string& prefix,
+std::vector<ChangedFile> read_files(const std::string& folder, const git::Repository& repository,
                                     const Cancel& cancel) {
+    const std::string& prefix = repository.prefix;
     std::vector<ChangedFile> files;
     const std::string status = ask(folder, {"status", "--porcelain", "-z", "--", "."}, cancel);
     if (status.empty()) return files;
@@ -127,8 +129,12 @@ std::vector<ChangedFile> read_files(const std::string& folder, const std::string
             {"diff", "--relative", "--color=never", "--src-prefix=a/", "--dst-prefix=b/", "HEAD", "--", "."},
             cancel));
     const std::vector<std::string_view> entries = split(status, '\0');
+    std::vector<std::string> modified;
+    for (std::string_view entry : entries)
+        if (entry.starts_with(" M ")) modified.emplace_back(entry.substr(3));
+    const auto untouched = git::untouched_files(repository, modified);
     for (size_t i = 0; i < entries.size() && files.size() < kMostFiles; ++i) {
-        if (entries[i].size() <= 3) continue;
+        if (entries[i].size() <= 3 || untouched.contains(std::string(entries[i].substr(3)))) continue;
         std::string_view path = entries[i].substr(3);  // from the work tree on
         const std::string letters(trim(entries[i].substr(0, 2)));
         if (letters.starts_with('R') || letters.starts_with('C')) ++i;  // its old name stands behind it
@@ -179,7 +185,7 @@ GitStatus read_git_status(const std::string& folder, const Cancel& cancel) {
     GitStatus status;
     auto known = git::know_repository(folder, cancel);
     if (!known) return status;
-    status.files = read_files(folder, known->repository.prefix, cancel);
+    status.files = read_files(folder, known->repository, cancel);
     status.branch = to_valid_utf8(trim(ask(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel)));
     const std::string branches =
         ask(folder, {"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, cancel);

@@ -246,6 +246,22 @@ TEST_F(WorktreesTest, RemovesOnlyWhatThePersonAgreedTo) {
     EXPECT_EQ(remove(record), "removed with its branch");
 }
 
+// What the window asks by itself starts no filter, and yet takes their files for what they are.
+TEST_F(WorktreesTest, FilesThatAFilterWroteAreNoChanges) {
+    git({"config", "filter.up.clean", "tr A-Z a-z"});
+    git({"config", "filter.up.smudge", "tr a-z A-Z"});
+    home_.write("My Shop!/.gitattributes", "*.big filter=up\n");
+    for (const char* name : {"My Shop!/1.big", "My Shop!/2.big"}) home_.write(name, "TEXT\n");
+    git({"add", "-A"});
+    git({"commit", "-qm", "big"});
+    const WorktreeRecord record = made();
+    EXPECT_EQ(read_file(record.root + "/1.big", 100).value_or(""), "TEXT\n");
+    const GitCaller window;
+    EXPECT_EQ(shown(*removal_report(window, record)), "changed: , ignored: , unique 0, detached 0");
+    write(record, "1.big", "OTHER\n");
+    EXPECT_EQ(shown(*removal_report(window, record)), "changed: 1.big, ignored: , unique 0, detached 0");
+}
+
 // Each place where a window may be killed, as it leaves things.
 TEST_F(WorktreesTest, FinishesWhatAKilledWindowBegan) {
     const auto killed = [&](BegunWork::Kind kind, const WorktreeRecord& record) {
