@@ -105,6 +105,11 @@ void submit_composer_message(App& app, std::string_view given) {
         return renew_new_task(app);
     }
     clear_composer(app);
+    if (!thread->running && effective_task_folder(app.worktrees.records, thread->folder) != thread->folder) {
+        // Somebody has thrown its worktree away: it goes on in the project, with this.
+        thread->queued_prompts.push_back(*std::move(prompt));
+        return select_thread(app, std::string(thread->id));
+    }
     say(app, *thread, text, *std::move(prompt));
 }
 

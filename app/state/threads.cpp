@@ -179,8 +179,9 @@ void start_loading(App& app, const SidebarThread& row) {
 }
 
 // What a dead or refused one can't show any more is worth a new engine.
-bool must_reload(const ThreadState& thread) {
+bool must_reload(const App& app, const ThreadState& thread) {
     if (thread.running) return false;
+    if (effective_task_folder(app.worktrees.records, thread.folder) != thread.folder) return true;
     if (!thread.connection || !thread.connection->alive()) return true;
     return !thread.loaded && !thread.items.empty() &&
            std::holds_alternative<ErrorNotice>(thread.items.back());
@@ -218,7 +219,7 @@ void select_thread(App& app, const SidebarThread& chosen) {
     const SidebarThread row = chosen;  // it may lie in a list that changes here
     show_thread(app, row.id, row.folder);
     auto open = app.threads.find(row.id);
-    if (open != app.threads.end() && !must_reload(open->second)) {
+    if (open != app.threads.end() && !must_reload(app, open->second)) {
         app.opening_thread_id.clear();
         return use_thread(app, row.id);
     }

@@ -29,6 +29,7 @@ std::unexpected<Error> cant_run(const Error& error) {
     if (error == "Cancelled") return fail("Cancelled");
     if (error == "GitMissing" || error == "FileNotFound")
         return fail("GitMissing", translate("Git isn't installed."));
+    if (error == "NotRepository") return fail(error.name, translate(words_of(WorktreeBlock::not_repository)));
     return fail(error.name, error.text.empty() ? "Git error: " + error_notice(error.name) : error.text);
 }
 
@@ -183,8 +184,10 @@ Result<StatusEntries> status_entries(const GitCaller& caller, const std::string&
 }
 
 Result<void> check_worktree_connected(const GitCaller& caller, const std::string& root) {
-    const std::string top = TRY(worktree_git_text(caller, root, {"rev-parse", "--show-toplevel"}));
-    if (project_key(real_path(top).value_or(top)) == project_key(real_path(root).value_or(root))) return {};
+    const auto top = worktree_git_text(caller, root, {"rev-parse", "--show-toplevel"});
+    if (!top && top.error() != "NotRepository") return std::unexpected(top.error());
+    if (top && project_key(real_path(*top).value_or(*top)) == project_key(real_path(root).value_or(root)))
+        return {};
     return fail("WorktreeLost", translate("This worktree is no longer connected to its repository."));
 }
 

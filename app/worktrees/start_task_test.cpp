@@ -45,8 +45,7 @@ protected:
         EXPECT_TRUE(until(
             [&] { return app->worktrees.starting == 0 && current_thread(*app) && !shown().items.empty(); }));
         EXPECT_TRUE(until_idle()) << app->notice;
-        EXPECT_EQ(app->worktrees.records.size(), 1u);
-        return app->worktrees.records.empty() ? WorktreeRecord() : app->worktrees.records[0];
+        return app->worktrees.records.empty() ? WorktreeRecord() : app->worktrees.records.back();
     }
     const WorktreeNotice* notice(const WorktreeRecord& record) {
         const auto found = app->worktrees.notices.find(record.root);
@@ -117,6 +116,31 @@ TEST_F(WorktreeTaskTest, WhatCantBeginLeavesNothingButTheMessage) {
     git("checkout -q --detach");
     comes_back("no branch is there");
     EXPECT_EQ(app->notice, "Switch to a branch first, so there is somewhere to merge.");
+}
+
+// By another window, or by `rm`: the conversation goes on in the project.
+TEST_F(WorktreeTaskTest, ATaskOutlivesItsWorktree) {
+    const WorktreeRecord record = begin_task();
+    const std::string work = home / "work";
+    fs::remove_all(record.root);
+    model.add({.text = "Yes."});
+    submit_composer_message(*app, "still there?");
+    ASSERT_TRUE(until([&] { return current_thread(*app) && transcript().ends_with("A:Yes.|"); }))
+        << app->notice;
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(shown().folder, work);
+
+    open_new_task(*app);
+    ASSERT_TRUE(until_ready());
+    const WorktreeRecord other = begin_task();
+    const auto elsewhere = background::AppStore::open(home / ".zelk");
+    const GitCaller person{.is_person = true, .cancel = {}};
+    ASSERT_TRUE(remove_worktree(person, other, *removal_report(person, other)));
+    (void)change_worktrees(*elsewhere, [&](WorktreeRecords& records, std::vector<BegunWork>&) {
+        records.back().removed = true;
+    });
+    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().folder == work && shown().loaded; }));
+    EXPECT_TRUE(transcript().starts_with("U:bread, not milk|")) << transcript();
 }
 
 TEST_F(WorktreeTaskTest, WhoLooksElsewhereStaysThere) {

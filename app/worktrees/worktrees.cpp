@@ -247,7 +247,8 @@ bool prepare_worktree_for_message(App& app, const std::string& folder) {
 const WorktreeRecord* last_task_of_worktree(const App& app, std::string_view thread) {
     const SidebarThread* row = find_sidebar_thread(app, thread);
     const WorktreeRecord* record = row ? find_live_worktree(app.worktrees.records, row->folder) : nullptr;
-    if (!record || !is_folder(record->root)) return nullptr;
+    // Without its repository nobody can remove it any more, nor lose it by this.
+    if (!record || !is_folder(record->root) || !is_folder(record->repo)) return nullptr;
     const std::string key = project_key(row->folder);
     for (const SidebarProject& project : app.projects)
         for (const SidebarThread& other : project.threads)
