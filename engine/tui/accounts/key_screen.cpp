@@ -35,7 +35,8 @@ bool KeyScreen::key(const Key& key) {
 }
 
 Layer::View KeyScreen::view(const Room& room, const Theme& theme) {
-    constexpr std::string_view kHints[] = {"enter saves · esc cancels", "enter  esc"};
+    constexpr std::string_view kHints[] = {"enter saves     esc cancels     profile file",
+                                           "enter saves  esc cancels", "enter  esc"};
     Style strong = theme.text;
     strong.bold = true;
     const bool gemini = kind_ == config::PastedKey::gemini;

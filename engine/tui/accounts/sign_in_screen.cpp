@@ -24,19 +24,20 @@ using Stage = providers::SignIn::Stage;
 
 struct Words {
     std::string_view title, link;
-    std::string_view offer, asked, placeholder;  // of what can be pasted; empty: nothing
+    std::string_view offer, asked, placeholder;        // of what can be pasted; empty: nothing
+    std::string_view pasted{}, to_paste{}, briefly{};  // for the last row
 };
 constexpr auto kWords = enum_table<Account, Words>(
     {{Account::brantel, {.title = "Sign in with Brantel", .link = "Authorize with Brantel"}},
      {Account::codex, {.title = "Sign in with Codex", .link = "Authorize with Codex"}},
      {Account::grok,
       {"Sign in with Grok", "Authorize with Grok", "Browser didn't return? press tab to enter a code",
-       "Paste the code shown by xAI", "Paste or type the code"}},
+       "Paste the code shown by xAI", "Paste or type the code", "code", "enters code", "code"}},
      {Account::google,
       {"Sign in with Google (AI Ultra)", "Continue with Google",
        "Browser didn't return? press tab to paste the callback URL",
-       "Paste the full callback URL from your browser",
-       "Paste the full callback URL (http://127.0.0.1:...)"}}});
+       "Paste the full callback URL from your browser", "Paste the full callback URL (http://127.0.0.1:...)",
+       "URL", "pastes URL", "paste url"}}});
 
 constexpr auto kStages = enum_words<Stage>({{Stage::preparing, "Preparing sign-in…"},
                                             {Stage::waiting, "Waiting for authorization…"},
@@ -144,10 +145,22 @@ std::vector<Line> SignInScreen::field(int columns, const Theme& theme) const {
     return rows;
 }
 
+Line SignInScreen::hints(int columns, const Theme& theme) const {
+    const Words& words = kWords[account_];
+    std::vector<std::string> texts{"enter reopens browser · esc cancels", "enter reopens  esc cancels",
+                                   "enter  esc", "enter esc"};
+    if (!words.offer.empty() && pasting_)
+        texts = {fmt::format("enter submits {} · tab returns to browser · esc cancels", words.pasted),
+                 "enter submits  tab browser  esc cancels", "enter  tab  esc", "enter tab esc"};
+    else if (!words.offer.empty())
+        texts = {fmt::format("enter reopens browser · tab {} · esc cancels", words.to_paste),
+                 fmt::format("enter reopens  tab {}  esc cancels", words.briefly), "enter  tab  esc",
+                 "enter tab esc"};
+    const std::vector<std::string_view> views(texts.begin(), texts.end());
+    return hint_row(views, columns, theme);
+}
+
 Layer::View SignInScreen::view(const Room& room, const Theme& theme) {
-    constexpr std::string_view kHints[] = {"enter reopens browser · esc cancels", "esc cancels"};
-    constexpr std::string_view kPasteHints[] = {"enter submits or reopens browser · esc cancels",
-                                                "enter submits · esc cancels", "enter  esc"};
     Style strong = theme.text;
     strong.bold = true;
     Line head{{"  " + std::string(kWords[account_].title), strong, {}}};
@@ -166,8 +179,7 @@ Layer::View SignInScreen::view(const Room& room, const Theme& theme) {
     if (static_cast<int>(view.rows.size() + pasting.size()) + 3 <= room.rows) view.rows.emplace_back();
     std::ranges::move(pasting, std::back_inserter(view.rows));
     view.rows.push_back(rule_row(room.columns, theme));
-    view.rows.push_back(pasting_ ? hint_row(kPasteHints, room.columns, theme)
-                                 : hint_row(kHints, room.columns, theme));
+    view.rows.push_back(hints(room.columns, theme));
     for (Line& row : view.rows) row = fit_line(std::move(row), room.columns);
     return view;
 }

@@ -29,6 +29,7 @@ private:
     void end(Result<providers::SignedIn> result);
     std::vector<Line> page(int columns, const Theme& theme) const;
     std::vector<Line> field(int columns, const Theme& theme) const;
+    Line hints(int columns, const Theme& theme) const;
 
     const providers::Account account_;
     providers::SignIn sign_in_;
