@@ -1,8 +1,11 @@
 #include "engine/tui/accounts/account_desk.h"
 
+#include <fmt/format.h>
+
 #include <utility>
 
 #include "base/sync/deadline.h"
+#include "engine/agent/retry/status_line.h"
 #include "engine/config/active_settings.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -25,6 +28,22 @@ std::shared_ptr<void> AccountDesk::change() {
     auto changing = std::make_shared<char>();
     changing_ = changing;
     return changing;
+}
+
+void AccountDesk::begin(std::string_view errand) {
+    errand_ = errand;
+    errand_since_ms_ = monotonic_ms();
+}
+
+bool AccountDesk::busy() const {
+    return !errand_.empty() && (face_.agents.shown().choosing().running() || !changing_.expired());
+}
+
+std::string AccountDesk::errand() const {
+    constexpr int64_t kMomentMs = 300;
+    const int64_t ms = monotonic_ms() - errand_since_ms_;
+    if (!busy() || ms < kMomentMs) return {};
+    return fmt::format("{} ({})", errand_, agent::wait_duration(static_cast<uint64_t>(ms) / 1000));
 }
 
 const AccountFacts* AccountDesk::facts() {

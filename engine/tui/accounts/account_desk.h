@@ -2,6 +2,8 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
+#include <string_view>
 
 #include "engine/tui/accounts/account_lists.h"
 #include "engine/tui/app/jobs.h"
@@ -22,6 +24,11 @@ public:
     // For as long as the answer lives, nobody else changes what is saved; null: somebody does.
     std::shared_ptr<void> change();
 
+    // What the person waits for from then on, as in "Switching team"; empty: nothing that needs a word.
+    void begin(std::string_view errand);
+    bool busy() const;
+    std::string errand() const;  // "Switching team (3s)", once it has taken longer than a moment
+
     // For lists beside the composer, which are renewed when these are there. Null: not yet.
     const AccountFacts* facts();
     const std::vector<providers::Team>* teams();
@@ -31,6 +38,8 @@ private:
     Face& face_;
     unsigned choices_{};
     std::weak_ptr<void> changing_;
+    std::string_view errand_;
+    int64_t errand_since_ms_{};
     std::optional<AccountFacts> facts_;
     std::optional<providers::LoginTeams> login_;
     int64_t looked_ms_{}, listed_ms_{};  // 0: never

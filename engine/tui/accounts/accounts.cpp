@@ -96,6 +96,7 @@ void Accounts::change(const char* name, std::function<Jobs::Done(const Cancel&)>
     auto changing = face_.kept<AccountDesk>().change();
     if (!changing)
         return say(Tone::info, "auth", "A sign-in refresh is still finishing. Try again in a moment.");
+    face_.kept<AccountDesk>().begin(name == std::string_view("team") ? "Switching team" : "");
     later(name, [changing, work = std::move(work)](const Cancel& cancel) -> Jobs::Done {
         // What follows may be the next change.
         return [changing, done = work(cancel)]() mutable {

@@ -72,6 +72,7 @@ void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_
                         "and queued work finishes. The current provider is unchanged."
                       : "Provider switching is unavailable until active and queued work finishes.");
     if (!signed_in) face_.kept<AccountDesk>().choose();
+    face_.kept<AccountDesk>().begin("Switching provider");
     auto started = tab().choosing().start(
         "provider",
         [*this, target, signed_in, same,

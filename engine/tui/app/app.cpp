@@ -29,6 +29,7 @@
 #include "engine/config/words.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/tools/files/prepare_change.h"
+#include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/bring_back.h"
@@ -212,9 +213,10 @@ private:
         tell_terminal();
         set_session_to_resume(tab.was_used() ? tab.session_id() : std::string());
         flowing_ = tab.transcript().tick(monotonic_ms());
-        clock_.at(flowing_                                                ? Deadline::in_ms(16)
-                  : tab.running() || armed_until() || !team_row().empty() ? Deadline::in_ms(250)
-                                                                          : Deadline());
+        clock_.at(flowing_ ? Deadline::in_ms(16)
+                  : tab.running() || armed_until() || !team_row().empty() || accounts_.busy()
+                      ? Deadline::in_ms(250)
+                      : Deadline());
     }
 
     void lay_out() {
@@ -445,8 +447,9 @@ private:
         const bool opening = !tab.is_open() && !waiting.empty();
         const bool runs = tab.running() && !cards_.open(agents_.shown_id());
         Line row;
-        if (opening)
-            row = {{one_line("• Opening the session", columns), theme_.statusline, {}}};
+        const std::string doing = opening ? "Opening the session" : accounts_.errand();
+        if (!doing.empty())
+            row = {{one_line("• " + doing, columns), theme_.statusline, {}}};
         else if ((!tab.running() || tab.status().waits_for_team) && !tab.stopping())
             row = team_row();
         if (row.empty() && runs) row = working_row(tab.status(), monotonic_ms(), columns, theme_);
@@ -743,6 +746,7 @@ private:
     KeyDecoder keys_;
     const std::vector<Shortcut> shortcuts_ = read_shortcuts(settings_->now()->settings.shortcuts);
     TerminalReports reports_;
+    const AccountDesk& accounts_ = face_.kept<AccountDesk>();
     const FullAccessMark& full_access_ = face_.kept<FullAccessMark>();
     Themes& themes_ = face_.kept<Themes>();
     Theme theme_;
