@@ -25,6 +25,7 @@ constexpr auto kNames =
                             {TestSwitch::google_client_id, "ZELK_TEST_GOOGLE_CLIENT_ID"},
                             {TestSwitch::google_client_secret, "ZELK_TEST_GOOGLE_CLIENT_SECRET"},
                             {TestSwitch::provider_accounts, "ZELK_TEST_PROVIDER_ACCOUNTS_URL"},
+                            {TestSwitch::media_services, "ZELK_TEST_MEDIA_SERVICES_URL"},
                             {TestSwitch::slack_origin, "ZELK_TEST_SLACK_ORIGIN"},
                             {TestSwitch::chatgpt_origin, "ZELK_TEST_CHATGPT_ORIGIN"},
                             {TestSwitch::grok_origin, "ZELK_TEST_GROK_ORIGIN"},

@@ -25,6 +25,7 @@ enum class TestSwitch {
     google_client_id,
     google_client_secret,
     provider_accounts,  // below this address are OpenRouter, Kimi, GitHub and MiMo
+    media_services,     // below this address are OpenAI, xAI, OpenRouter and Wikimedia Commons
     slack_origin,
     chatgpt_origin,  // where plans tell what is used of them
     grok_origin,

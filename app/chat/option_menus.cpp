@@ -9,6 +9,7 @@
 #include "app/config/model_words.h"
 #include "app/state/page.h"
 #include "app/state/session_options.h"
+#include "background/cli_bridge/cli_bridge.h"
 #include "base/contains.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -146,6 +147,17 @@ Element model_row(Cx& cx, const ConfigOption& option, const ConfigChoice& choice
     return row;
 }
 
+// Of agent programs: Zelk's rules and questions stop at their door.
+Element own_tools_hint(const Theme& theme) {
+    return ui::row()
+        .padding(ui::Edges{10, 0, 10, 6})
+        .text_size(11.5f, 16)
+        .colour(theme.text_faint)
+        .child(ui::text(translate("It works with its own tools. Zelk's rules don't bind them."))
+                   .shrink(1)
+                   .min_width(0));
+}
+
 }  // namespace
 
 std::optional<Element> option_chip(MainWindow& window, Cx& cx, std::string_view key) {
@@ -231,9 +243,12 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
     std::string group = "\n";
     for (size_t i = 0; i < found.size(); ++i) {
         const ConfigChoice& choice = found[i];
-        if (std::exchange(group, choice.group) != choice.group)
+        if (std::exchange(group, choice.group) != choice.group) {
             rows.push_back(
                 ui::menu_section_label(heading(choice.group.empty() ? option->name : choice.group), theme));
+            if (background::cli_kind_of(choice.value.substr(0, choice.value.find('/'))))
+                rows.push_back(own_tools_hint(theme));
+        }
         rows.push_back(model_row(cx, *option, choice, window.memory.of<ComposerMemory>().model_row == i));
     }
     if (rows.empty())

@@ -9,6 +9,7 @@
 #include "app/config/letters.h"
 #include "app/markdown/references.h"
 #include "app/markdown/render.h"
+#include "app/media/media_card.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
 #include "app/state/prompt_content.h"
@@ -37,8 +38,9 @@ std::string_view without_end_space(std::string_view text) {
 Element document(MainWindow& window, Cx& cx, std::string_view text, std::string name,
                  const std::string& folder, bool by_person = false) {
     MarkdownLook look{.theme = cx.theme(), .size = kTextSize, .name = std::move(name), .folder = folder};
-    // Twice the size they are shown at, for fine screens.
-    look.picture = [&](const std::string& path) { return picture_of(window, cx, path, 600); };
+    look.media = [&](const MediaSource& source, std::string id) {
+        return media_card(window, cx, source, std::move(id));
+    };
     look.site_icon = [&](const std::string& address) {
         const std::string path = site_icon_path(address);
         return path.empty() ? ui::Image() : picture_of(window, cx, path, 28);
@@ -48,7 +50,7 @@ Element document(MainWindow& window, Cx& cx, std::string_view text, std::string 
     if (font == "system") look.font = ui::font_named("Sans Serif");  // whatever the desktop takes for it
     look.translate = [](std::string_view words) { return translate(words); };
     look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
-        open_link(in.app, address);
+        if (!open_in_viewer(in, now, address)) open_link(in.app, address);
         now.notify();
     });
     const std::string_view start = utf8_prefix(text, kMostShown);
@@ -80,34 +82,16 @@ Element copy_button(std::string id, std::string text, const Theme& theme) {
         .on_click([text = std::move(text)](auto&) { ui::Application::current().copy(text); });
 }
 
-// A file that went with a message: pictures by their look, alone a large one, others by their name.
-Element sent_file(MainWindow& window, Cx& cx, const std::string& path, bool alone, const std::string& name) {
+// A file that went with a message and is neither picture nor film.
+Element sent_file(Cx& cx, const std::string& path, const std::string& name) {
     const Theme& theme = cx.theme();
-    auto open = cx.listen([path](MainWindow& in, Cx&) { open_link(in.app, path); });
-    if (media_kind(path) == MediaKind::image) {
-        if (ui::Image image = picture_of(window, cx, path, alone ? 560 : 192)) {
-            float width = 72, height = 72;
-            if (alone) {
-                const auto w = static_cast<float>(image.width()), h = static_cast<float>(image.height());
-                const float scale = std::min({280 / w, 220 / h, 1.f});
-                width = w * scale, height = h * scale;
-            }
-            return ui::picture(std::move(image), ui::Fit::cover)
-                .id(name)
-                .size(width, height)
-                .rigid()
-                .radius(14)
-                .cursor(ui::Cursor::hand)
-                .on_click(std::move(open));
-        }
-    }
     Element pill = ui::row();
     if (path.starts_with('/'))
         pill = ui::row()
                    .id(name)
                    .cursor(ui::Cursor::hand)
                    .hover({.fill = theme.tint_soft})
-                   .on_click(std::move(open));
+                   .on_click(cx.listen([path](MainWindow& in, Cx&) { open_link(in.app, path); }));
     return std::move(pill)
         .height(28)
         .padding(10, 0)
@@ -121,18 +105,27 @@ Element sent_file(MainWindow& window, Cx& cx, const std::string& path, bool alon
         .child(ui::text(std::string(std::string_view(path).substr(path.rfind('/') + 1))).ellipsis());
 }
 
+// What went with a message: pictures and films by their look, others by their name.
+Element sent_files(MainWindow& window, Cx& cx, const std::vector<std::string>& paths, const std::string& n) {
+    Element files = ui::row().gap(6).wrap().justify(ui::Justify::end);
+    std::vector<ViewerItem> media;
+    for (const std::string& path : paths)
+        if (path.starts_with('/') && media_kind(path) != MediaKind::other)
+            media.push_back({path, media_kind(path) == MediaKind::video});
+    for (size_t i = 0; i < media.size(); ++i)
+        files.add(media_tile(window, cx, media, i, "um-" + n + "-" + std::to_string(i)));
+    for (size_t i = 0; i < paths.size(); ++i)
+        if (!paths[i].starts_with('/') || media_kind(paths[i]) == MediaKind::other)
+            files.add(sent_file(cx, paths[i], "uf-" + n + "/" + std::to_string(i)));
+    return files;
+}
+
 Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, size_t item) {
     const Theme& theme = cx.theme();
     const std::string n = std::to_string(item);
     SentMessage parts = split_message(message.text);
     Element all = ui::column().id("u-" + n).group("u-" + n).gap(6).align(ui::Align::end);
-    if (!parts.files.empty()) {
-        Element files = ui::row().gap(6).wrap().justify(ui::Justify::end);
-        for (size_t i = 0; i < parts.files.size(); ++i)
-            files.add(sent_file(window, cx, parts.files[i], parts.files.size() == 1,
-                                "uf-" + n + "/" + std::to_string(i)));
-        all.add(std::move(files));
-    }
+    if (!parts.files.empty()) all.add(sent_files(window, cx, parts.files, n));
     if (!trim(parts.text).empty())
         all.add(ui::column()
                     .max_width(ui::percent(82))

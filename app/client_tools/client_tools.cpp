@@ -19,6 +19,11 @@ ClientAnswer run_tool(const ClientTool& tool, const ClientCall& call, const Canc
     }
 }
 
+std::string chat_model_of(const ThreadState& thread) {
+    const ConfigOption* model = find_option(thread.config_options, "model");
+    return model ? model->current_value : "";
+}
+
 // A text with images is a JSON text of its own in the answer.
 std::string answer_json(const ClientAnswer& answer) {
     std::string rich, result;
@@ -50,6 +55,7 @@ const std::vector<ClientTool>& client_tools() {
         crew_tool(),
         document_tool(),
         mail_tool(),
+        media_tool(),
         memory_tool(),
         message_tool(),
         team_tool(),
@@ -95,9 +101,11 @@ void begin_client_call(App& app, const ThreadState& thread, const ClientTool& to
     auto work = [&tool, &store = backstage.store, door = backstage.door, id = thread.id,
                  folder = thread.folder, engine = std::weak_ptr(thread.connection), stop, place,
                  &attention = backstage.attention, mode = mode ? mode->current_value : "",
+                 chat_model = chat_model_of(thread),
                  message = std::move(message)](const Cancel& window_goes) {
         const Cancel::Callback with_window(window_goes, [&] { stop.request(); });
-        const ClientCall call{id, folder, message["params"]["input"], store, door, &attention, mode};
+        const ClientCall call{id,   folder,    message["params"]["input"], store, door, &attention,
+                              mode, chat_model};
         const std::string answer = answer_json(run_tool(tool, call, stop));
         if (auto asking = engine.lock()) asking->answer(place.second, answer);
         return place;

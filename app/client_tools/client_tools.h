@@ -26,6 +26,7 @@ struct ClientCall {
     std::shared_ptr<StageDoor> door;  // to the state, which only the UI thread sees
     background::Attention* attention = nullptr;
     std::string permission_mode{};  // of the task, as its word
+    std::string chat_model{};       // and what it works with, as "provider/model"
 };
 
 struct ClientAnswer {

@@ -6,31 +6,17 @@
 
 #include "app/client_tools/document_text.h"
 #include "app/client_tools/rows.h"
+#include "app/media/media_request.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
-#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {
 namespace {
-
-constexpr size_t kLongestSlug = 40;
-
-// "Sales in May" reads sales-in-may; the seconds keep two of them apart.
-std::string made_up_name(std::string_view title, std::string_view ending) {
-    std::string slug;
-    for (char c : lower_ascii(title)) {
-        if ((c & 0xc0) == 0x80) continue;  // the rest of a letter
-        const bool stays = (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
-        slug += stays ? c : '-';
-    }
-    std::string_view kept = trim(trim(slug, "-").substr(0, kLongestSlug), "-");
-    return fmt::format("{}-{}.{}", kept.empty() ? "artifact" : kept, wall_ms() / 1000, ending);
-}
 
 // A folder below the root, made as far as it is missing. No link is followed on the way: what was checked is
 // where the document goes.
@@ -66,8 +52,9 @@ Result<std::string> write_document(const ClientCall& call) {
     make_folders_above(workspace + "/x", 0777);
     const std::string root = real_path(workspace).value_or(workspace);
     const std::string_view wanted = trim(call.input["output_path"].text());
-    const std::string path = wanted.empty() ? join_path(root, made_up_name(title, document_ending(format)))
-                                            : TRY(place_of(root, wanted));
+    const std::string path = wanted.empty()
+                                 ? join_path(root, artifact_file_name(title, document_ending(format)))
+                                 : TRY(place_of(root, wanted));
     const std::string text = document_text(format, title, call.input["content"].text(), call.input);
     auto folder = folder_below(root, relative_to(root, parent_path(path)));
     // By its descriptor the folder stays the one that was found, whatever happens to its name.

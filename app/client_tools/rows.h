@@ -5,6 +5,7 @@
 namespace zelk::app {
 
 ClientTool attention_tool();
+ClientTool media_tool();
 ClientTool memory_tool();
 ClientTool tides_tool();
 ClientTool todo_tool();

@@ -34,7 +34,21 @@ bool names_a_file(std::string_view text) {
     return name[0] == '_' || is_letter_or_digit(name[0]) || static_cast<unsigned char>(name[0]) >= 0x80;
 }
 
-std::optional<std::string> picture_file(std::string_view text, std::string_view folder) {
+namespace {
+
+enum class Ending { picture, film, other };
+Ending ending_of(std::string_view path) {
+    constexpr std::string_view kPictures[] = {"png", "jpg", "jpeg", "gif", "webp"},
+                               kFilms[] = {"mp4", "m4v", "mov", "ogv", "webm"};
+    const std::string ending = lower_ascii(file_ending(path));
+    return contains(kPictures, ending) ? Ending::picture
+           : contains(kFilms, ending)  ? Ending::film
+                                       : Ending::other;
+}
+
+}  // namespace
+
+std::optional<MediaSource> media_file(std::string_view text, std::string_view folder) {
     if (folder.empty() || text.empty() || text.size() > 511 || text.contains('\n')) return std::nullopt;
     std::string path;
     bool inside = false;  // it must not lead out of the folder
@@ -48,8 +62,8 @@ std::optional<std::string> picture_file(std::string_view text, std::string_view 
         inside = !path.starts_with('/');
         if (inside) path = join_path(folder, path);
     }
-    constexpr std::string_view kEndings[] = {"png", "jpg", "jpeg", "gif", "webp"};
-    if (!contains(kEndings, lower_ascii(file_ending(path)))) return std::nullopt;
+    const Ending ending = ending_of(path);
+    if (ending == Ending::other) return std::nullopt;
     struct stat status{};
     if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0)
         return std::nullopt;
@@ -57,7 +71,16 @@ std::optional<std::string> picture_file(std::string_view text, std::string_view 
         auto real = real_path(path), base = real_path(std::string(folder));
         if (!real || !base || !real->starts_with(*base + "/")) return std::nullopt;
     }
-    return path;
+    return MediaSource{std::move(path), false, ending == Ending::film};
+}
+
+std::optional<MediaSource> media_source(std::string_view text, std::string_view folder, bool embedded) {
+    if (auto file = media_file(text, folder)) return file;
+    const auto url = Url::parse(text);
+    if (!url) return std::nullopt;
+    const Ending ending = ending_of(std::string_view(url->target).substr(0, url->target.find('?')));
+    if (ending == Ending::other && !embedded) return std::nullopt;
+    return MediaSource{std::string(text), true, ending == Ending::film};
 }
 
 }  // namespace zelk::app

@@ -11,8 +11,15 @@ std::optional<std::string> file_url_to_path(std::string_view url);
 // Whether a lone word in code marks looks like a file: "report.md", "src/main.cpp".
 bool names_a_file(std::string_view text);
 
-// The picture file that a paragraph or an image stands for: an existing one of a known kind, inside the
-// folder unless it is named by its whole path. None: it is shown as it is written.
-std::optional<std::string> picture_file(std::string_view text, std::string_view folder);
+// The picture or film that a paragraph, a link or an image stands for.
+struct MediaSource {
+    std::string target;  // a path, or a web address
+    bool is_remote = false, is_video = false;
+};
+// An existing file of a known kind, inside the folder unless it is named by its whole path. None: it is shown
+// as it is written.
+std::optional<MediaSource> media_file(std::string_view text, std::string_view folder);
+// Also one of the web: by its ending, or of any address where it is `embedded` as an image.
+std::optional<MediaSource> media_source(std::string_view text, std::string_view folder, bool embedded);
 
 }  // namespace zelk::app

@@ -201,10 +201,14 @@ private:
             const InlineStyle* style = from.styles.empty() ? nullptr : &from.styles[0];
             bool whole = style && style->begin == 0 && style->end >= text.size();
             if (!style || (whole && style->link.empty()))
-                if (auto path = picture_file(text, look_.folder)) return local_picture(*path);
+                if (auto file = media_file(text, look_.folder)) return media(*file);
             if (whole && style->code && style->link.empty() && names_a_file(text))
                 return file_chip(std::string(text), "");
-            if (whole && !style->link.empty()) return link_card(style->link, std::string(text));
+            if (whole && !style->link.empty()) {
+                if (look_.media)
+                    if (auto source = media_source(style->link, look_.folder, false)) return media(*source);
+                return link_card(style->link, std::string(text));
+            }
         }
         return words(from, look_.size, line_height());
     }
@@ -252,25 +256,13 @@ private:
     }
 
     Element image(const Block& block) {
-        if (auto path = picture_file(block.name, look_.folder)) return local_picture(*path);
+        if (look_.media)
+            if (auto source = media_source(block.name, look_.folder, true)) return media(*source);
         return link_card(block.name, block.words.text);
     }
 
-    Element local_picture(const std::string& path) {
-        ui::Image image = look_.picture ? look_.picture(path) : ui::Image();
-        if (!image) return file_chip(path, "");
-        float scale = std::min(
-            {300.f / static_cast<float>(image.width()), 220.f / static_cast<float>(image.height()), 1.f});
-        return ui::row().child(
-            ui::picture(image, ui::Fit::cover)
-                .id(next_name("img"))
-                .size(static_cast<float>(image.width()) * scale, static_cast<float>(image.height()) * scale)
-                .rigid()
-                .radius(14)
-                .cursor(ui::Cursor::hand)
-                .on_click([path, open = look_.open](ui::PointerEvent&) {
-                    if (open) open(path);
-                }));
+    Element media(const MediaSource& source) {
+        return look_.media ? look_.media(source, next_name("img")) : file_chip(source.target, "");
     }
 
     Element chip(std::string_view icon, std::string main, std::string second, std::string target) {

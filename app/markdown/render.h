@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/markdown/document.h"
+#include "app/markdown/references.h"
 #include "ui/element.h"
 #include "ui/theme.h"
 
@@ -19,8 +20,8 @@ struct MarkdownLook {
     std::function<std::string(std::string_view)> translate;
     // A click on a link: a web address, or an absolute path.
     std::function<void(const std::string& target)> open;
-    // The picture of a local file, empty while it is being read or isn't one.
-    std::function<ui::Image(const std::string& path)> picture;
+    // A picture or a film in the text, under that name. None: a chip with its address stands there.
+    std::function<ui::Element(const MediaSource& source, std::string id)> media;
     std::function<ui::Image(const std::string& address)> site_icon;  // empty where none is known
 };
 

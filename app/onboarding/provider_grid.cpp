@@ -1,11 +1,14 @@
 #include <algorithm>
 
+#include "app/cli_bridge/agent_cli_rows.h"
 #include "app/config/model_words.h"
 #include "app/onboarding/pages.h"
 #include "app/settings/outcome.h"
 #include "app/settings/provider_row.h"
 #include "app/window/main_window.h"
+#include "background/cli_bridge/cli_kind.h"
 #include "background/sign_ins/sign_in.h"
+#include "base/contains.h"
 #include "base/sync/deadline.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -23,13 +26,21 @@ constexpr std::string_view kOffered[] = {"codex",     "grok",   "copilot",      
 
 struct Offer {
     std::string id, label;
-    enum class Way : uint8_t { sign_in, key, local } way{};
+    enum class Way : uint8_t { program, sign_in, key, local } way{};
     bool connected = false;
 };
 
 std::vector<Offer> offers(const MainWindow& window) {
     const auto& configured = window.memory.of<SettingsMemory>().providers;
     std::vector<Offer> all;
+    // Agent programs come first: who has one needs nothing else.
+    const auto& programs = window.memory.of<AgentCliMemory>().status;
+    for (const background::CliNames& cli : background::kCliNames) {
+        const bool connected = contains(configured, cli.family, &ConfiguredProvider::id);
+        const auto status = programs.find(cli.program);
+        if (connected || (status != programs.end() && status->second.signed_in))
+            all.push_back({std::string(cli.family), std::string(cli.label), Offer::Way::program, connected});
+    }
     for (std::string_view id : kOffered) {
         const KnownProvider* known = background::known_provider(id);
         const auto own = std::ranges::find(configured, id, &ConfiguredProvider::id);
@@ -51,6 +62,9 @@ std::vector<Offer> offers(const MainWindow& window) {
 void connect(MainWindow& window, Cx& cx, const Offer& offer) {
     clear_outcome(window);
     window.memory.of<ProvidersMemory>().key_of.clear();
+    if (offer.way == Offer::Way::program)
+        for (const background::CliNames& cli : background::kCliNames)
+            if (cli.family == offer.id) return connect_agent_cli(window, cx, cli.program);
     if (offer.way == Offer::Way::sign_in) return start_sign_in(window, cx, offer.id, offer.label);
     if (offer.way == Offer::Way::key) return write_key_of(window, cx, offer.id);
     const auto added =
@@ -73,6 +87,7 @@ Element spinner(Cx& cx, float size) {
 std::string_view about(const Offer& offer) {
     if (offer.connected) return "Connected";
     switch (offer.way) {
+        case Offer::Way::program: return "Use this computer's sign-in";
         case Offer::Way::sign_in: return "Sign in";
         case Offer::Way::key: return "Paste an API key";
         case Offer::Way::local: break;
@@ -148,6 +163,7 @@ Element provider_grid(MainWindow& window, Cx& cx, float width, bool tall) {
     const Theme& theme = cx.theme();
     const int columns = width > 560 ? 3 : 2;
     const bool large = tall && width / float(columns) > 230;
+    look_for_agent_clis(window, cx);
     const std::vector<Offer> all = offers(window);
     Element grid = ui::column().gap(8);
     for (size_t first = 0; first < all.size(); first += size_t(columns)) {

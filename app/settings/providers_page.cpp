@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "app/cli_bridge/agent_cli_rows.h"
 #include "app/settings/blocks.h"
 #include "app/settings/outcome.h"
 #include "app/settings/provider_row.h"
 #include "app/window/main_window.h"
+#include "background/cli_bridge/cli_bridge.h"
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/text/cut.h"
@@ -125,9 +127,10 @@ Element providers_page(MainWindow& window, Cx& cx) {
     const auto& settings = window.memory.of<SettingsMemory>();
     const std::string query = lower_ascii(trim(memory.search->text()));
 
+    look_for_agent_clis(window, cx);
     std::vector<Element> accounts, own, local, keys;
     for (const ConfiguredProvider& provider : settings.providers)
-        if (is_wanted(query, provider.id, provider.label))
+        if (!background::cli_kind_of(provider.id) && is_wanted(query, provider.id, provider.label))
             (is_account(provider) ? accounts : own).push_back(provider_row(window, cx, provider));
     for (const KnownProvider& known : background::known_providers()) {
         const bool listed =
@@ -140,6 +143,8 @@ Element providers_page(MainWindow& window, Cx& cx) {
         else
             (known.is_local() ? local : keys).push_back(known_row(cx, known));
     }
+
+    add_agent_cli_rows(window, cx, query, accounts);
 
     Element page = ui::column().child(
         settings_header("Providers", "Connect accounts or add API keys. Keys stay on this device.", theme));

@@ -79,6 +79,13 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
             return true;
         },
         [](App&, bool) {});
+    app.backstage->run(
+        [&bridge = app.backstage->cli_bridge](const Cancel&) {
+            bridge.start();
+            bridge.programs().warm_cli_caches();
+            return true;
+        },
+        [](App&, bool) {});
 }
 
 void take_others_changes(App& app) {

@@ -16,6 +16,7 @@
 #include "app/engine_link/engines.h"
 #include "app/state/app.h"
 #include "background/attention/attention.h"
+#include "background/cli_bridge/cli_bridge.h"
 #include "background/tides/scheduler.h"
 #include "base/files/home.h"
 #include "base/sync/cancel.h"
@@ -76,6 +77,7 @@ struct Backstage {
     std::string settings_page = "general";   // the one shown last
     background::Attention attention{state_folder()};
     background::TidesServer tides_server;  // runs what is due, as long as the window is open
+    background::CliBridge cli_bridge;      // agent programs answer as models, for as long
     std::optional<Child> awake;            // keeps the machine from sleeping while turns run
 
     // For Engines::start: what that engine says comes to the state.

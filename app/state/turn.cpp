@@ -92,6 +92,20 @@ bool has_output(const ThreadState& thread) {
                        });
 }
 
+// The window that served its model may have been closed since.
+void serve_agent_program(App& app, const ThreadState& thread) {
+    const ConfigOption* model = find_option(thread.config_options, "model");
+    if (!model) return;
+    const std::string provider = model->current_value.substr(0, model->current_value.find('/'));
+    if (!background::cli_kind_of(provider)) return;
+    app.backstage->run(
+        [&bridge = app.backstage->cli_bridge, provider](const Cancel&) {
+            bridge.take_over(provider);
+            return true;
+        },
+        [](App&, bool) {});
+}
+
 }  // namespace
 
 void update_keep_awake(App& app) {
@@ -114,6 +128,7 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
     update_keep_awake(app);
+    serve_agent_program(app, thread);
     send_after_snapshot(app, thread, prompt, [prompt](App& now, ThreadState& ready) {
         QueuedPrompt sent = prompt;
         sent.content = with_restored_files(ready, prompt.content);

@@ -7,6 +7,7 @@
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
 #include "app/crew/crew_page.h"
+#include "app/media/media_viewer.h"
 #include "app/onboarding/onboarding.h"
 #include "app/panel/panel.h"
 #include "app/settings/pages.h"
@@ -225,6 +226,7 @@ Element root_view(MainWindow& window, Cx& cx) {
     if (panel > 0) root.add(panel_view(window, cx, panel));
     if (window.shortcuts_open) root.add(shortcuts_sheet(cx));
     if (auto list = palette(window, cx)) root.add(*std::move(list));
+    if (auto viewer = media_viewer(window, cx)) root.add(*std::move(viewer));
     if (!window.app.toast.empty()) root.add(toast(cx, window.app.toast));
     if (loose) add_resize_edges(root);
     return root;

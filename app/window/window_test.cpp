@@ -124,6 +124,7 @@ TEST_F(MainWindowTest, ALongCommandShowsItsBeginningBesideTheAnswers) {
 TEST_F(MainWindowTest, AProvidersKeyGoesWithTheSecondClickOnly) {
     connect_provider();
     open();
+    window->resize(1280, 1400);  // it stands below the accounts
     window->key("ctrl-,");
     ASSERT_TRUE(window->click("nav-s-providers"));
     ASSERT_TRUE(window->wait_for([&] { return window->find("ib-rm-provider-local") != nullptr; }));
@@ -172,7 +173,7 @@ TEST_F(MainWindowTest, PicturesShowInTheComposerTheMessageAndTheAnswer) {
     };
     EXPECT_TRUE(shows("att-img/0"));
     say("what is this?");
-    EXPECT_TRUE(shows("uf-0/0"));
+    EXPECT_TRUE(shows("um-0-0"));
     EXPECT_TRUE(shows("img-a1-1"));
     EXPECT_EQ(window->find("att-img/0"), nullptr);
 }

@@ -98,7 +98,8 @@ RequestReader::~RequestReader() {
 
 bool RequestReader::keep_alive() const { return state_->parser.keep_alive(); }
 
-Result<std::optional<ServerRequest>> RequestReader::next(Deadline deadline, const Cancel& cancel) {
+Result<std::optional<ServerRequest>> RequestReader::next(Deadline deadline, const Cancel& cancel,
+                                                         const HeadCheck& check) {
     State& state = *state_;
     state.parser = Parser(Parser::Kind::request, state.limits.head_bytes);
     ServerRequest request;
@@ -107,13 +108,18 @@ Result<std::optional<ServerRequest>> RequestReader::next(Deadline deadline, cons
         request.body += piece;
         return {};
     };
-    bool continued = false;
+    bool seen = false;
     for (;;) {
         if (!state.unread.empty()) {
             size_t used = TRY(state.parser.add(state.unread, body));
             state.unread.erase(0, used);
+            const bool new_head = state.parser.has_head() && !std::exchange(seen, true);
+            if (new_head && check) {
+                const Head& head = state.parser.head();
+                TRY(check({head.method, head.target, head.headers, {}}));
+            }
             if (state.parser.done()) break;
-            if (state.parser.has_head() && !std::exchange(continued, true)) {
+            if (new_head) {
                 if (!find_header(state.parser.head().headers, "Expect").empty())
                     TRY(state.connection.write("HTTP/1.1 100 Continue\r\n\r\n", {}, {}, deadline, cancel));
                 continue;
@@ -190,14 +196,31 @@ bool Responder::wait(std::chrono::milliseconds time) {
     return open();
 }
 
+namespace {
+
+// A client that still writes must not lose the answer that it has had already: closing would take it back.
+void drop_the_rest(Connection& connection, const Cancel& stop) {
+    constexpr int64_t kLongestMs = 2000;
+    ::shutdown(connection.fd(), SHUT_WR);
+    const std::unique_ptr<char[]> room(new char[kRequestRoom]);
+    const Deadline deadline = Deadline::in_ms(kLongestMs);
+    for (;;) {
+        auto got = connection.read(room.get(), kRequestRoom, deadline, stop);
+        if (!got || !*got) return;
+    }
+}
+
+}  // namespace
+
 struct Server::State {
     Handler handler;
+    Gate gate;
     ServerLimits limits;
     Listener listener;
     Cancel stop;
     std::mutex mutex;
     std::condition_variable changed;
-    int threads = 0;
+    size_t threads = 0;  // the one that listens, and one for each connection
 
     // Runs the work on a thread of its own, which the destructor waits for.
     static Result<void> start(const std::shared_ptr<State>& state, const char* name,
@@ -223,12 +246,25 @@ struct Server::State {
         changed.notify_all();
     }
 
+    bool full() {
+        std::lock_guard lock(mutex);
+        return threads > limits.connections;
+    }
+
     void serve(Connection& connection) {
         RequestReader reader(connection, limits);
+        const RequestReader::HeadCheck at_gate = [&](const ServerRequest& head) -> Result<void> {
+            Responder responder(connection, head, false, stop);
+            if (gate(head, responder)) return {};
+            responder.finish();
+            return fail("Refused");
+        };
         for (;;) {
-            auto request = reader.next(Deadline::in_ms(kIdleMs), stop);
+            auto request =
+                reader.next(Deadline::in(limits.request), stop, gate ? at_gate : RequestReader::HeadCheck());
             if (!request || !*request) {
                 if (!request) trace("http", "server: {}", request.error().name);
+                if (!request && request.error() == "Refused") drop_the_rest(connection, stop);
                 return;
             }
             Responder responder(connection, **request, reader.keep_alive(), stop);
@@ -239,13 +275,16 @@ struct Server::State {
     }
 };
 
-Result<std::unique_ptr<Server>> Server::start(Handler handler, uint16_t port, const ServerLimits& limits) {
+Result<std::unique_ptr<Server>> Server::start(Handler handler, uint16_t port, const ServerLimits& limits,
+                                              Gate gate) {
     auto state = std::make_shared<State>();
     state->handler = std::move(handler);
+    state->gate = std::move(gate);
     state->limits = limits;
     state->listener = TRY(Listener::open(port));
     TRY(State::start(state, "zelk-listen", [raw = state.get(), weak = std::weak_ptr(state)] {
         while (auto accepted = raw->listener.accept({}, raw->stop)) {
+            if (raw->full()) continue;
             auto connection = std::make_shared<Connection>(std::move(*accepted));
             if (auto held = weak.lock())
                 (void)State::start(held, "zelk-serve", [raw, connection] { raw->serve(*connection); });

@@ -23,6 +23,8 @@ struct ServerRequest {
 
 struct ServerLimits {
     size_t head_bytes = 16 << 10, body_bytes = 64 << 20;
+    size_t connections = SIZE_MAX;               // at once; one more is closed as it comes
+    std::chrono::milliseconds request{120'000};  // for a request to arrive
 };
 
 // Listens on 127.0.0.1, for programs of this machine.
@@ -45,8 +47,11 @@ public:
     ~RequestReader();
 
     // Nothing when the client closed before the first byte. Timeout, HttpHeadersInvalid, HttpHeadersOversize,
-    // BodyTooLarge, HttpBodyCutOff…
-    Result<std::optional<ServerRequest>> next(Deadline deadline, const Cancel& cancel);
+    // BodyTooLarge, HttpBodyCutOff… `head` sees the request before its body is read, and may end it by an
+    // error.
+    using HeadCheck = std::function<Result<void>(const ServerRequest& head)>;
+    Result<std::optional<ServerRequest>> next(Deadline deadline, const Cancel& cancel,
+                                              const HeadCheck& head = {});
     bool keep_alive() const;  // after the last request another one may come
 
 private:
@@ -69,7 +74,9 @@ public:
     bool raw(std::string_view bytes);
     void cut();  // closes the connection without an end of the answer
 
-    bool wait(std::chrono::milliseconds time);  // a pause that ends when nobody listens any more
+    bool wait(std::chrono::milliseconds time);   // a pause that ends when nobody listens any more
+    int fd() const { return connection_.fd(); }  // POLLRDHUP: the client is gone
+    const Cancel& stopping() const { return cancel_; }
     bool open() const { return state_ != State::broken; }
     bool reusable() const { return state_ == State::finished && keep_alive_; }
 
@@ -87,8 +94,11 @@ private:
 class Server {
 public:
     using Handler = std::function<void(const ServerRequest&, Responder&)>;
+    // Asked before a body is read. False: the request has had its answer, and what still comes of it is
+    // dropped.
+    using Gate = std::function<bool(const ServerRequest& head, Responder&)>;
     static Result<std::unique_ptr<Server>> start(Handler handler, uint16_t port = 0,
-                                                 const ServerLimits& limits = {});
+                                                 const ServerLimits& limits = {}, Gate gate = {});
     ~Server();
     uint16_t port() const;
 

@@ -16,4 +16,9 @@ bool open_with_system(const std::string& target) {
     return opener.has_value();
 }
 
+void reveal_in_folder(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    if (slash != path.npos) (void)open_with_system(slash == 0 ? "/" : path.substr(0, slash));
+}
+
 }  // namespace zelk

@@ -115,6 +115,15 @@
 #ifndef ZELK_SLACK_API
 #define ZELK_SLACK_API "https://slack.com"
 #endif
+#ifndef ZELK_OPENAI_ORIGIN
+#define ZELK_OPENAI_ORIGIN "https://api.openai.com"
+#endif
+#ifndef ZELK_XAI_API_ORIGIN
+#define ZELK_XAI_API_ORIGIN "https://api.x.ai"
+#endif
+#ifndef ZELK_COMMONS_ORIGIN
+#define ZELK_COMMONS_ORIGIN "https://commons.wikimedia.org"
+#endif
 #ifndef ZELK_CONTACT
 #define ZELK_CONTACT "zelk@brantel.example"
 #endif
@@ -173,6 +182,11 @@ constexpr std::string_view kCopilotModels = ZELK_COPILOT_MODELS;
 constexpr std::string_view kMiMoOrigin = ZELK_MIMO_ORIGIN;  // of the page where a person lets us have a key
 constexpr std::string_view kSlackRelay = ZELK_SLACK_RELAY;  // installs the bot of a workspace
 constexpr std::string_view kSlackApi = ZELK_SLACK_API;
+
+// They make pictures and speech, and the last one has pictures for everybody.
+constexpr std::string_view kOpenAiOrigin = ZELK_OPENAI_ORIGIN;
+constexpr std::string_view kXaiApiOrigin = ZELK_XAI_API_ORIGIN;
+constexpr std::string_view kCommonsOrigin = ZELK_COMMONS_ORIGIN;
 
 constexpr std::string_view kSkillRepositories = ZELK_SKILL_REPOSITORIES;  // where "owner/name" is
 constexpr std::string_view kSkillCatalogue =

@@ -34,6 +34,9 @@ struct ModelRequest {
     std::string body;                           // from request_body(): sent as it is
     std::string session_id, parent_session_id;  // for providers that keep a session's requests together
     uint64_t turn{}, step{};                    // to which it belongs, for records; 0: none
+    // For models that work by themselves: where, and what they may do there. No folder: nowhere.
+    std::string folder;
+    PermissionMode permission_mode{};
     enum class Purpose { agent, compaction, vision, title, permission_review, auxiliary } purpose{};
     bool person_retry{};  // ordered by a person, who knows that the plan is used up: it goes out all the same
     std::optional<Deadline> deadline;

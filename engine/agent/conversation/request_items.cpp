@@ -110,6 +110,8 @@ void check_replay(const RunningTurn& turn, ModelMessage& message) {
 
 void begin_request(RunningTurn& turn, bool goes_on) {
     AgentSession& session = turn.session;
+    turn.draft.request.folder = session.setup.workspace_root;
+    turn.draft.request.permission_mode = session.access->now()->mode;
     turn.draft.told = told_context(session.dialogue.history);
     if (!turn.draft.told.at_start) turn.draft.told.at_start = runtime_context(session);
     turn.log.record.execution.runtime_context = *turn.draft.told.at_start;

@@ -100,6 +100,7 @@ RetryFailure retry_failure(TurnFailureKind kind, const ModelFailure& failure) {
     RetryFailure about{.kind = kind};
     if (kind == TurnFailureKind::sign_in && failure.error == "MissingCredentials")
         about.title = "Not signed in";
+    if (kind == TurnFailureKind::offline) about.title = failure.message;
     if (failure.retry_after_s && *failure.retry_after_s <= UINT32_MAX / 1000)
         about.retry_after_ms = *failure.retry_after_s * 1000;
     if (!failure.retry_delays_ms.empty()) about.schedule = failure.retry_delays_ms;

@@ -3,8 +3,12 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/json/json.h"
+#include "base/net/url.h"
+#include "engine/config/agent_bridge.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
+#include "engine/config/words.h"
 #include "engine/providers/direct/connection_request.h"
 #include "engine/providers/exchange.h"
 #include "engine/providers/model_catalogue.h"
@@ -36,6 +40,21 @@ Result<void> check_credential(const Connection& connection, const ResolvedCreden
     if (needs_token && credential.token.empty()) return fail("MissingConfiguredProviderCredential");
     if (!needs_token && !credential.token.empty()) return fail("UnexpectedConfiguredProviderCredential");
     return {};
+}
+
+// An agent program hears anew with each turn where it works and what it may do.
+void tell_agent_program(http::Headers& headers, const ModelRequest& request) {
+    if (!request.folder.empty())
+        headers.push_back(
+            {std::string(config::kBridgeFolderHeader), percent_encode(request.folder, "-._~/")});
+    headers.push_back({std::string(config::kBridgeModeHeader),
+                       std::string(config::permission_mode_word(request.permission_mode))});
+}
+
+// The bridge writes its sentences for people.
+std::string sentence_of(const ModelFailure& failure) {
+    const auto body = json::Document::parse(failure.details);
+    return body ? std::string((*body)["error"]["message"].text()) : std::string();
 }
 
 class ConnectionProvider final : public Provider {
@@ -113,6 +132,8 @@ public:
                                            credential.token, cancel, request.deadline.value_or(Deadline()));
         if (!prepared) return failed(prepared.error());
         prepared->http.headers.push_back({"content-type", "application/json"});
+        const bool is_bridge = config::is_agent_bridge(connection_.base_url);
+        if (is_bridge) tell_agent_program(prepared->http.headers, request);
         prepared->http.body = request.body.empty() ? written : request.body;
         prepared->http.sent = request.sent;
         prepared->http.limits = {
@@ -125,6 +146,7 @@ public:
         auto reply = exchange(connection_.id, prepared->http, prepared->secrets, *decoder, cancel);
         if (!reply && reply.error().http_status == 401u)
             reply.error().retry_now = refuse_helper_token(connection_, *prepared);
+        if (!reply && is_bridge) explain_agent_program(reply.error());
         return reply;
     }
 
@@ -135,6 +157,12 @@ public:
     }
 
 private:
+    void explain_agent_program(ModelFailure& failure) const {
+        failure.message = failure.transport == ModelFailure::Transport::unreachable
+                              ? connection_.id + " needs Zelk's window: zelk --gui"
+                              : sentence_of(failure);
+    }
+
     const Connection connection_;
     ProviderIdentity identity_;
 };

@@ -122,6 +122,28 @@ TEST(Connection, FailuresSayHowFarTheCallCame) {
               "ConfiguredProviderCredentialRequired");
 }
 
+TEST(Connection, AgentProgramsHearWhereTheyWorkAndWhatTheyMay) {
+    ModelServer server(test::tiny_model);
+    http::ServerRequest seen;
+    server.serve("/k/secret/claude-code/v1/chat/completions",
+                 [&](const http::ServerRequest& told, http::Responder& out) {
+                     seen = told;
+                     out.reply(400, {}, "{}");
+                 });
+    Connection connection = connection_to(server, Protocol::chat_completions);
+    ModelRequest request = ask("x");
+    request.folder = "/home/a b";
+    request.permission_mode = PermissionMode::full_access;
+    (void)send(connection, request);
+    EXPECT_EQ(server.requests().back().http.header("x-zelk-folder"), "");  // nobody else's business
+    connection.base_url = server.url("/k/secret/claude-code/v1");
+    (void)send(connection, request);
+    EXPECT_EQ(seen.header("x-zelk-folder"), "/home/a%20b");
+    EXPECT_EQ(seen.header("x-zelk-permission-mode"), "full-access");
+    connection.base_url = "http://127.0.0.1:1/k/secret/claude-code/v1";
+    EXPECT_EQ(send(connection, request).error().message, "local needs Zelk's window: zelk --gui");
+}
+
 TEST(Connection, ListsDescribedModelsFirst) {
     std::string answer = R"({"data":[{"id":"b"},{"id":"new"},{"id":"new"},{"id":" "},7]})";
     int status = 200;

@@ -1,0 +1,232 @@
+#include "app/media/media_card.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "app/chat/pictures.h"
+#include "app/media/posters.h"
+#include "app/media/web_pictures.h"
+#include "app/state/links.h"
+#include "app/window/main_window.h"
+#include "base/files/file.h"
+#include "base/files/image_type.h"
+#include "base/net/url.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+constexpr float kWidest = 520, kHighest = 360;
+
+// Pictures of the web that somebody wanted to see, by their address.
+struct WebPictures {
+    struct Picture {
+        bool wanted = false;
+        ui::Image image;
+        std::string problem;
+        ui::Task loading;
+        uint64_t used = 0;
+    };
+    std::unordered_map<std::string, Picture> by_address;
+    uint64_t uses = 0;
+
+    // The ones that were seen last stay; others are fetched again when they come into sight.
+    void let_go_of_oldest() {
+        constexpr size_t kKept = 24;
+        while (std::ranges::count_if(by_address, [](const auto& one) { return bool(one.second.image); }) >
+               static_cast<ptrdiff_t>(kKept)) {
+            auto oldest = by_address.end();
+            for (auto at = by_address.begin(); at != by_address.end(); ++at)
+                if (at->second.image && (oldest == by_address.end() || at->second.used < oldest->second.used))
+                    oldest = at;
+            oldest->second.image = {};
+        }
+    }
+};
+
+void load(Cx& cx, WebPictures::Picture& picture, const std::string& address) {
+    picture.problem.clear();
+    picture.loading = cx.run([address](const Cancel& stop) { return load_web_picture(address, stop); },
+                             [address](MainWindow& in, Cx& now, Result<ui::Image> loaded) {
+                                 auto& pictures = in.memory.of<WebPictures>();
+                                 auto& known = pictures.by_address[address];
+                                 known.loading = {};
+                                 if (loaded)
+                                     known.image = std::move(*loaded);
+                                 else
+                                     known.problem = loaded.error().text;
+                                 pictures.let_go_of_oldest();
+                                 now.notify();
+                             });
+}
+
+Element frame(std::string id, const Theme& theme) {
+    return ui::column()
+        .id(std::move(id))
+        .width(ui::percent(100))
+        .max_width(kWidest)
+        .radius(12)
+        .clip()
+        .border(1, theme.tint_soft.faded(0.45f))
+        .fill(theme.surface);
+}
+
+// As large as it is, where there is room.
+Element framed(ui::Image image, std::string id, const Theme& theme) {
+    const auto w = static_cast<float>(std::max(image.width(), 1)),
+               h = static_cast<float>(std::max(image.height(), 1));
+    const float scale = std::min({kWidest / w, kHighest / h, 1.f});
+    return frame(std::move(id), theme)
+        .size(w * scale, h * scale)
+        .max_width(ui::percent(100))
+        .cursor(ui::Cursor::hand)
+        .child(ui::picture(std::move(image), ui::Fit::cover).full().radius(12));
+}
+
+Element play_badge(float size, float icon) {
+    return ui::row()
+        .absolute(0, 0, 0, 0)
+        .centred()
+        .child(ui::row()
+                   .size(size, size)
+                   .centred()
+                   .radius(ui::kRound)
+                   .fill(ui::kBlack.faded(0.5f))
+                   .child(ui::icon("play", icon, ui::kWhite)));
+}
+
+Element local_picture(MainWindow& window, Cx& cx, const std::string& path, std::string id) {
+    ui::Image image = picture_of(window, cx, path, int(2 * kWidest));
+    if (!image) return ui::row().id(std::move(id));
+    return framed(std::move(image), std::move(id), cx.theme())
+        .on_click(cx.listen([path](MainWindow& in, Cx& now) { (void)open_in_viewer(in, now, path); }));
+}
+
+Element film(MainWindow& window, Cx& cx, const MediaSource& source, std::string id) {
+    const Theme& theme = cx.theme();
+    Element card = frame(std::move(id), theme)
+                       .height(210)
+                       .cursor(ui::Cursor::hand)
+                       .hover({.fill = theme.surface_high})
+                       .on_click(cx.listen([target = source.target](MainWindow& in, Cx& now) {
+                           if (!open_in_viewer(in, now, target)) open_link(in.app, target);
+                       }));
+    if (!source.is_remote)
+        if (const auto poster = poster_for(window, cx, source.target))
+            if (ui::Image image = picture_of(window, cx, *poster, 640))
+                card.add(ui::picture(std::move(image), ui::Fit::cover).absolute(0, 0, 0, 0));
+    return std::move(card).child(play_badge(44, 18));
+}
+
+Element line(std::string id, std::string_view icon, std::string words, const Theme& theme) {
+    return ui::row()
+        .id(std::move(id))
+        .padding(14, 10)
+        .gap(8)
+        .align(ui::Align::center)
+        .text_size(12.5f, 18)
+        .colour(theme.text_soft)
+        .child(ui::icon(icon, 14, theme.text_muted))
+        .child(ui::text(std::move(words)).ellipsis());
+}
+
+Element web_picture(MainWindow& window, Cx& cx, const std::string& address, std::string id) {
+    const Theme& theme = cx.theme();
+    auto& pictures = window.memory.of<WebPictures>();
+    WebPictures::Picture& picture = pictures.by_address[address];
+    picture.used = ++pictures.uses;
+    picture.wanted |= is_found_picture(address);
+    if (picture.wanted && !picture.image && !picture.loading && picture.problem.empty())
+        load(cx, picture, address);
+    if (picture.image) {
+        const ViewerItem item{.path = address, .is_video = false, .image = picture.image};
+        return framed(picture.image, std::move(id), theme)
+            .on_click(cx.listen([item](MainWindow& in, Cx& now) { open_media_viewer(in, now, {item}, 0); }));
+    }
+    Element card = frame(id, theme);
+    if (picture.loading)
+        return std::move(card).child(line(id + "-status", "image", translate("Loading image…"), theme));
+    const auto url = Url::parse(address);
+    const std::string words = picture.problem.empty() ? translate("Show the image from {host}",
+                                                                  {{"host", url ? url->host : address}})
+                                                      : translate(picture.problem);
+    return std::move(card)
+        .cursor(ui::Cursor::hand)
+        .hover({.fill = theme.surface_high})
+        .tooltip(address)
+        .on_click(cx.listen([address](MainWindow& in, Cx& now) {
+            auto& wanted = in.memory.of<WebPictures>().by_address[address];
+            wanted.wanted = true;
+            load(now, wanted, address);
+            now.notify();
+        }))
+        .child(line(id + "-status", picture.problem.empty() ? "image" : "alert", words, theme));
+}
+
+// Width through height, from the file's first bytes; 4/3 where they don't say.
+float aspect_of(MainWindow& window, const std::string& path) {
+    struct Aspects {
+        std::unordered_map<std::string, float> by_path;
+    };
+    auto& known = window.memory.of<Aspects>().by_path;
+    if (auto found = known.find(path); found != known.end()) return found->second;
+    constexpr size_t kMost = 513;
+    if (known.size() >= kMost) known.clear();
+    float aspect = 4.f / 3;
+    if (const Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)); file) {
+        const auto size = image_size([&](uint64_t offset, size_t wanted) {
+            std::string bytes(wanted, '\0');
+            const ssize_t got = ::pread(file.get(), bytes.data(), wanted, static_cast<off_t>(offset));
+            bytes.resize(got > 0 ? static_cast<size_t>(got) : 0);
+            return bytes;
+        });
+        if (size && size->width && size->height)
+            aspect = std::clamp(float(size->width) / float(size->height), 0.4f, 2.6f);
+    }
+    return known[path] = aspect;
+}
+
+}  // namespace
+
+Element media_card(MainWindow& window, Cx& cx, const MediaSource& source, std::string id) {
+    if (source.is_video) return film(window, cx, source, std::move(id));
+    if (source.is_remote) return web_picture(window, cx, source.target, std::move(id));
+    return local_picture(window, cx, source.target, std::move(id));
+}
+
+Element media_tile(MainWindow& window, Cx& cx, const std::vector<ViewerItem>& items, size_t index,
+                   std::string id) {
+    const Theme& theme = cx.theme();
+    const ViewerItem& item = items[index];
+    float width = 116, height = 116;
+    if (items.size() == 1) {
+        height = 176;
+        width = std::clamp(height * (item.is_video ? 16.f / 9 : aspect_of(window, item.path)), 112.f, 300.f);
+    }
+    Element tile = ui::row()
+                       .id(std::move(id))
+                       .size(width, height)
+                       .rigid()
+                       .radius(16)
+                       .clip()
+                       .fill(item.is_video ? ui::rgb(0x141414) : theme.surface)
+                       .cursor(ui::Cursor::hand)
+                       .on_click(cx.listen([items, index](MainWindow& in, Cx& now) {
+                           open_media_viewer(in, now, items, index);
+                       }));
+    std::optional<std::string> file = item.path;
+    if (item.is_video) file = poster_for(window, cx, item.path);
+    // Twice the size that it is shown at, for fine screens.
+    if (file)
+        if (ui::Image image = picture_of(window, cx, *file, items.size() == 1 ? 600 : 360))
+            tile.add(ui::picture(std::move(image), ui::Fit::cover).full().radius(16));
+    return item.is_video ? std::move(tile).child(play_badge(40, 17)) : std::move(tile);
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,64 @@
+#include "background/cli_bridge/cli_status.h"
+
+#include <mutex>
+#include <vector>
+
+#include "base/json/json.h"
+#include "base/process/child.h"
+#include "base/sync/thread.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+
+namespace zelk::background {
+namespace {
+
+constexpr AgentCli kAgentClis[] = {
+    {"Claude Code", "claude", "claude auth login", "https://docs.claude.com/en/docs/claude-code/setup",
+     "Connect with the official Claude Code CLI", "auth status"},
+    {"Antigravity", "agy", "agy login", "https://antigravity.google/download",
+     "Install and connect with the official Antigravity CLI", "models"},
+    {"OpenCode", "opencode", "opencode auth login", "https://opencode.ai/docs/",
+     "Connect with the official OpenCode CLI", "auth list"},
+    {"Muse Code", "muse", "muse auth set", "", "Connect with the official Muse Code CLI", "auth status"}};
+
+AgentCliStatus ask(const AgentCli& cli, const std::string& path, const Cancel& stop) {
+    Command command{.argv = {path}};
+    for (std::string_view word : split(cli.status_words, ' ')) command.argv.emplace_back(word);
+    command.environment = agent_cli_environment(path);
+    const auto answer = run(std::move(command), {.deadline = Deadline::in_ms(10'000)}, stop);
+    AgentCliStatus status;
+    if (!answer || !answer->end.ok()) return status;
+    const std::string said = lower_ascii(answer->out + answer->err);
+    const auto told = json::Document::parse(answer->out);
+    const bool denies = told && told->root()["loggedIn"].boolean() == false;
+    status.signed_in = !denies && !trim(answer->out).empty() && !said.contains("not logged in") &&
+                       !said.contains("not signed in") && !said.contains("0 credentials");
+    status.text = "Signed in";
+    if (told && !(*told)["email"].text().empty()) status.text = one_line((*told)["email"].text(), 60);
+    return status;
+}
+
+}  // namespace
+
+std::span<const AgentCli> agent_clis() { return kAgentClis; }
+
+std::map<std::string, AgentCliStatus, std::less<>> ask_agent_clis(AgentPrograms programs,
+                                                                  const Cancel& stop) {
+    std::map<std::string, AgentCliStatus, std::less<>> all;
+    std::mutex mutex;
+    std::vector<Thread> threads;
+    for (const AgentCli& cli : kAgentClis) {
+        const std::string path = programs.resolve_cli_path(cli.program);
+        if (path.empty()) continue;
+        auto thread = Thread::start("zelk-cli-status", [&, path] {
+            AgentCliStatus status = ask(cli, path, stop);
+            std::lock_guard lock(mutex);
+            all.insert_or_assign(std::string(cli.program), std::move(status));
+        });
+        if (thread) threads.push_back(std::move(*thread));
+    }
+    threads.clear();
+    return all;
+}
+
+}  // namespace zelk::background

@@ -1,0 +1,17 @@
+#pragma once
+#include <string_view>
+
+// Other vendors' agent programs answer as models where a window of Zelk is open: it serves them on this
+// machine, below an address with a secret in it.
+namespace zelk::config {
+
+// "http://127.0.0.1:11437/k/SECRET/claude-code/v1"
+constexpr std::string_view kBridgeHost = "http://127.0.0.1:", kBridgePath = "/k/";
+bool is_agent_bridge(std::string_view base_url);
+
+// What each request tells it, since such a program works in the project itself: the folder, percent-encoded,
+// and what it may do there, as a permission mode's word.
+constexpr std::string_view kBridgeFolderHeader = "x-zelk-folder",
+                           kBridgeModeHeader = "x-zelk-permission-mode";
+
+}  // namespace zelk::config
