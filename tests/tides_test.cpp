@@ -31,8 +31,9 @@ protected:
                             R"(","access":"read"}]})");
     }
 
-    std::atomic<bool> silent = false;
+    std::atomic<bool> silent = false, busy = false;
     test::ModelServer model{[this](const test::ModelRequest& request) {
+        if (busy) return test::ModelAnswer{.status = 429};
         return silent ? test::ModelAnswer{.silent_start = true} : test::tiny_model(request);
     }};
     test::Program zelk;
@@ -88,6 +89,16 @@ TEST_F(TidesCommand, AreServedByOneProcessAndShowAsFailedWhenItIsKilled) {
     EXPECT_TRUE(zelk.home.read(".zelk/monitors/last_event.json").contains(R"("name":"brief","ok":true)"));
     ::kill(second->pid(), SIGTERM);
     EXPECT_TRUE(second->wait(Deadline::in_ms(10'000)));
+}
+
+TEST_F(TidesCommand, EndWhenTheirModelStaysAway) {
+    use_model(zelk.home, model.url("/v1"));
+    busy = true;
+    (void)zelk.run({"tides", "add", "hello", "--every", "1h"});
+    RunResult ended = zelk.run({"tides", "run", "tide-1"}, {"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=300"});
+    EXPECT_EQ(ended.end.value, 1);
+    EXPECT_TRUE(ended.err.starts_with("zelk tides: Rate limited · stopped at try ")) << ended.err;
+    EXPECT_EQ(status("lastStatus"), "failed");
 }
 
 }  // namespace

@@ -59,17 +59,31 @@ void take(MainWindow& window, Cx& cx, Result<Snapshot> read) {
     memory.pages = std::move(read->pages);
     memory.tables = std::move(read->tables);
     memory.rows = std::move(read->rows);
-    memory.selected_page = still_there(memory.pages, memory.selected_page);
+    if (!memory.editing) memory.selected_page = still_there(memory.pages, memory.selected_page);
     memory.selected_table = read->table;
     attention_changed(window, cx, false);
 }
 
+// The field's text, which is free for the next one at once: the database may keep us waiting. What couldn't
+// be kept comes back.
+struct Submission {
+    ui::Entity<ui::TextInput> input;
+    std::string text = std::string(input->text());
+
+    Submission& taken() {
+        input.cell().value.clear();
+        return *this;
+    }
+    void give_back() const {
+        if (input->text().empty()) input.cell().value.set_text(text);
+    }
+};
+
 void submit_task(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<AttentionMemory>();
-    background::AttentionTask task{.title = std::string(memory.new_task->text()),
-                                   .status = {},
-                                   .priority = "medium",
-                                   .created_by = "user"};
+    const Submission typed = Submission{memory.new_task}.taken();
+    background::AttentionTask task{
+        .title = typed.text, .status = {}, .priority = "medium", .created_by = "user"};
     change_attention(
         cx,
         [task = std::move(task)](Attention& attention) -> Result<void> {
@@ -77,30 +91,33 @@ void submit_task(MainWindow& window, Cx& cx) {
             return {};
         },
         [](AttentionMemory& now) {
-            now.new_task.cell().value.clear();
             now.notice.clear();
             ++now.generation;
-        });
+        },
+        [typed] { typed.give_back(); });
 }
 
 void submit_table(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<AttentionMemory>();
-    auto made = std::make_shared<int64_t>();
-    background::AttentionTable table{.name = std::string(memory.new_table->text()),
+    auto made = std::make_shared<background::AttentionTable>();
+    const Submission typed = Submission{memory.new_table}.taken();
+    background::AttentionTable table{.name = typed.text,
                                      .columns = {translate("Item"), translate("Owner"), translate("Notes")},
                                      .view_mode = "table"};
     change_attention(
         cx,
         [table = std::move(table), made](Attention& attention) -> Result<void> {
-            *made = TRY(attention.add_table(table))
-            .id;
+            *made = TRY(attention.add_table(table));
             return {};
         },
         [made](AttentionMemory& now) {
-            now.new_table.cell().value.clear();
-            now.selected_table = *made;
+            now.selected_table = made->id;
+            now.tables.push_back(*made);  // rows can be added at once
+            now.rows.clear();
+            now.stale = true;
             ++now.generation;
-        });
+        },
+        [typed] { typed.give_back(); });
 }
 
 void submit_row(MainWindow& window, Cx& cx) {
@@ -108,19 +125,16 @@ void submit_row(MainWindow& window, Cx& cx) {
     const auto table =
         std::ranges::find_if(memory.tables, [&](const auto& one) { return one.id == memory.selected_table; });
     if (table == memory.tables.end()) return;
-    background::AttentionRow row{.table_id = table->id,
-                                 .cells = cells_from_text(memory.new_row->text(), table->columns.size()),
-                                 .status = "todo"};
+    const Submission typed = Submission{memory.new_row}.taken();
+    background::AttentionRow row{
+        .table_id = table->id, .cells = cells_from_text(typed.text, table->columns.size()), .status = "todo"};
     change_attention(
         cx,
         [row = std::move(row)](Attention& attention) -> Result<void> {
             TRY(attention.add_row(row));
             return {};
         },
-        [](AttentionMemory& now) {
-            now.new_row.cell().value.clear();
-            ++now.generation;
-        });
+        [](AttentionMemory& now) { ++now.generation; }, [typed] { typed.give_back(); });
 }
 
 void submit_filter(MainWindow& window, Cx& cx) {
@@ -143,7 +157,7 @@ void select_tab(MainWindow& window, Cx& cx, AttentionMemory::Tab tab) {
     auto& memory = window.memory.of<AttentionMemory>();
     const bool other = memory.tab != tab;
     memory.tab = tab;
-    memory.editing = false;
+    memory.editing.reset();
     memory.notice.clear();
     attention_changed(window, cx, other);
     reload_attention(window, cx);
@@ -237,6 +251,10 @@ AttentionMemory::AttentionMemory()
 std::span<const Stage> open_stages() { return {kStages, 2}; }
 std::span<const Stage> all_stages() { return kStages; }
 
+std::string_view stage_of(const background::AttentionRow& row) {
+    return row.status == "in_progress" || row.status == "done" ? std::string_view(row.status) : "todo";
+}
+
 void connect_attention(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<AttentionMemory>();
     struct Form {
@@ -269,16 +287,18 @@ void reload_attention(MainWindow& window, Cx& cx) {
 }
 
 void change_attention(Cx& cx, std::function<Result<void>(Attention&)> work,
-                      std::function<void(AttentionMemory&)> done) {
+                      std::function<void(AttentionMemory&)> done, std::function<void()> failed) {
     const ui::Entity<MainWindow> window = cx.weak().lock();
     if (!window) return;
     cx.run([&attention = window->app.backstage->attention,
             work = std::move(work)](const Cancel&) { return work(attention); },
-           [done = std::move(done)](MainWindow& in, Cx& now, const Result<void>& changed) {
+           [done = std::move(done), failed = std::move(failed)](MainWindow& in, Cx& now,
+                                                                const Result<void>& changed) {
                auto& memory = in.memory.of<AttentionMemory>();
                if (!changed) {
                    memory.problem = changed.error().text.empty() ? error_notice(changed.error().name)
                                                                  : changed.error().text;
+                   if (failed) failed();
                    now.notify();
                    return;
                }

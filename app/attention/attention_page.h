@@ -35,7 +35,8 @@ struct AttentionMemory {
     bool compact = false;
     std::set<std::string> collapsed;  // stages
 
-    bool editing = false;  // the selected page
+    // The page whose text is in the fields. It stays selected when somebody else removes it meanwhile.
+    std::optional<int64_t> editing;
     ui::Entity<ui::TextInput> page_title, page_body;
 
     enum class TableView { table, board, chart } table_view = TableView::table;
@@ -65,9 +66,9 @@ ui::Element attention_page(MainWindow& window, Cx& cx);
 
 // For the parts of the page.
 void reload_attention(MainWindow& window, Cx& cx);
-// Off the UI thread, then all is read again. `done`, on the UI thread: only where it went well.
+// Off the UI thread, then all is read again. On the UI thread: `done` where it went well, else `failed`.
 void change_attention(Cx& cx, std::function<Result<void>(background::Attention&)> work,
-                      std::function<void(AttentionMemory&)> done = {});
+                      std::function<void(AttentionMemory&)> done = {}, std::function<void()> failed = {});
 // What shows is worked out anew; `anew`: it also enters anew.
 void attention_changed(MainWindow& window, Cx& cx, bool anew = true);
 
@@ -92,5 +93,7 @@ struct Stage {
 };
 std::span<const Stage> open_stages();  // in progress, up next
 std::span<const Stage> all_stages();   // and completed
+// The one that a row is in. Agents write whatever they like there: all that we don't know is up next.
+std::string_view stage_of(const background::AttentionRow& row);
 
 }  // namespace zelk::app

@@ -4,6 +4,7 @@
 
 #include "app/assets/assets.h"
 #include "app/state/app.h"
+#include "app/state/backstage.h"
 #include "app/window/open_window.h"
 #include "tests/temp_folder.h"
 #include "ui/application.h"
@@ -114,6 +115,35 @@ TEST_F(AttentionPageTest, PagesAreWrittenAndTablesFilled) {
     ASSERT_TRUE(sees("attn-board", "Roses"));
     ASSERT_TRUE(window->click("attn-card-1"));
     EXPECT_TRUE(window->wait_for([&] { return memory().rows[0].status == "in_progress"; }));
+
+    // An agent writes what it likes as a status.
+    auto& app = main.cell().value.app;
+    ASSERT_TRUE(app.backstage->attention.add_row({.table_id = 1, .cells = {"Pears"}, .status = "Todo"}));
+    ASSERT_TRUE(window->click("attn-tab-tables"));
+    EXPECT_TRUE(sees("attn-board", "Pears"));
+}
+
+TEST_F(AttentionPageTest, WhatIsWrittenGoesToNoOtherPage) {
+    auto& attention = main.cell().value.app.backstage->attention;
+    ASSERT_TRUE(attention.add_page({.title = "Keep", .icon = {}, .content_md = "as it is"}));
+    ASSERT_TRUE(attention.add_page({.title = "Plan", .icon = {}, .content_md = "old"}));
+    ASSERT_TRUE(window->click("nav-attention"));
+    ASSERT_TRUE(window->click("attn-tab-pages"));
+    ASSERT_TRUE(window->wait_for([&] { return window->find("attn-page-2") != nullptr; }));
+    ASSERT_TRUE(window->click("attn-page-2"));
+    ASSERT_TRUE(window->wait_for([&] { return window->find("attn-edit-page") != nullptr; }));
+    ASSERT_TRUE(window->click("attn-edit-page"));
+    memory().page_body.cell().value.set_text("new");
+
+    ASSERT_TRUE(attention.remove(background::Attention::Kind::page, 2));  // an agent tidies up
+    ++main.cell().value.app.attention_changes;
+    ui::redraw();
+    ASSERT_TRUE(window->wait_for([&] { return memory().pages.size() == 1; }));
+    ASSERT_TRUE(window->click("attn-save-page"));
+    ASSERT_TRUE(sees("attn-page-3", "Plan"));
+    const auto pages = *attention.pages();
+    ASSERT_EQ(pages.size(), 2u);
+    for (const auto& page : pages) EXPECT_EQ(page.content_md, page.id == 1 ? "as it is" : "new");
 }
 
 }  // namespace

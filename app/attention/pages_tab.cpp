@@ -21,7 +21,7 @@ const AttentionPage* shown_page(const AttentionMemory& memory) {
 void edit(AttentionMemory& memory, const AttentionPage& page) {
     memory.page_title.cell().value.set_text(page.title);
     memory.page_body.cell().value.set_text(page.content_md);
-    memory.editing = true;
+    memory.editing = page.id;
 }
 
 void begin_page(MainWindow&, Cx& cx) {
@@ -41,17 +41,29 @@ void begin_page(MainWindow&, Cx& cx) {
 
 void save_page(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<AttentionMemory>();
-    if (!memory.selected_page) return;
+    if (!memory.editing) return;
     const std::string_view title = trim(memory.page_title->text());
     background::PageChange change{.title = title.empty() ? translate("Untitled") : std::string(title),
                                   .content_md = std::string(memory.page_body->text())};
+    auto kept = std::make_shared<int64_t>();
     // The text stays in its field until it is kept.
     change_attention(
         cx,
-        [id = *memory.selected_page, change = std::move(change)](Attention& attention) {
-            return attention.change_page(id, change);
+        [id = *memory.editing, change = std::move(change), kept](Attention& attention) -> Result<void> {
+            *kept = id;
+            auto changed = attention.change_page(id, change);
+            if (changed || changed.error() != "NoSuchRecord") return changed;
+            // Somebody removed it meanwhile, but not what was written here.
+            *kept = TRY(
+                attention.add_page({.title = *change.title, .icon = {}, .content_md = *change.content_md}))
+            .id;
+            return {};
         },
-        [](AttentionMemory& now) { now.editing = false; });
+        [kept, id = *memory.editing](AttentionMemory& now) {
+            if (now.editing != id) return;  // another one by now
+            now.selected_page = *kept;
+            now.editing.reset();
+        });
 }
 
 void remove_page(MainWindow& window, Cx& cx) {
@@ -64,7 +76,7 @@ void remove_page(MainWindow& window, Cx& cx) {
         },
         [](AttentionMemory& now) {
             now.selected_page.reset();
-            now.editing = false;
+            now.editing.reset();
         });
 }
 
@@ -91,7 +103,7 @@ Element page_list(const AttentionMemory& memory, Cx& cx) {
                        .on_click(cx.listen([id = page.id](MainWindow& in, Cx& now) {
                            auto& here = in.memory.of<AttentionMemory>();
                            here.selected_page = id;
-                           here.editing = false;
+                           here.editing.reset();
                            attention_changed(in, now);
                        })));
     });
@@ -122,7 +134,9 @@ Element editor(const AttentionMemory& memory, Cx& cx) {
                               .on_click(cx.listen(save_page)))
                    .child(pill_button("attn-cancel-page", translate("Cancel"), false, theme)
                               .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                  in.memory.of<AttentionMemory>().editing = false;
+                                  auto& here = in.memory.of<AttentionMemory>();
+                                  here.editing.reset();
+                                  reload_attention(in, now);  // the page may be gone
                                   now.notify();
                               }))))
         .child(ui::column().fill_rest().min_height(260).child(ui::text_input(memory.page_body, cx)));
@@ -178,7 +192,7 @@ Element reader(MainWindow&, Cx& cx, const AttentionPage& page) {
 Element pages_tab(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<AttentionMemory>();
-    if (memory.pages.empty())
+    if (memory.pages.empty() && !memory.editing)
         return attention_empty(cx, memory.generation, translate("No pages yet"),
                                translate("Create a page or ask Zelk to write one here."),
                                ui::text_button("attn-empty-new-page", translate("+ New page"), false, theme)
@@ -186,9 +200,9 @@ Element pages_tab(MainWindow& window, Cx& cx) {
                                    .on_click(cx.listen(begin_page)));
     Element both = ui::row().fill_rest().gap(28).child(page_list(memory, cx));
     const AttentionPage* page = shown_page(memory);
-    both.add(!page            ? ui::column().fill_rest()
-             : memory.editing ? editor(memory, cx)
-                              : reader(window, cx, *page));
+    both.add(memory.editing ? editor(memory, cx)
+             : page         ? reader(window, cx, *page)
+                            : ui::column().fill_rest());
     return both;
 }
 

@@ -36,7 +36,7 @@ Element card(const AttentionMemory& memory, Cx& cx, const AttentionRow& row, siz
 std::vector<size_t> rows_in(const AttentionMemory& memory, std::string_view status) {
     std::vector<size_t> rows;
     for (size_t i : memory.shown_rows)
-        if (memory.rows[i].status == status) rows.push_back(i);
+        if (stage_of(memory.rows[i]) == status) rows.push_back(i);
     return rows;
 }
 

@@ -28,7 +28,7 @@ void plan_rows_of_table(AttentionMemory& memory) {
         for (size_t stage = 0; stage < all_stages().size(); ++stage) {
             bool headed = false;
             for (size_t i : memory.shown_rows) {
-                if (memory.rows[i].status != all_stages()[stage].status) continue;
+                if (stage_of(memory.rows[i]) != all_stages()[stage].status) continue;
                 if (!std::exchange(headed, true)) memory.lines.push_back({Line::Kind::head, stage});
                 memory.lines.push_back({Line::Kind::item, i, position++});
             }
@@ -191,10 +191,8 @@ Element table_row(const AttentionMemory& memory, Cx& cx, const AttentionRow& row
                      .text_size(13, 19)
                      .colour(theme.text)
                      .ellipsis());
-    const std::string_view status = row.status == "in_progress" ? "In progress"
-                                    : row.status == "done"      ? "Completed"
-                                                                : "Up next";
-    line.add(ui::text(translate(status))
+    const auto stage = std::ranges::find(all_stages(), stage_of(row), &Stage::status);
+    line.add(ui::text(translate(stage->label))
                  .id("attn-row-st-" + id)
                  .width(72)
                  .rigid()
@@ -233,7 +231,7 @@ Element grid(AttentionMemory& memory, Cx& cx, const AttentionTable& table) {
                            return table_row(memory, cx, memory.rows[line.index], line.position);
                        const Stage& stage = all_stages()[line.index];
                        const auto count = std::ranges::count_if(memory.shown_rows, [&](size_t row) {
-                           return memory.rows[row].status == stage.status;
+                           return stage_of(memory.rows[row]) == stage.status;
                        });
                        return ui::text(translate(stage.label) + " · " + std::to_string(count))
                            .padding(ui::Edges{12, 10, 12, 4})
@@ -279,7 +277,7 @@ std::string test_label(TableFilter::Test test) {
 
 std::function<void(ui::PointerEvent&)> step_row(Cx& cx, const AttentionRow& row) {
     return cx.listen(
-        [id = row.id, next = std::string(background::next_status(row.status))](MainWindow&, Cx& now) {
+        [id = row.id, next = std::string(background::next_status(stage_of(row)))](MainWindow&, Cx& now) {
             change_attention(now, [id, next](Attention& attention) {
                 return attention.change_row(id, {.cells = {}, .status = next});
             });

@@ -120,8 +120,23 @@ Wrote summary(Attention& attention, json::Value, json::Writer& out) {
     out.member("tasks_open", static_cast<int64_t>(tasks.size()) - done);
     out.member("pages_count", pages.size()).member("dbs_count", tables.size());
     write_tasks(out, tasks, kShownTasks);
-    write_pages(out, pages);
-    return write_tables(out, attention);
+    // By name only: a model asks for what it wants to read.
+    out.key("pages").begin_array();
+    for (const AttentionPage& page : pages)
+        out.begin_object()
+            .member("id", page.id)
+            .member("title", page.title)
+            .member("pinned", page.pinned)
+            .end_object();
+    out.end_array().key("dbs").begin_array();
+    for (const AttentionTable& table : tables)
+        out.begin_object()
+            .member("id", table.id)
+            .member("name", table.name)
+            .member("view_mode", table.view_mode)
+            .end_object();
+    out.end_array();
+    return {};
 }
 
 Wrote list_tasks(Attention& attention, json::Value input, json::Writer& out) {

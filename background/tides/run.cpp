@@ -12,14 +12,17 @@
 #include "base/json/writer.h"
 #include "base/process/environment.h"
 #include "base/sync/deadline.h"
+#include "base/test_switches.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/number.h"
 #include "base/version.h"
 
 namespace zelk::background {
 namespace {
 
-constexpr std::string_view kSteps = "20";  // nobody watches
+constexpr std::string_view kSteps = "20";                  // nobody watches
+constexpr std::string_view kRateLimited = "rate_limited";  // as engines call it
 
 // Mode `ask`, so that the answers decide and no reviewer; told to this engine alone, as a mode that is set in
 // a session becomes the person's own.
@@ -33,7 +36,54 @@ Command command_of(const Tide& tide, const AppStore& store) {
     return command;
 }
 
-void answer(EngineConnection& engine, const EngineEvent& event, std::string_view access) {
+// Engines wait for their model without end, as a person may help it. Here nobody does.
+class ModelTrouble {
+public:
+    explicit ModelTrouble(const Cancel& stop) : give_up_(stop.child()) {}
+    const Cancel& give_up() const { return give_up_; }
+
+    void hear(json::Value params) {
+        const json::Value trouble = params["update"]["_meta"]["zelk"]["modelResponseRecovery"];
+        if (!trouble) return;
+        const std::string_view state = trouble["state"].text();
+        std::lock_guard lock(mutex_);
+        if (!is_one_of(state, {"waiting", "retrying", "need_user"})) {
+            since_ms_.reset();
+            return;
+        }
+        if (!since_ms_) since_ms_ = monotonic_ms();
+        if (state != "need_user" && monotonic_ms() - *since_ms_ < longest_ms()) return;
+        if (why_.text.empty())
+            why_ = {trouble["cause"].text() == kRateLimited ? kRateLimited : "ModelUnavailable",
+                    state == "need_user" ? std::string(trouble["message"].text()) : stopped(trouble)};
+        give_up_.request();
+    }
+    Error reason(const Error& ended) const {
+        std::lock_guard lock(mutex_);
+        return why_.text.empty() ? ended : why_;
+    }
+
+private:
+    // "Rate limited · retrying (try 3)" doesn't hold any more.
+    static std::string stopped(json::Value trouble) {
+        const std::string_view words = trouble["message"].text();
+        return fmt::format("{} · stopped at try {}", words.substr(0, words.find(" · ")),
+                           trouble["attempt"].unsigned_().value_or(1));
+    }
+    static int64_t longest_ms() {
+        constexpr int64_t kLongest = 300'000;
+        return read_number<int64_t>(test_switch(TestSwitch::retry_budget_ms)).value_or(kLongest);
+    }
+
+    const Cancel give_up_;
+    mutable std::mutex mutex_;
+    std::optional<int64_t> since_ms_;
+    Error why_{"", {}};
+};
+
+void answer(EngineConnection& engine, const EngineEvent& event, std::string_view access,
+            ModelTrouble& trouble) {
+    if (event.kind == EngineEvent::Kind::notification) trouble.hear(event.message["params"]);
     if (event.kind != EngineEvent::Kind::request) return;
     const std::string id = json::compact(event.message["id"]);
     if (event.message["method"].text() == "session/request_permission")
@@ -44,9 +94,10 @@ void answer(EngineConnection& engine, const EngineEvent& event, std::string_view
 
 // `session` is known even where the conversation fails later.
 Result<void> converse(const Tide& tide, const AppStore& store, std::string& session, const Cancel& stop) {
+    ModelTrouble trouble(stop);  // first: the engine tells it until it is gone
     auto engine = TRY(EngineConnection::start(
-        command_of(tide, store), [access = tide.access](EngineConnection& from, const EngineEvent& event) {
-            answer(from, event, access);
+        command_of(tide, store), [&, access = tide.access](EngineConnection& from, const EngineEvent& event) {
+            answer(from, event, access, trouble);
         }));
     TRY(engine->ask(
         "initialize",
@@ -78,10 +129,12 @@ Result<void> converse(const Tide& tide, const AppStore& store, std::string& sess
     (void)engine->ask(
         "_zelk/session/rename",
         fmt::format(R"({{"sessionId":{},"title":{}}})", quoted_session, json::quoted(tide.label)), stop);
-    TRY(engine->ask("session/prompt",
+    const auto answered =
+        engine->ask("session/prompt",
                     fmt::format(R"({{"sessionId":{},"prompt":[{{"type":"text","text":{}}}]}})",
                                 quoted_session, json::quoted(tide.prompt)),
-                    stop));
+                    trouble.give_up());
+    if (!answered) return std::unexpected(trouble.reason(answered.error()));
     return {};
 }
 
@@ -106,9 +159,10 @@ bool wants_notifications(const AppStore& store) {
 
 bool is_rate_limit(const Error& error) {
     const std::string text = lower_ascii(error.text);
-    return std::ranges::any_of(
-        std::initializer_list<std::string_view>{"rate_limited", "rate limit", "too many requests", "429"},
-        [&](std::string_view words) { return text.contains(words); });
+    return error == kRateLimited ||
+           std::ranges::any_of(std::initializer_list<std::string_view>{"rate_limited", "rate limit",
+                                                                       "too many requests", "429"},
+                               [&](std::string_view words) { return text.contains(words); });
 }
 
 }  // namespace

@@ -22,6 +22,22 @@ bool take_leading(std::string_view& text, std::string_view word) {
     return true;
 }
 
+long seconds_from_utc(time_t at) {
+    std::tm there{};
+    return ::localtime_r(&at, &there) ? there.tm_gmtoff : 0;
+}
+
+// When clocks show this time, which is given as if they were on UTC. Of an hour that comes twice it is the
+// first, each time that one asks; a time that is left out counts by the clock before the change. mktime()
+// promises neither.
+time_t moment_on_the_wall(time_t shown) {
+    constexpr time_t kSurelyBefore = 2 * 86'400;
+    const time_t by_old_clock = shown - seconds_from_utc(shown - kSurelyBefore),
+                 by_new_clock = shown - seconds_from_utc(shown + kSurelyBefore);
+    auto is_right = [&](time_t at) { return at + seconds_from_utc(at) == shown; };
+    return is_right(by_old_clock) || !is_right(by_new_clock) ? by_old_clock : by_new_clock;
+}
+
 }  // namespace
 
 Result<TideSchedule> parse_tide_schedule(std::string_view text) {
@@ -62,10 +78,10 @@ std::string tide_schedule_text(const TideSchedule& schedule) {
 int64_t next_tide_run(const TideSchedule& schedule, int64_t now_ms) {
     if (schedule.every_ms)
         return now_ms > INT64_MAX - schedule.every_ms ? INT64_MAX : now_ms + schedule.every_ms;
+    ::tzset();  // the person may have travelled since this process began
     const time_t now = now_ms / 1000;
     std::tm today{};
     if (!::localtime_r(&now, &today)) return INT64_MAX;
-    // Each day is asked for its own moment: the clocks may change in between.
     for (int days = 0; days < 9; ++days) {
         std::tm then{};
         then.tm_year = today.tm_year;
@@ -73,9 +89,8 @@ int64_t next_tide_run(const TideSchedule& schedule, int64_t now_ms) {
         then.tm_mday = today.tm_mday + days;
         then.tm_hour = schedule.minute / 60;
         then.tm_min = schedule.minute % 60;
-        then.tm_isdst = -1;
-        const time_t at = ::mktime(&then);
-        if (at == time_t(-1) || int64_t(at) * 1000 <= now_ms) continue;
+        const time_t at = moment_on_the_wall(::timegm(&then));
+        if (int64_t(at) * 1000 <= now_ms) continue;
         if (schedule.weekdays && (then.tm_wday == 0 || then.tm_wday == 6)) continue;
         return int64_t(at) * 1000;
     }

@@ -35,6 +35,9 @@ public:
             (void)finish_tide(id, "", false);
             return;
         }
+        // Runs may overlap. But those that never end must not pile up.
+        constexpr long kMostOfOne = 3;
+        if (std::ranges::count(going_on_, id, &GoingOn::id) >= kMostOfOne) return;
         auto shared = std::make_shared<TideRun>(std::move(run));
         auto ended = std::make_shared<Cancel>();
         auto thread = Thread::start("tide", [this, id, shared, ended] {
@@ -43,13 +46,14 @@ public:
             ended->request();
         });
         if (thread)
-            going_on_.push_back({*std::move(thread), std::move(ended)});
+            going_on_.push_back({id, *std::move(thread), std::move(ended)});
         else
             (void)finish_tide(id, "", false);
     }
 
 private:
     struct GoingOn {
+        std::string id;
         Thread thread;
         std::shared_ptr<Cancel> ended;
     };

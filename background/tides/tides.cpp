@@ -70,7 +70,10 @@ Result<Tide> create(const TidesRequest& request, int64_t now_ms) {
     // Cut, it would be another folder.
     if (folder.size() > kMostFolderBytes) return fail("FolderTooLong", "That folder's path is too long");
     const std::string_view name = trim(request.name);
-    Tide tide{.id = fmt::format("tide-{}", edit.file.next_id++),
+    auto next_id = [&] { return fmt::format("tide-{}", edit.file.next_id++); };
+    std::string id = next_id();
+    while (find(edit, id)) id = next_id();  // who edits the file by hand may forget the number
+    Tide tide{.id = std::move(id),
               .label = std::string(utf8_prefix(name.empty() ? prompt : name, kMostNameBytes)),
               .every = tide_schedule_text(schedule),
               .prompt = std::string(prompt),

@@ -35,6 +35,10 @@ TEST(TideSchedule, KeepsItsTimeOnTheWallWhenClocksChange) {
     EXPECT_EQ(next("12:00", kSaturday), kSaturday + 23 * kHour) << "not at the very moment";
     EXPECT_EQ(next("12:01", kSaturday), kSaturday + kMinute);
     EXPECT_EQ(next("weekdays 08:00", kSaturday), kSaturday + 19 * kHour + kDay);
+    EXPECT_EQ(next("02:30", kSaturday), kSaturday + 14 * kHour + 30 * kMinute) << "at 3:30, as there is none";
+    constexpr int64_t kHalfPastTwo = 1'792'888'200'000;  // 2026-10-25 02:30 in summer time
+    EXPECT_EQ(next("02:30", kHalfPastTwo - kHour), kHalfPastTwo);
+    EXPECT_EQ(next("02:30", kHalfPastTwo + 5'000), kHalfPastTwo + 25 * kHour) << "not again an hour later";
     EXPECT_EQ(next("2h", kSaturday), kSaturday + 2 * kHour);
     EXPECT_EQ(next("2h", INT64_MAX - 1), INT64_MAX);
 }

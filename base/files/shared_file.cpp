@@ -19,7 +19,8 @@ Result<SharedFile> SharedFile::open(const Folder& folder, std::string_view name,
     if (!own) return fail_errno(errno);
     FileLock lock =
         TRY(FileLock::take(folder, std::string(name) + ".lock", Deadline::in_ms(kWaitMs), cancel));
-    auto text = read_file(folder, name, max_bytes, true);
+    // One that others may read, as copies and backups often are, is private again once it is written.
+    auto text = read_file(folder, name, max_bytes);
     if (!text && text.error() != "FileNotFound") return std::unexpected(std::move(text.error()));
     return SharedFile(Folder(std::move(own)), std::string(name), std::move(lock),
                       text ? std::move(*text) : std::string());

@@ -32,6 +32,13 @@ TEST(SharedFile, IsNeverWrittenOverUnread) {
     EXPECT_EQ(SharedFile::open(folder, "large", 4).error().name, "StreamTooLong");
     ASSERT_TRUE(folder.folder("odd", Folder::Mode::any, true));
     EXPECT_FALSE(SharedFile::open(folder, "odd"));
+
+    ::chmod(temp.write("copied", "old").c_str(), 0644);
+    auto copied = SharedFile::open(folder, "copied");
+    ASSERT_TRUE(copied && copied->replace("new"));
+    struct stat now;
+    ASSERT_EQ(::stat((temp / "copied").c_str(), &now), 0);
+    EXPECT_EQ(now.st_mode & 0777, 0600u);
 }
 
 TEST(FileLock, CanBeSharedByReaders) {
