@@ -1,5 +1,7 @@
 #include "app/chat/placement.h"
 
+#include <optional>
+
 #include "app/chat/branch_picker.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
@@ -8,6 +10,7 @@
 #include "app/worktrees/start_task.h"
 #include "base/files/home.h"
 #include "base/text/interface_language.h"
+#include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 
 namespace zelk::app {
@@ -80,12 +83,26 @@ std::vector<Element> places(const App& app, Cx& cx) {
 }
 
 // What there is to know of the next worktree, or of the one that is being made.
-std::string worktree_words(const App& app) {
+std::optional<Element> worktree_status(const App& app, const Theme& theme) {
     const auto& probe = app.worktrees.probe;
-    if (app.worktrees.starting > 0) return translate("Creating worktree…");
+    Element line = ui::row()
+                       .id("wt-creating")
+                       .margin(ui::Edges{8, 0, 0, 0})
+                       .gap(6)
+                       .align(ui::Align::center)
+                       .text_size(12)
+                       .colour(theme.text_faint);
+    const auto say = [&](std::string_view words) {
+        return std::move(line).child(ui::text(translate(words)).ellipsis());
+    };
+    if (app.worktrees.starting > 0) {
+        line.add(ui::pulse(ui::icon("loading", 12), "wt-creating-spin", 0.35f, 0.9f));
+        return say("Creating worktree…");
+    }
     if (!wants_new_worktree(app) || !probe || probe->folder != app.working_folder) return {};
-    if (probe->is_dirty) return translate("Uncommitted changes won't be included");
-    return probe->has_submodules ? translate("Submodules start empty") : "";
+    if (probe->is_dirty) return say("Uncommitted changes won't be included");
+    if (probe->has_submodules) return say("Submodules start empty");
+    return {};
 }
 
 }  // namespace
@@ -124,9 +141,7 @@ Element placement_bar(MainWindow& window, Cx& cx) {
                  [&] { return places(app, cx); }));
     bar.add(ui::icon("folder", 13).margin(ui::Edges{8, 0, 0, 0}));
     bar.add(chip(window, cx, "project", std::move(name), projects));
-    if (const std::string words = worktree_words(app); !words.empty())
-        bar.add(
-            ui::text(words).ellipsis().text_size(12).colour(theme.text_faint).margin(ui::Edges{8, 0, 0, 0}));
+    if (auto status = worktree_status(app, theme)) bar.add(*std::move(status));
     if (!app.git.branch.empty() && app.git_folder == folder) {
         bar.add(ui::row().fill_rest());
         if (auto picker = branch_picker(window, cx)) bar.add(*std::move(picker));

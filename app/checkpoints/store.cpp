@@ -8,6 +8,7 @@
 #include <charconv>
 #include <mutex>
 
+#include "app/state/busy_folders.h"
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
@@ -241,17 +242,19 @@ void tend_checkpoint_store(const CheckpointStore& store, const Cancel& cancel) {
     }
     std::ranges::sort(turns);
     turns.erase(std::ranges::unique(turns).begin(), turns.end());
+    // A turn that runs remembers how it found the files, by nothing but their names in here.
+    const bool in_use = is_any_task_running_in(store.folder);
     auto forget = [&](size_t count) {
         std::vector<git::StoreRef> gone;
         for (size_t i = 0; i < count; ++i) gone.push_back({.name = "turn/" + turns[i]});
         turns.erase(turns.begin(), turns.begin() + static_cast<ptrdiff_t>(count));
-        if (files->keep(gone)) (void)files->prune(kHour);
+        if (files->keep(gone) && !in_use) (void)files->prune(kHour);
     };
     const auto old = static_cast<size_t>(std::ranges::count_if(
         turns, [](const std::string& id) { return time_of(id) + kTurnAge < wall_ms(); }));
     if (old == 0 && turns.size() < kManyTurns) return;
     forget(std::max(old, turns.size() > kTurnsKept ? turns.size() - kTurnsKept : 0));
-    while (turns.size() > 1 && size_in_kib(*files) > kMostKib && !deadline.passed())
+    while (!in_use && turns.size() > 1 && size_in_kib(*files) > kMostKib && !deadline.passed())
         forget((turns.size() + 1) / 2);
 }
 

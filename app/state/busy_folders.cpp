@@ -16,13 +16,13 @@ constexpr const char* kPlace = "running";
 
 std::string own_names() { return std::to_string(::getpid()) + "-"; }
 
-std::vector<std::string> busy_elsewhere() {
+std::vector<std::string> busy_folders(bool own_too) {
     std::vector<std::string> folders;
     const auto place = Folder::open(state_path(kPlace));
     const auto names = place ? place->names() : Result<std::vector<std::string>>(fail(""));
     if (!names) return folders;
     for (const std::string& name : *names) {
-        if (name.starts_with(own_names())) continue;
+        if (!own_too && name.starts_with(own_names())) continue;
         const auto lock = FileLock::take(*place, name, Deadline::in_ms(0));
         auto folder = read_file(*place, name, PATH_MAX);
         if (!folder || folder->empty()) continue;  // it is just being written
@@ -39,6 +39,12 @@ bool overlap(const std::string& folder, const std::string& task) {
     // A task that works anywhere has no business among our own files.
     const bool is_around = is_inside(folder, task) && !(is_inside(folder, own) && is_inside(own, task));
     return is_around || is_inside(task, folder);
+}
+
+bool is_running(const std::string& folder, bool own_too) {
+    const std::string real = real_path(folder).value_or(folder);
+    return std::ranges::any_of(busy_folders(own_too),
+                               [&](const std::string& other) { return overlap(real, other); });
 }
 
 }  // namespace
@@ -66,10 +72,7 @@ bool is_task_running_in(const App& app, const std::string& folder) {
     return is_task_running_elsewhere(real);
 }
 
-bool is_task_running_elsewhere(const std::string& folder) {
-    const std::string real = real_path(folder).value_or(folder);
-    return std::ranges::any_of(busy_elsewhere(),
-                               [&](const std::string& other) { return overlap(real, other); });
-}
+bool is_task_running_elsewhere(const std::string& folder) { return is_running(folder, false); }
+bool is_any_task_running_in(const std::string& folder) { return is_running(folder, true); }
 
 }  // namespace zelk::app

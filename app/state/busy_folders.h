@@ -26,5 +26,6 @@ private:
 // change its files then.
 bool is_task_running_in(const App& app, const std::string& folder);
 bool is_task_running_elsewhere(const std::string& folder);  // in another window
+bool is_any_task_running_in(const std::string& folder);     // for threads that don't see the state
 
 }  // namespace zelk::app

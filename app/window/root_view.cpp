@@ -33,8 +33,9 @@ namespace {
 
 using ui::Element;
 
-// Over the page, near its top. It goes with a click, or by itself.
-Element notice(Cx& cx, const std::string& words, bool beside_menu) {
+// Over the page, near its top, or above the composer while a menu hangs there. It goes with a click, or by
+// itself.
+Element notice(Cx& cx, const std::string& words, bool menu_is_open) {
     const ui::Theme& theme = cx.theme();
     Element banner = ui::row()
                          .id("notice")
@@ -57,7 +58,7 @@ Element notice(Cx& cx, const std::string& words, bool beside_menu) {
                          .child(ui::text(words).shrink(1).min_width(0))
                          .child(ui::icon("close", 11, theme.text_faint));
     return ui::row()
-        .absolute(24, 56, beside_menu ? 24 + kWorktreeMenuRoom : 24)
+        .absolute(24, menu_is_open ? ui::Length() : 56, 24, menu_is_open ? 84 : ui::Length())
         .justify(ui::Justify::center)
         .child(ui::fade_in(std::move(banner), "notice-" + words, -6));
 }

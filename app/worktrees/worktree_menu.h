@@ -6,8 +6,6 @@ namespace zelk::app {
 
 inline constexpr std::string_view kWorktreeMenu = "worktree";  // MainWindow::open_menu
 
-inline constexpr float kWorktreeMenuRoom = 400;  // from the window's right edge
-
 // The branch of the shown task's worktree, in the title bar; opens its menu: what is there, merging it,
 // removing it.
 ui::Element worktree_button(MainWindow& window, Cx& cx, const WorktreeRecord& record);
