@@ -184,6 +184,17 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
     git({"commit", "-qam", "mine"});
     EXPECT_EQ(merge(record), "conflicts: a.txt");
     EXPECT_EQ(git({"status", "--porcelain"}), "");
+    {  // An older git only finds out by merging.
+        ::chmod(home_
+                    .write("bin/git",
+                           "#!/bin/sh\ncase \"$*\" in *merge-tree*) exit 129;; esac\n"
+                           "exec /usr/bin/git \"$@\"\n")
+                    .c_str(),
+                0700);
+        const test::TempEnvironment path("PATH", (home_ / "bin:/usr/bin:/bin").c_str());
+        EXPECT_EQ(merge(record), "conflicts: a.txt");
+        EXPECT_EQ(git({"status", "--porcelain"}), "");
+    }
     // The agent merges in its own folder; with the marks left, nothing is taken.
     const auto conflict = run({.argv = {"git", "merge", "-q", "main"}, .cwd = record.root}, {});
     ASSERT_TRUE(conflict && !conflict->end.ok());
