@@ -169,7 +169,7 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     auto add = [&](std::string_view title, std::vector<Element> rows) {
         page.add(settings_section(title, std::move(rows), theme));
     };
-    std::vector<Element> themes, colours, picture, frame;
+    std::vector<Element> themes, colours, picture, crew, frame;
     themes.push_back(settings_row(translate("Color mode"),
                                   translate("Choose light, dark, or match your system"),
                                   colour_mode(cx, chosen), theme));
@@ -184,6 +184,9 @@ Element appearance_page(MainWindow& window, Cx& cx) {
 
     picture.push_back(picture_row(window, cx));
     add("Background image", std::move(picture));
+
+    crew.push_back(switch_row(window, cx, {"crew_pets", "paw-print"}, "crew-pets"));
+    add("Crew", std::move(crew));
 
     frame.push_back(switch_row(window, cx, {"show_task_title"}, "task-title"));
     frame.push_back(switch_row(window, cx, {"use_account_name"}, "greeting-name"));

@@ -99,7 +99,7 @@ Element text_action(std::string id, std::string label, const Theme& theme) {
 }
 
 Element choice_track(Cx& cx, const std::vector<SettingsChoice>& choices, std::string_view now,
-                     void (*choose)(MainWindow&, Cx&, const std::string&)) {
+                     const std::function<void(MainWindow&, Cx&, const std::string&)>& choose) {
     const Theme& theme = cx.theme();
     Element track = ui::row().rigid().padding(3).gap(2).radius(10).fill(theme.tint_faint);
     for (const SettingsChoice& choice : choices) {

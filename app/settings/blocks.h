@@ -40,7 +40,7 @@ struct SettingsChoice {
     std::string id, value, label;
 };
 ui::Element choice_track(Cx& cx, const std::vector<SettingsChoice>& choices, std::string_view now,
-                         void (*choose)(MainWindow&, Cx&, const std::string& value));
+                         const std::function<void(MainWindow&, Cx&, const std::string& value)>& choose);
 
 // A row of background::preferences(), found by the search of the settings. `about` takes the place of its
 // own.

@@ -154,6 +154,7 @@ std::vector<Element> rows_of(Rows&&... rows) {
 void apply_notifications(MainWindow& window, bool on) {
     show_outcome(window, {}, on ? "Notifications on" : "Notifications off");
 }
+void apply_crew(MainWindow& window, bool) { renew_new_task(window.app); }  // its tool comes and goes
 void apply_sound(MainWindow&, bool on) {
     if (on) play_completion_sound();
 }
@@ -182,6 +183,9 @@ Element general_page(MainWindow& window, Cx& cx) {
                                 rows_of(preference_row(window, cx, {"reply_font"}, reply_fonts(window, cx)),
                                         preference_row(window, cx, {"language"}, language_menu(window, cx))),
                                 theme))
+        .child(settings_section(
+            "Features", rows_of(switch_row(window, cx, {"beta_crew", "crew"}, "beta-crew", apply_crew)),
+            theme))
         .child(route_section(window, cx))
         .child(settings_section(
             "Notifications",

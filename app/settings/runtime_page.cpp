@@ -1,9 +1,12 @@
+#include <algorithm>
+
 #include "app/chat/option_menus.h"
 #include "app/settings/blocks.h"
 #include "app/settings/outcome.h"
 #include "app/settings/pages.h"
 #include "app/window/main_window.h"
 #include "background/engine/engine_files.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "engine/config/write_settings.h"
 
@@ -54,6 +57,30 @@ Element compaction(Cx& cx) {
                              {}, choice_track(cx, choices, std::to_string(now), save_compaction), cx.theme());
 }
 
+// Which model makes pictures, speech or films; the first is the one for who never chose.
+Element media_model(MainWindow& window, Cx& cx, PreferenceRow row, std::vector<SettingsChoice> models) {
+    for (SettingsChoice& model : models) model.id += model.value;
+    const std::string kept = window.store->text(row.key);
+    return preference_row(window, cx, row,
+                          choice_track(cx, models, trim(kept).empty() ? models[0].value : kept,
+                                       [key = row.key](MainWindow& in, Cx&, const std::string& model) {
+                                           show_preference_outcome(in, key, in.store->set_text(key, model));
+                                       }));
+}
+
+Element parallel_agents(MainWindow& window, Cx& cx) {
+    static constexpr std::string_view kKey = "max_concurrent_agents";
+    std::vector<SettingsChoice> choices;
+    for (const char* most : {"4", "8", "16", "32", "50"})
+        choices.push_back({std::string("conc-") + most, most, most});
+    const uint64_t now = std::clamp<uint64_t>(window.store->number(kKey), 1, 50);
+    return preference_row(
+        window, cx, {kKey, "crew"},
+        choice_track(cx, choices, std::to_string(now), [](MainWindow& in, Cx&, const std::string& most) {
+            show_preference_outcome(in, kKey, in.store->set_pref(kKey, most));
+        }));
+}
+
 }  // namespace
 
 Element runtime_page(MainWindow& window, Cx& cx) {
@@ -83,10 +110,26 @@ Element runtime_page(MainWindow& window, Cx& cx) {
         add("Reasoning & effort", std::move(efforts));
     }
 
+    std::vector<Element> media;
+    media.push_back(media_model(window, cx, {"image_model", "image"},
+                                {{"imgm-", "openai/gpt-image-1", "GPT Image 1"},
+                                 {"imgm-", "openai/dall-e-3", "DALL-E 3"},
+                                 {"imgm-", "openrouter/black-forest-labs/flux.2-pro", "Flux 2 Pro"}}));
+    media.push_back(
+        media_model(window, cx, {"audio_model", "mic"},
+                    {{"audm-", "local/kokoro", "Local Neural"}, {"audm-", "openai/tts-1", "OpenAI TTS"}}));
+    media.push_back(media_model(window, cx, {"video_model", "cube"},
+                                {{"vidm-", "", translate("Off")},
+                                 {"vidm-", "gemini/veo-2", "Veo"},
+                                 {"vidm-", "openai/sora", "Sora"}}));
+    add("Multimodal models", std::move(media));
+
     std::vector<Element> limits;
     limits.push_back(switch_row(window, cx, {"prompt_caching", "cpu"}, "cap-pcache"));
     limits.push_back(switch_row(window, cx, {"cache_warming", "flame"}, "cap-warmer"));
     limits.push_back(switch_row(window, cx, {"trivial_fast_path", "feather"}, "cap-fastpath"));
+    limits.push_back(parallel_agents(window, cx));
+    limits.push_back(switch_row(window, cx, {"agent_team", "agent"}, "cap-team"));
     add("Capabilities & limits", std::move(limits));
     return page;
 }
