@@ -15,7 +15,7 @@ my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|cli_bridg
     ^app/chat/(?:greeting|starter_ideas)|^app/sidebar/(?:title_words|thread_title)|^app/markdown/math_text|
     ^app/state/(?:prompt_content|project_ideas)|/releases\.h$|^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes)}x;
 my $names = qr{^(?:Zelk|OpenAI|Anthropic|DeepSeek|LM\ Studio|Apple\ Intelligence|Ollama|GitHub|Git|Inter|Lobster|Syne|
-    Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Timeout|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|[A-Z]+)$}x;
+    Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Timeout|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|GPT\ Image\ \d|DALL-E\ \d|Flux\ .*|OpenAI\ \w+|Veo|Sora|Grok\ Build|[A-Z]+)$}x;
 
 sub placeholders { my %all = map { $_ => 1 } $_[0] =~ /(\{\w+\})/g; return sort keys %all; }
 
