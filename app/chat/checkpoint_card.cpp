@@ -34,14 +34,15 @@ std::string counted(size_t count, std::string_view one, std::string_view many) {
 
 class Card {
 public:
-    Card(MainWindow& window, Cx& cx, const ThreadState& thread, const CheckpointRecord& record, uint64_t ord)
+    Card(MainWindow& window, Cx& cx, const ThreadState& thread, const CheckpointRecord& record, uint64_t ord,
+         std::string_view place)
         : window_(window),
           cx_(cx),
           theme_(cx.theme()),
           record_(record),
           thread_(thread.id),
           ord_(ord),
-          key_(thread.id + "-" + std::to_string(ord)) {
+          key_(std::string(place) + thread.id + "-" + std::to_string(ord)) {
         const auto found = thread.restore_states.find(ord);
         if (found != thread.restore_states.end()) state_ = &found->second;
     }
@@ -198,8 +199,9 @@ bool has_checkpoint_card(const ThreadState& thread, uint64_t ord) {
     return state != thread.restore_states.end() && !std::holds_alternative<RestoreRuns>(state->second);
 }
 
-Element checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord) {
-    return Card(window, cx, thread, thread.checkpoints.at(ord), ord).build();
+Element checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord,
+                        std::string_view place) {
+    return Card(window, cx, thread, thread.checkpoints.at(ord), ord, place).build();
 }
 
 }  // namespace zelk::app

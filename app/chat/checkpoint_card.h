@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <string_view>
 
 #include "app/state/thread_state.h"
 #include "app/window/main_window.h"
@@ -9,6 +10,8 @@ namespace zelk::app {
 
 // What the turn did to files, with the button that takes it back, where there is something to tell.
 bool has_checkpoint_card(const ThreadState& thread, uint64_t ord);
-ui::Element checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord);
+// `place` tells it from others of the same turn in the window.
+ui::Element checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord,
+                            std::string_view place = {});
 
 }  // namespace zelk::app

@@ -17,17 +17,8 @@
 namespace zelk::app {
 namespace {
 
-constexpr size_t kMostFiles = 120, kMostPreviewLines = 120, kMostUntrackedBytes = 64000;
+constexpr size_t kMostFiles = 120, kMostUntrackedBytes = 64000;
 constexpr int64_t kLongestMs = 30'000, kLongestCommitMs = 600'000;  // hooks may run tests
-
-// What git says, run so that it starts nothing of the folder's; nothing when it can't or won't.
-std::string ask(const std::string& folder, std::vector<std::string> words, const Cancel& cancel) {
-    auto command = git::closed_git(folder, std::move(words), cancel);
-    if (!command) return {};
-    auto result =
-        run(*std::move(command), {.deadline = Deadline::in_ms(kLongestMs), .out_bytes = 16 << 20}, cancel);
-    return result && result->end.ok() ? std::move(result->out) : std::string();
-}
 
 uint64_t number(std::string_view text) { return read_number<uint64_t>(text).value_or(0); }
 
@@ -50,84 +41,23 @@ void add_counts(CountTable& counts, const std::string& output) {
     }
 }
 
-// A name as a difference writes it: with odd characters in quotes, escaped as in C; a tab behind blanks.
-std::string written_name(std::string_view text) {
-    if (text.ends_with('\t')) text.remove_suffix(1);
-    if (text.size() < 2 || !text.starts_with('"')) return std::string(text);
-    text = text.substr(1, text.size() - 2);
-    std::string name;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (text[i] != '\\' || i + 1 == text.size()) {
-            name += text[i];
-            continue;
-        }
-        constexpr std::string_view kEscaped = "abtnvfr", kMeant = "\a\b\t\n\v\f\r";
-        const char next = text[++i];
-        if (size_t which = kEscaped.find(next); which != kEscaped.npos) {
-            name += kMeant[which];
-        } else if (next >= '0' && next <= '3' && i + 2 < text.size()) {
-            name += static_cast<char>((next - '0') * 64 + (text[i + 1] - '0') * 8 + (text[i + 2] - '0'));
-            i += 2;
-        } else {
-            name += next;
-        }
-    }
-    return name;
-}
-
-using Previews = std::unordered_map<std::string, std::vector<std::string>>;
-
-Previews read_previews(const std::string& diff) {
-    Previews previews;
-    std::vector<std::string>* current = nullptr;
-    bool in_head = false;
-    for (std::string_view line : split_lines(diff)) {
-        if (line.starts_with("diff --git ")) {
-            current = nullptr;
-            in_head = true;
-        } else if (line.starts_with("@@")) {
-            in_head = false;
-        } else if (in_head) {
-            // "--- a/old" comes first; the new name counts, where there is one.
-            if (!line.starts_with("--- ") && !line.starts_with("+++ ")) continue;
-            const std::string name = written_name(line.substr(4));
-            if (name != "/dev/null") current = &previews[name.substr(std::min<size_t>(2, name.size()))];
-            continue;
-        }
-        const bool shown = line.starts_with("@@") || line.starts_with('+') || line.starts_with('-');
-        if (shown && current && current->size() < kMostPreviewLines) current->push_back(to_valid_utf8(line));
-    }
-    return previews;
-}
-
 // A file that git doesn't know yet is all new.
-void preview_untracked(const std::string& folder, ChangedFile& file) {
-    const std::string path = folder + "/" + file.path;
-    struct stat status{};
-    if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return;
-    auto text = read_file(path, kMostUntrackedBytes - 1);
-    if (!text || !is_utf8(*text)) return;
-    const auto lines = split_lines(*text);
-    file.added = lines.size();
-    std::vector<std::string> shown;
-    for (size_t i = 0; i < std::min(lines.size(), kMostPreviewLines); ++i)
-        shown.push_back("+" + std::string(lines[i]));
-    file.preview = join(shown, "\n");
+void count_untracked(const std::string& folder, ChangedFile& file) {
+    auto text = read_file(folder + "/" + file.path, kMostUntrackedBytes - 1);
+    if (text && is_utf8(*text)) file.added = split_lines(*text).size();
 }
 
 std::vector<ChangedFile> read_files(const std::string& folder, const git::Repository& repository,
                                     const Cancel& cancel) {
     const std::string& prefix = repository.prefix;
     std::vector<ChangedFile> files;
-    const std::string status = ask(folder, {"status", "--porcelain", "-z", "--", "."}, cancel);
+    const std::string status =
+        ask_git(folder, {"status", "--porcelain", "--untracked-files=all", "-z", "--", "."}, cancel);
     if (status.empty()) return files;
     CountTable counts;
-    add_counts(counts, ask(folder, {"diff", "--relative", "--numstat", "-z", "--", "."}, cancel));
-    add_counts(counts, ask(folder, {"diff", "--relative", "--cached", "--numstat", "-z", "--", "."}, cancel));
-    Previews previews = read_previews(
-        ask(folder,
-            {"diff", "--relative", "--color=never", "--src-prefix=a/", "--dst-prefix=b/", "HEAD", "--", "."},
-            cancel));
+    add_counts(counts, ask_git(folder, {"diff", "--relative", "--numstat", "-z", "--", "."}, cancel));
+    add_counts(counts,
+               ask_git(folder, {"diff", "--relative", "--cached", "--numstat", "-z", "--", "."}, cancel));
     const std::vector<std::string_view> entries = split(status, '\0');
     std::vector<std::string> modified;
     for (std::string_view entry : entries)
@@ -143,10 +73,7 @@ std::vector<ChangedFile> read_files(const std::string& folder, const git::Reposi
         const Counts count = counts[file.path];
         file.added = count.added;
         file.removed = count.removed;
-        if (file.status == "??")
-            preview_untracked(folder, file);
-        else
-            file.preview = join(previews[file.path], "\n");
+        if (file.status == "??") count_untracked(folder, file);
         file.path = to_valid_utf8(file.path);
         files.push_back(std::move(file));
     }
@@ -181,14 +108,22 @@ Result<void> checkout(const std::string& folder, std::vector<std::string> words,
 
 }  // namespace
 
+std::string ask_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel) {
+    auto command = git::closed_git(folder, std::move(words), cancel);
+    if (!command) return {};
+    auto result =
+        run(*std::move(command), {.deadline = Deadline::in_ms(kLongestMs), .out_bytes = 16 << 20}, cancel);
+    return result && result->end.ok() ? std::move(result->out) : std::string();
+}
+
 GitStatus read_git_status(const std::string& folder, const Cancel& cancel) {
     GitStatus status;
     auto known = git::know_repository(folder, cancel);
     if (!known) return status;
     status.files = read_files(folder, known->repository, cancel);
-    status.branch = to_valid_utf8(trim(ask(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel)));
+    status.branch = to_valid_utf8(trim(ask_git(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel)));
     const std::string branches =
-        ask(folder, {"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, cancel);
+        ask_git(folder, {"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, cancel);
     for (std::string_view line : split_lines(branches)) status.branches.push_back(to_valid_utf8(line));
     // Those that one goes back to come first.
     std::ranges::sort(status.branches, {}, [&](const std::string& branch) {

@@ -1,10 +1,15 @@
 #pragma once
 #include <string>
+#include <vector>
 
 #include "app/git/git_status.h"
 #include "base/sync/cancel.h"
 
 namespace zelk::app {
+
+// What git writes to that question, which starts nothing that the folder names; nothing when it can't or
+// won't. Only for commands that read.
+std::string ask_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel);
 
 // What git says of the folder. Where it says nothing, as outside of repositories, neither does this. Starts
 // nothing that the folder names.

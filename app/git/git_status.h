@@ -6,9 +6,8 @@
 namespace zelk::app {
 
 struct ChangedFile {
-    std::string path;     // from the folder on; of a renamed one, the new path
-    std::string status;   // git's letters: "M", "A", "??"…
-    std::string preview;  // lines of its difference
+    std::string path;    // from the folder on; of a renamed one, the new path
+    std::string status;  // git's letters: "M", "A", "??"…
     uint64_t added = 0, removed = 0;
 };
 struct GitStatus {

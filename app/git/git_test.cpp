@@ -39,12 +39,12 @@ TEST(Git, SaysWhatChangedInAFolder) {
     std::string all;
     for (const ChangedFile& file : status.files)
         all += file.status + " " + file.path + " +" + std::to_string(file.added) + " -" +
-               std::to_string(file.removed) + "\n" + file.preview + "\n";
+               std::to_string(file.removed) + "\n";
     EXPECT_EQ(all,
-              "M old -> real\n\".rs +1 -1\n@@ -1 +1 @@\n-1\n+2\n"
-              "R sub/new name.txt +0 -0\n\n"
-              "M übel.txt +2 -1\n@@ -1,2 +1,3 @@\n-b\n+c\n+d\n"
-              "?? fresh.txt +2 -0\n+x\n+y\n");
+              "M old -> real\n\".rs +1 -1\n"
+              "R sub/new name.txt +0 -0\n"
+              "M übel.txt +2 -1\n"
+              "?? fresh.txt +2 -0\n");
     EXPECT_NE(::access((home / "started").c_str(), F_OK), 0) << "the folder's settings started something";
     EXPECT_EQ(read_git_status(folder + "/sub", never).files[0].path, "new name.txt");
     in_git({"config", "--unset", "core.fsmonitor"});

@@ -42,9 +42,11 @@ void refresh_shown(MainWindow& window, Cx& cx) {
 
 float width_in(MainWindow& window, Cx& cx) {
     const auto screen = cx.window();
+    const float all = screen ? screen->width() : 1280;
     const float sidebar = window.memory.of<SidebarMemory>().panel.is_open() ? kSidebarWidth : 0;
-    const float room = (screen ? screen->width() : 1280) - sidebar - kLeastBeside;
-    return std::clamp(memory_of(window).width, kLeastWidth, std::clamp(room, kLeastWidth, kMostWidth));
+    const float most = std::clamp(all - sidebar - kLeastBeside, kLeastWidth, kMostWidth);
+    const float wanted = memory_of(window).width.value_or(std::clamp(all * 0.34f, 400.f, 600.f));
+    return std::clamp(wanted, kLeastWidth, most);
 }
 
 Element chip(MainWindow& window, Cx& cx, const OpenTab& tab, size_t place, float panel_width) {

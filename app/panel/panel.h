@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,7 +19,7 @@ struct PanelMemory {
     ui::Slide slide{false};
     std::vector<OpenTab> tabs;  // as they were opened; none yet: the one that shows stands alone
     OpenTab shown;
-    float width = 420;  // as the person wants it; a narrow window gives less
+    std::optional<float> width;  // as the person wants it; a narrow window gives less
     bool sidebar_was_open = true;
     ui::Scroll strip, menu;
 };

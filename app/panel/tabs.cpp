@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "app/files/files_tab.h"
 #include "app/memory/memory_page.h"
 #include "app/panel/tasks_tab.h"
+#include "app/review/review_tab.h"
 #include "app/window/main_window.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
@@ -16,6 +18,8 @@ struct MemoryTab {
 };
 
 constexpr PanelTab kTabs[] = {
+    {.word = "review", .head = review_head, .view = review_tab, .refresh = refresh_review},
+    {.word = "files", .head = files_head, .view = files_tab, .shown = read_tree, .refresh = refresh_files},
     {.word = "tasks", .head = tasks_head, .view = tasks_tab},
     {.word = "memory",
      .head = [](MainWindow&, std::string_view) { return TabHead{translate("Memory"), "mem-leaf"}; },

@@ -5,12 +5,12 @@
 #include "app/chat/export_task.h"
 #include "app/chat/find_bar.h"
 #include "app/panel/panel.h"
+#include "app/review/review_tab.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/page.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "app/window/palette.h"
-#include "app/window/toolbar.h"
 #include "base/text/cut.h"
 #include "ui/application.h"
 

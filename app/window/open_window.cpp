@@ -8,6 +8,7 @@
 #include "app/config/theme.h"
 #include "app/crew/crew_page.h"
 #include "app/onboarding/onboarding.h"
+#include "app/review/review_tab.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
@@ -15,7 +16,6 @@
 #include "app/window/canvas.h"
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
-#include "app/window/toolbar.h"
 #include "ui/application.h"
 
 namespace zelk::app {
@@ -41,7 +41,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_palette(in, cx);
         connect_find(in, cx);
         connect_branches(in, cx);
-        connect_toolbar(in, cx);
+        connect_review(in, cx);
         connect_settings(in, cx);
         connect_attention(in, cx);
         connect_crew(in, cx);

@@ -99,8 +99,9 @@ Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
                         now.notify();
                     })));
     if (shown)
-        for (auto make : {more_button, changes_button})
-            if (auto button = make(window, cx)) bar.add(*std::move(button));
+        if (auto button = more_button(window, cx)) bar.add(*std::move(button));
+    if (window.app.page_over.kind == Page::Kind::task)
+        if (auto button = changes_button(window, cx)) bar.add(*std::move(button));
     if (window.app.page_over.kind != Page::Kind::settings)
         bar.add(ui::icon_button("tb-panel", "panel", 18, theme)
                     .tooltip(translate("Toggle side panel"))

@@ -486,12 +486,13 @@ TEST_F(MainWindowTest, ABranchIsBegunAndAllIsCommitted) {
     ASSERT_TRUE(sees("transcript", "There is a b."));
     ASSERT_TRUE(sees("tb-changes", "1"));
     ASSERT_TRUE(window->click("tb-changes"));
-    EXPECT_TRUE(sees("changes-files", "b.txt"));
-    ASSERT_TRUE(window->click("commit-all"));
+    EXPECT_TRUE(sees("right-files", "b.txt"));
+    window->pass_time(std::chrono::milliseconds(300));
+    ASSERT_TRUE(window->click("rv-commit"));
     EXPECT_TRUE(sees("commit-status", "Enter a commit message."));
     window->type("Add b");
     window->key("enter");
-    EXPECT_TRUE(sees("changes-menu", "Everything here is committed."));
+    EXPECT_TRUE(sees("review", "No files edited yet"));
     EXPECT_TRUE(in_git({"log", "-1", "--format=%B"}).starts_with("Add b\n\nCo-authored-by: Zelk <"));
 }
 

@@ -8,13 +8,13 @@ namespace {
 
 constexpr CodeLanguage kLanguages[] = {
     {.name = "zig",
-     .aliases = "zig",
+     .aliases = "zig zon",
      .line_comments = "//",
      .quotes = "\"",
      .keywords = "const var fn pub return if else while for struct enum union try catch comptime defer "
                  "errdefer async await anytype void"},
     {.name = "ts",
-     .aliases = "js jsx javascript ts tsx typescript",
+     .aliases = "js jsx javascript ts tsx typescript mjs cjs mts",
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
@@ -22,16 +22,16 @@ constexpr CodeLanguage kLanguages[] = {
      .keywords = "const let var function class interface type export import from return if else for while "
                  "async await new extends implements public private readonly",
      .constants = "true false null undefined"},
-    {.name = "json", .aliases = "json", .quotes = "\"", .constants = "true false null"},
+    {.name = "json", .aliases = "json jsonc json5", .quotes = "\"", .constants = "true false null"},
     {.name = "sh",
-     .aliases = "sh bash zsh shell shellscript",
+     .aliases = "sh bash zsh fish shell shellscript bashrc zshrc gitignore",
      .line_comments = "#",
      .quotes = "\"'",
      .numbers = false,
      .variables = true,
      .shell = true},
     {.name = "python",
-     .aliases = "python py",
+     .aliases = "python py pyi",
      .line_comments = "#",
      .quotes = "\"'",
      .keywords = "def class return if elif else for while in import from as try except with lambda async "
@@ -176,13 +176,13 @@ constexpr CodeLanguage kLanguages[] = {
      .keywords = "html head body main header footer section article div span a p script style link meta "
                  "title button input form img ul li"},
     {.name = "xml",
-     .aliases = "xml",
+     .aliases = "xml svg",
      .comment_start = "<!--",
      .comment_end = "-->",
      .quotes = "\"'",
      .keywords = "xml version encoding DOCTYPE CDATA"},
     {.name = "css",
-     .aliases = "css",
+     .aliases = "css scss less",
      .comment_start = "/*",
      .comment_end = "*/",
      .quotes = "\"'",
@@ -354,6 +354,11 @@ const CodeLanguage* find_code_language(std::string_view alias) {
         if (has_word(language.aliases, alias, true)) return &language;
     }
     return nullptr;
+}
+
+const CodeLanguage* code_language_of(std::string_view path) {
+    const std::string_view name = path.substr(path.find_last_of("/\\") + 1);
+    return find_code_language(name.substr(name.rfind('.') + 1));
 }
 
 const CodeLanguage* detect_code_language(std::string_view code) {

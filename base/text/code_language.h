@@ -20,6 +20,8 @@ struct CodeLanguage {
 
 // The language with that alias, whatever the case of its letters; null when there is none.
 const CodeLanguage* find_code_language(std::string_view alias);
+// By the file's name alone; null for one that isn't known.
+const CodeLanguage* code_language_of(std::string_view path);
 
 // The language that the code gives away by its first lines, null when unsure.
 const CodeLanguage* detect_code_language(std::string_view code);

@@ -1,0 +1,71 @@
+#include <sys/stat.h>
+
+#include "app/files/files_tab.h"
+#include "app/panel/panel.h"
+#include "app/window/window_test.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(Files, ReadsTheBeginningOfTextAlone) {
+    test::TempFolder home;
+    constexpr size_t kMost = 512 << 10;
+    struct Case {
+        std::string bytes;
+        size_t shown;  // 0: nothing
+        bool truncated;
+    };
+    for (const Case& c :
+         {Case{std::string(kMost, 'a'), kMost, false}, Case{std::string(kMost + 1, 'a'), kMost, true},
+          Case{std::string(7999, 'a') + '\0', 0, false}, Case{std::string(8000, 'a') + '\0', 8001, false},
+          Case{"a\xff", 4, false}}) {
+        home.write("file", c.bytes);
+        const auto read = read_text_preview(home / "file");
+        EXPECT_EQ(read ? read->text.size() : 0, c.shown);
+        EXPECT_EQ(read && read->truncated, c.truncated);
+    }
+    ASSERT_EQ(::mkfifo((home / "pipe").c_str(), 0600), 0);
+    EXPECT_FALSE(read_text_preview(home / "pipe"));
+}
+
+TEST(Files, ColoursGoOnFromLineToLine) {
+    const std::vector<CodeLine> lines = code_lines({"\tlet a; /* so", "it", "", "goes */ b"}, "x/Some.RS");
+    EXPECT_EQ(lines[0].text, "    let a; /* so");
+    EXPECT_EQ(lines[2].text, " ");
+    for (size_t i : {1U, 3U}) EXPECT_EQ(lines[i].spans.at(0).kind, CodeKind::comment);
+    EXPECT_EQ(lines[3].spans[0].size, 7U);
+    EXPECT_TRUE(code_lines({"let a;"}, "notes").at(0).spans.empty());
+}
+
+TEST_F(MainWindowTest, FilesAreFoundInTheTreeAndRead) {
+    home.write("work/src/main.rs", "fn main() {}\n");
+    home.write("work/B.txt", "b\n");
+    home.write("work/a\nb.txt", std::string("\0", 1));
+    home.write("work/build/made", "");
+    home.write("work/node_modules/x.js", "");
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"files", {}}); });
+    window->pass_time(std::chrono::milliseconds(300));
+    EXPECT_TRUE(sees("ft-rows", "src a\\x0ab.txt B.txt"));
+    EXPECT_FALSE(window->text_of("ft-rows").contains("build"));
+    EXPECT_TRUE(window->click("ft/" + (home / "work/src")));
+    ASSERT_TRUE(sees("ft-rows", "src main.rs"));
+    main->memory.of<FilesMemory>().search.cell().value.set_text("MAIN");
+    ASSERT_TRUE(sees("ft-rows", "main.rs src"));
+    EXPECT_TRUE(window->click("fs/0"));
+    EXPECT_TRUE(sees("fv-list", "1 fn main() {}"));
+    home.write("work/src/main.rs", "fn other() {}\n");
+    EXPECT_TRUE(window->click("ib-rt-refresh"));
+    EXPECT_TRUE(sees("fv-list", "other"));
+    EXPECT_TRUE(window->click("ib-fv-back"));
+    main->memory.of<FilesMemory>().search.cell().value.set_text("nothing");
+    EXPECT_TRUE(sees("file-tree", "No matches"));
+    main->memory.of<FilesMemory>().search.cell().value.set_text("");
+    EXPECT_TRUE(window->click("ft/" + (home / "work/a\nb.txt")));
+    EXPECT_TRUE(sees("file-viewer", "Binary file"));
+}
+
+}  // namespace
+}  // namespace zelk::app

@@ -1,0 +1,81 @@
+#include "app/panel/panel.h"
+#include "app/review/review_tab.h"
+#include "app/window/window_test.h"
+#include "base/git/run.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(ReviewDiff, NumbersTheLinesOfADifference) {
+    const std::vector<DiffRow> rows = read_unified_diff(
+        "diff --git a/x b/x\n--- a/x\n+++ b/x\n@@ -10,3 +10,3 @@ fn main() {\n same\r\n-old\n+new\n\n\\ No "
+        "newline\n"
+        "@@ -3 +4 @@\n-a\n@@ - + @@\n+b\ndiff --git a/y b/y\n--- a/y\n");
+    std::string all;
+    for (const DiffRow& row : rows)
+        all += std::string(1, row.sign) + std::to_string(row.old_line) + "," + std::to_string(row.new_line) +
+               " " + std::string(row.text) + "\n";
+    EXPECT_EQ(all, "@0,0 fn main() {\n 10,10 same\n-11,0 old\n+0,11 new\n@0,0 \n-3,0 a\n@0,0 \n+0,1 b\n");
+}
+
+class Review : public MainWindowTest {
+protected:
+    void in_git(std::vector<std::string> words) {
+        words.insert(words.begin(), {"-c", "user.name=a", "-c", "user.email=a@b"});
+        auto result = run(git::persons_git(home / "work", std::move(words)), {});
+        ASSERT_TRUE(result && result->end.ok()) << (result ? result->err : result.error().text);
+    }
+};
+
+TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
+    home.write("work/src/a.rs", "fn a() {}\nfn b() {}\n");
+    home.write("work/mine[1].txt", "mine\n");
+    in_git({"init", "-q", "-b", "trunk"});
+    in_git({"add", "-A"});
+    in_git({"commit", "-qm", "first"});
+    home.write("work/mine[1].txt", "mine, changed\n");
+    connect_provider();
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    for (const char* command : {"printf 'fn a() {}\\\\nfn c() {}\\\\n' > src/a.rs", "echo new > new.txt"}) {
+        model.add({.calls = {{"shell", R"({"action":"run","command":")" + std::string(command) + "\"}"}}});
+        model.add({.text = "Done."});
+    }
+    open();
+    say("one");
+    ASSERT_TRUE(sees("transcript", "1 file changed"));
+    say("two");
+    ASSERT_TRUE(window->wait_for(
+        [&] { return main->app.threads.at(main->app.current_thread_id).checkpoints.size() == 2; }));
+    window->key("ctrl-j");
+    ASSERT_TRUE(sees("review", "3 files edited"));
+    auto open_row = [&](std::string_view name) {
+        for (size_t i = 0; i < 3; ++i)
+            if (window->text_of("rfh/" + std::to_string(i)).starts_with(name)) {
+                EXPECT_TRUE(window->click("rfh/" + std::to_string(i)));
+                return;
+            }
+        ADD_FAILURE() << name;
+    };
+    window->pass_time(std::chrono::milliseconds(300));
+    open_row("a.rs");
+    EXPECT_TRUE(sees("right-files", "2 - fn b() {} 2 + fn c() {}"));
+    open_row("new.txt");
+    EXPECT_TRUE(sees("right-files", "1 + new"));
+    open_row("mine[1].txt");
+    EXPECT_TRUE(sees("right-files", "mine, changed"));
+
+    // The person's own change stays, and what was changed since a turn is asked about.
+    home.write("work/src/a.rs", "fn mine() {}\n");
+    ASSERT_TRUE(window->click("rv-undo"));
+    ASSERT_TRUE(sees("review", "These files changed after this step."));
+    EXPECT_NE(::access((home / "work/new.txt").c_str(), F_OK), 0);
+    const std::string turn = "rv-" + main->app.current_thread_id + "-0";
+    EXPECT_TRUE(window->click("cpr-" + turn));
+    EXPECT_TRUE(window->wait_for([&] { return home.read("work/src/a.rs") == "fn a() {}\nfn b() {}\n"; }));
+    EXPECT_EQ(home.read("work/mine[1].txt"), "mine, changed\n");
+    EXPECT_TRUE(sees("review", "1 file edited"));
+    EXPECT_EQ(window->find("rv-undo"), nullptr);
+}
+
+}  // namespace
+}  // namespace zelk::app
