@@ -60,7 +60,10 @@ public:
             note(counted(record_.skipped, "1 large file also changed and cannot be undone.",
                          "{n} large files also changed and cannot be undone."));
         if (record_.why) note(translate(words_of(*record_.why)));
-        if (const auto* said = state<std::string>()) note(printable(*said));
+        if (const auto* said = state<std::string>())
+            note(printable(*said));
+        else if (record_.undone && record_.undone->size() < record_.changes.size())  // also after a restart
+            note(counted(record_.changes.size() - record_.undone->size(), "1 file kept.", "{n} files kept."));
         if (const auto* changed = state<ChangedFiles>()) all.add(conflict(*changed));
         return all;
     }

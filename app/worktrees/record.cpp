@@ -137,9 +137,15 @@ Result<void> end_work(background::AppStore& store, const std::string& root) {
 const WorktreeRecord* find_worktree(const WorktreeRecords& records, std::string_view folder) {
     if (records.empty()) return nullptr;
     const std::string key = project_key(folder);
-    const auto found = std::ranges::find_if(records, [&](const WorktreeRecord& record) {
-        const std::string root = project_key(record.root);
+    const auto lies_in = [&](std::string_view root) {
         return key.starts_with(root) && (key.size() == root.size() || key[root.size()] == '/');
+    };
+    // Asked for each row of each frame: a root that git wrote is its own key.
+    const auto is_key = [](std::string_view root) {
+        return root.starts_with('/') && !root.ends_with('/') && !root.contains('\\') && !root.contains("//");
+    };
+    const auto found = std::ranges::find_if(records, [&](const WorktreeRecord& record) {
+        return lies_in(record.root) || (!is_key(record.root) && lies_in(project_key(record.root)));
     });
     return found == records.end() ? nullptr : &*found;
 }

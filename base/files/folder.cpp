@@ -131,10 +131,17 @@ Result<void> remove_entry(int at, const std::string& name) {
     int reason = errno;
     auto folder = open_folder(at, name);
     if (!folder) return folder.error() == "FileNotFound" ? Result<void>() : fail_errno(reason);
+    // Caches of packages are folders that nobody may write to, not even their owner.
+    struct stat status;
+    if (::fstat(folder->get(), &status) == 0 && (status.st_mode & S_IRWXU) != S_IRWXU)
+        (void)::fchmod(folder->get(), (status.st_mode & 07777) | S_IRWXU);
     auto names = TRY(names_in(folder->get()));
-    for (const std::string& inner : names) TRY(remove_entry(folder->get(), inner));
+    Result<void> all;
+    for (const std::string& inner : names)
+        if (auto removed = remove_entry(folder->get(), inner); !removed && all)
+            all = removed;  // the rest goes
     if (::unlinkat(at, name.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return {};
-    return fail_errno(errno);
+    return all ? fail_errno(errno) : all;
 }
 
 }  // namespace

@@ -73,6 +73,7 @@ TEST_F(FolderTest, RemovesTreesButNotWhatLinksPointTo) {
     ASSERT_TRUE(replace_user_file(at("kept/file"), "text"));
     ASSERT_TRUE(replace_user_file(at("gone/deep/file"), "text"));
     ASSERT_EQ(::symlink("../../kept", at("gone/deep/link").c_str()), 0);
+    ASSERT_EQ(::chmod(at("gone/deep").c_str(), 0500), 0);
     ASSERT_TRUE(folder.remove_tree("gone"));
     ASSERT_TRUE(folder.remove_tree("gone"));
     EXPECT_EQ(folder.names().value(), std::vector<std::string>{"kept"});
