@@ -54,16 +54,25 @@ float title_size(const std::vector<std::string>& lines, Size size) {
         36.f, std::min({0.88f * size.width / (0.56f * widest), 0.118f * size.width, 0.2f * size.height}));
 }
 
-// No word is left alone on a second line.
-Element subtitle(const std::string& words, float room, const Theme& theme) {
-    const ui::TextStyle style{.colour = theme.text_secondary,
-                              .size = 17,
-                              .line_height = 25,
-                              .font = ui::kSans,
-                              .weight = ui::Weight::normal,
-                              .slant = ui::Slant::upright};
-    const bool fits = ui::shape(words, style)->width <= room;
-    return ui::text(fits ? words : join(balanced_lines(words), "\n")).text(style).max_width(room);
+ui::TextStyle plain(float size, float line_height, const Theme& theme) {
+    return {.colour = theme.text_secondary,
+            .size = size,
+            .line_height = line_height,
+            .font = ui::kSans,
+            .weight = ui::Weight::normal,
+            .slant = ui::Slant::upright};
+}
+
+// No word is left alone on a line. `low`: two lines are no higher than a button.
+Element subtitle(const std::string& words, float room, bool low, const Theme& theme) {
+    ui::TextStyle style = plain(17, 25, theme);
+    auto fits = [&](const std::string& line) { return ui::shape(line, style)->width <= room; };
+    std::vector<std::string> lines{words};
+    if (!fits(words)) {
+        lines = balanced_lines(words);
+        if (low || !std::ranges::all_of(lines, fits)) style = plain(14, 20, theme);
+    }
+    return ui::text(join(lines, "\n")).text(style).max_width(room);
 }
 
 }  // namespace
@@ -101,6 +110,7 @@ Element cover_page(MainWindow&, Cx& cx, OnboardingStep step, Size size) {
     }
 
     Element buttons = ui::row().gap(10).rigid();
+    if (!ready) buttons = std::move(buttons).wrap().max_width(free);
     if (ready)
         buttons.add(nav_button("ob-open", "folder-open", translate("Open folder"), true, theme)
                         .on_click(cx.listen([](MainWindow& in, Cx& now) {
@@ -120,7 +130,10 @@ Element cover_page(MainWindow&, Cx& cx, OnboardingStep step, Size size) {
     // Below the crew there is room for one line only.
     Element below = ready ? ui::row().gap(24).align(ui::Align::center).justify(ui::Justify::between)
                           : ui::column().gap(18);
-    below.add(subtitle(about, std::min(600.f, free), theme));
+    if (ready)  // beside the buttons
+        for (const char* label : {"Open folder", "Start building"})
+            free -= 68 + ui::shape(translate(label), plain(14.5f, 20, theme))->width;
+    below.add(subtitle(about, std::min(600.f, free), ready, theme));
     if (!ready && width > 1000 && height > 640) below.add(selling_points(theme, free));
     below.add(std::move(buttons));
 
