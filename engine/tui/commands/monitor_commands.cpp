@@ -53,14 +53,19 @@ public:
           watch_(monitors_->watch([&loop = face.loop] { loop.post([] {}); })) {}
 
     bool key(const Key& key) override {
+        using Kind = Key::Kind;
         if (is_for_program(key)) return false;
-        if (list_.key(key)) return true;
-        if (key.kind == Key::Kind::enter) {
+        if (open_.empty() && list_.key(key)) return true;
+        if (key.kind == Kind::enter) {
             choose();
-        } else if (key.kind == Key::Kind::escape && typed_.empty()) {
+        } else if (key.kind == Kind::escape && typed_.empty()) {
             open_.empty() ? void(closed = true) : enter({});
         } else if (open_.empty() && edit_filter(key, typed_)) {
             list_.filter(typed_);
+        } else if (key.kind == Kind::up || key.kind == Kind::page_up) {
+            first_ -= std::min(first_, key.kind == Kind::up ? 1 : page_);
+        } else if (key.kind == Kind::down || key.kind == Kind::page_down) {
+            first_ += key.kind == Kind::down ? 1 : page_;
         }
         return true;
     }
@@ -78,28 +83,27 @@ public:
         Line head{{"  " + title, strong, {}}};
         if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
         View view{.rows = {rule_row(columns, theme), fit_line(std::move(head), columns), {}}};
+        const int left = std::max(room.rows - static_cast<int>(view.rows.size()) - 2, 1);
         if (!shows_one) {
             list_.renew(listed(all));
+            for (Line& row : list_.view(columns, std::min(left, kMostListed), theme))
+                view.rows.push_back(std::move(row));
         } else if (one == all.end()) {
             view.rows.push_back({{"  This monitor is no longer running.", theme.dim, {}}});
         } else {
-            add_details(*one, columns, theme, view.rows);
-            list_.renew({{{.name = "Stop monitor",
-                           .cells = {{.text = "/monitor stop " + one->id, .look = &Theme::dim}},
-                           .value = one->id}},
-                         {},
-                         {}});
-        }
-        if (!shows_one || one != all.end()) {
-            const int left = room.rows - static_cast<int>(view.rows.size()) - 2;
-            for (Line& row : list_.view(columns, std::clamp(left, 1, kMostListed), theme))
-                view.rows.push_back(std::move(row));
+            std::vector<Line> rows = details(*one, columns, theme);
+            page_ = static_cast<size_t>(left);
+            first_ = std::min(first_, rows.size() - std::min(rows.size(), page_));
+            for (size_t i = first_; i < std::min(rows.size(), first_ + page_); ++i)
+                view.rows.push_back(std::move(rows[i]));
         }
         view.rows.push_back(rule_row(columns, theme));
-        constexpr std::string_view kHints[] = {"type to search     ↑↓ navigate     enter open     esc back",
-                                               "↑↓ move  enter  esc", "enter esc"};
-        constexpr std::string_view kOne[] = {"enter stop     esc back", "enter esc"};
-        view.rows.push_back(shows_one ? hint_row(kOne, columns, theme) : hint_row(kHints, columns, theme));
+        constexpr std::string_view kOne[] = {"↑↓ scroll     enter stop monitor     esc back",
+                                             "enter stop monitor  esc back", "enter stop  esc back",
+                                             "enter esc"};
+        view.rows.push_back(shows_one          ? hint_row(kOne, columns, theme)
+                            : list_.selected() ? hint_row(open_hints, columns, theme)
+                                               : hint_row(close_hints, columns, theme));
         return view;
     }
 
@@ -107,16 +111,14 @@ private:
     void enter(std::string id) {
         open_ = std::move(id);
         typed_.clear();
-        list_ = ListView();
+        first_ = 0;
     }
 
     void choose() {
         const ListView::Item* item = list_.selected();
-        if (!item) return;
-        const std::string id = std::get<std::string>(item->value);
-        if (open_.empty()) return enter(id);
+        if (open_.empty()) return item ? enter(std::get<std::string>(item->value)) : void();
         closed = true;
-        stop_monitor(face_, *monitors_, id);
+        stop_monitor(face_, *monitors_, open_);
     }
 
     static ListView listed(const std::vector<Monitors::Shown>& all) {
@@ -135,9 +137,10 @@ private:
                 {.plain = true}};
     }
 
-    static void add_details(const Monitors::Shown& one, int columns, const Theme& theme,
-                            std::vector<Line>& rows) {
+    static std::vector<Line> details(const Monitors::Shown& one, int columns, const Theme& theme) {
         constexpr size_t kMostText = 8192;
+        constexpr int kLeastForCommand = 56;
+        std::vector<Line> rows;
         auto add = [&](std::string_view label, std::string_view value) {
             if (value.empty()) return;
             const Line first{{fmt::format("  {:<9}", label), theme.dim, {}}}, rest{{"           ", {}, {}}};
@@ -152,12 +155,17 @@ private:
         const std::string text = cut_end(collapse_white_space(one.text), kMostText);
         add(one.kind == Kind::reminder ? "prompt" : "command", text.empty() ? "(empty)" : text);
         rows.emplace_back();
+        const std::string_view stop = columns < kLeastForCommand ? "  Stop monitor" : "  Stop monitor      ";
+        rows.push_back({{std::string(stop), theme.selected_completion, {}}});
+        if (columns >= kLeastForCommand) append(rows.back(), "/monitor stop " + one.id, theme.dim);
+        return rows;
     }
 
     Face& face_;
     const std::shared_ptr<Monitors> monitors_;
     ListView list_;
     std::string open_, typed_;
+    size_t first_{}, page_{1};  // of the rows about one
     std::shared_ptr<void> watch_;
 };
 

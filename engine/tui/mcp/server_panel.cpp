@@ -148,9 +148,17 @@ public:
         const int left = std::max(most - static_cast<int>(view.rows.size()) - 2, 2);
         for (Line& row : list_.view(columns, left, theme)) view.rows.push_back(std::move(row));
         view.rows.push_back(rule_row(columns, theme));
-        constexpr std::string_view kHints[] = {"type to search     ↑↓ navigate     enter open     esc back",
-                                               "↑↓ move  enter  esc", "enter esc"};
-        view.rows.push_back(hint_row(kHints, columns, theme));
+        constexpr std::string_view kRun[] = {"↑↓ navigate     enter run     esc back",
+                                             "↑↓ move  enter run  esc", "enter run  esc back", "enter esc"},
+                                   kLook[] = {"↑↓ navigate     esc back", "↑↓ move  esc back", "esc"},
+                                   kConfirm[] = {"enter confirm     esc cancel", "enter confirm  esc cancel",
+                                                 "enter esc"};
+        const Item* item = list_.selected();
+        const bool runs = item && item->kind == Item::Kind::entry;
+        view.rows.push_back(server && asked_ ? hint_row(kConfirm, columns, theme)
+                            : server ? runs ? hint_row(kRun, columns, theme) : hint_row(kLook, columns, theme)
+                            : item ? hint_row(open_hints, columns, theme)
+                                     : hint_row(close_hints, columns, theme));
         return view;
     }
 
