@@ -152,10 +152,12 @@ void choose_speed(Face& face, const std::string& model, const std::string& effor
 }
 
 void open_efforts(Face& face, const ModelInfo& info, std::function<void(const std::string&)> chosen) {
-    face.layers.open(std::make_unique<Menu>(
+    auto menu = std::make_unique<Menu>(
         fmt::format("Effort {} · {}", info.efforts.size() + 1, printable(info.id)),
         effort_list(info, face.agents.shown().model().effort),
-        [chosen = std::move(chosen)](const ListView::Item& effort) { chosen(effort.name); }));
+        [chosen = std::move(chosen)](const ListView::Item& effort) { chosen(effort.name); });
+    menu->name_keys(use_hints);
+    face.layers.open(std::move(menu));
 }
 
 void choose_effort(Face& face, const std::string& model) {
@@ -190,6 +192,15 @@ public:
         const AgentTab& tab = face_.agents.shown();
         const unsigned now = tab.models().lists_read();
         if (std::exchange(lists_, now) != now) renew(list_of_models(tab));
+        constexpr static std::string_view kTabs[] = {
+            "↑↓ navigate     tab provider     enter use     esc close",
+            "↑↓ navigate  tab provider  enter use  esc close", "↑↓ move  tab provider  enter  esc",
+            "enter use  esc close", "enter esc"};
+        constexpr static std::string_view kOnlyTabs[] = {"tab provider     esc close", "tab provider  esc",
+                                                         "tab  esc"};
+        name_keys(is_empty()   ? has_tabs() ? Hints(kOnlyTabs) : close_hints
+                  : has_tabs() ? Hints(kTabs)
+                               : use_hints);
         return Menu::view(room, theme);
     }
 

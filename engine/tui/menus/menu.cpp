@@ -8,7 +8,6 @@
 #include "engine/tui/commands/keys.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
-#include "engine/tui/view/status_rows.h"
 
 namespace zelk::tui {
 bool edit_filter(const Key& key, std::string& typed) {
@@ -113,7 +112,9 @@ std::vector<Line> Menu::rows(int columns, int rows, const Theme& theme) const {
     for (const std::string& text : more)
         view.push_back({{"  " + one_line(text, std::max(columns - 2, 1)), theme.dim, {}}});
     view.push_back(rule_row(columns, theme));
-    if (groups_.empty())
+    if (!hints_.empty())
+        view.push_back(hint_row(hints_, columns, theme));
+    else if (groups_.empty())
         view.push_back(hint_row(kHints, columns, theme));
     else
         view.push_back(hint_row(kTabHints, columns, theme));

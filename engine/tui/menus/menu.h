@@ -8,6 +8,7 @@
 
 #include "engine/tui/menus/list_view.h"
 #include "engine/tui/view/layer.h"
+#include "engine/tui/view/status_rows.h"
 
 namespace zelk::tui {
 
@@ -39,8 +40,11 @@ public:
     using Explain = std::function<std::vector<std::string>(const ListView::Item&)>;
     void explain(Explain explain) { explain_ = std::move(explain); }
     std::vector<Line> rows(int columns, int rows, const Theme& theme) const;
+    void name_keys(Hints hints) { hints_ = hints; }  // in the last row
 
 protected:
+    bool has_tabs() const { return !groups_.empty(); }
+    bool is_empty() const { return list_.size() == 0; }
     int most_rows_ = 18;
 
 private:
@@ -52,6 +56,7 @@ private:
     std::vector<std::string> groups_;
     Choose choose_;  // it may open another menu
     Explain explain_;
+    Hints hints_;  // none: those of any list
 };
 
 }  // namespace zelk::tui

@@ -41,10 +41,14 @@ void queue_rows(std::span<const std::string> prompts, int columns, const Theme& 
 Line hint_row(std::span<const std::string_view> hints, int columns, const Theme& theme);
 Line rule_row(int columns, const Theme& theme);
 
-// Hints of lists whose entries open.
+using Hints = std::span<const std::string_view>;
+// Of lists whose entries open, or are used.
 inline constexpr std::string_view open_hints[] = {"↑↓ navigate     enter open     esc close",
                                                   "↑↓ move  enter open  esc", "enter open  esc close",
                                                   "enter esc"};
+inline constexpr std::string_view use_hints[] = {"↑↓ navigate     enter use     esc close",
+                                                 "↑↓ navigate  enter use  esc close", "↑↓ move  enter  esc",
+                                                 "enter use  esc close", "enter esc"};
 inline constexpr std::string_view close_hints[] = {"esc close"};
 
 std::string short_count(uint64_t count);  // "1.9k"
