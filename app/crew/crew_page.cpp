@@ -179,9 +179,10 @@ Element crew_nav_row(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const CrewMemory& crew = crew_of(window);
     Element row = nav_row("crew", "crew", "Crew", theme).on_click(cx.listen(open_crew_page));
-    const auto unread = std::ranges::count_if(crew.conversation.messages, [&](const auto& message) {
-        return message.first && message.ts_ms > crew.files.choices.seen_ms;
-    });
+    const auto& messages = crew.conversation.messages;
+    size_t unread = 0;
+    for (size_t i = messages.size(); i-- > 0 && messages[i].ts_ms > crew.files.choices.seen_ms;)
+        unread += messages[i].first ? 1 : 0;
     if (unread == 0) return row;
     return std::move(row)
         .child(ui::row().fill_rest())
