@@ -27,6 +27,7 @@ enum class TestSwitch {
     provider_accounts,  // below this address are OpenRouter, Kimi, GitHub and MiMo
     media_services,     // below this address are OpenAI, xAI, OpenRouter and Wikimedia Commons
     slack_origin,
+    telegram_origin,
     chatgpt_origin,  // where plans tell what is used of them
     grok_origin,
     usage_clock_file,  // holds the time, in milliseconds, at which usage is told

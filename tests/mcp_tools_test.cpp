@@ -2,6 +2,7 @@
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/process/environment.h"
 #include "tests/mcp_server/mcp_server.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"

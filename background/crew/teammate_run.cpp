@@ -138,13 +138,7 @@ Command teammate_command(const TeammateOrder& order, const AppStore& store) {
         set.emplace_back("ZELK_PERMISSION_MODE", order.permission_mode);
     }
     if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
-    if (const std::string_view model = order.model ? trim(*order.model) : ""; !model.empty()) {
-        const size_t slash = model.find('/');
-        if (slash != model.npos)
-            words.insert(words.end(), {"--provider", std::string(model.substr(0, slash))});
-        words.insert(words.end(),
-                     {"--model", std::string(model.substr(slash == model.npos ? 0 : slash + 1))});
-    }
+    for (std::string& word : model_words(order.model.value_or(""))) words.push_back(std::move(word));
     if (order.system) words.insert(words.end(), {"--system", *order.system});
     for (const std::string& image : order.images)
         if (is_image(image)) words.insert(words.end(), {"--image", image});

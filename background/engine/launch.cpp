@@ -10,6 +10,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/process/environment.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 
 namespace zelk::background {
@@ -57,6 +58,15 @@ std::string engine_program() {
 }
 
 }  // namespace
+
+std::vector<std::string> model_words(std::string_view model) {
+    model = trim(model);
+    if (model.empty()) return {};
+    const size_t slash = model.find('/');
+    if (slash == model.npos) return {"--model", std::string(model)};
+    return {"--provider", std::string(model.substr(0, slash)), "--model",
+            std::string(model.substr(slash + 1))};
+}
 
 Command engine_command(const AppStore& store, const std::vector<std::string>& words,
                        const std::vector<std::pair<std::string, std::string>>& set) {

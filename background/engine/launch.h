@@ -1,5 +1,6 @@
 #pragma once
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -13,5 +14,8 @@ namespace zelk::background {
 // comes. `set`: variables of this run alone.
 Command engine_command(const AppStore& store, const std::vector<std::string>& words,
                        const std::vector<std::pair<std::string, std::string>>& set = {});
+
+// The words that choose a model of `zelk ask`: "provider/model", or one of the usual provider. Empty: none.
+std::vector<std::string> model_words(std::string_view model);
 
 }  // namespace zelk::background

@@ -31,6 +31,7 @@
 #include "engine/cli/failure.h"
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/memory_command.h"
+#include "engine/cli/telegram_command.h"
 #include "engine/cli/window.h"
 #include "engine/config/language/language.h"
 #include "engine/config/profiles/find_profile.h"
@@ -156,7 +157,7 @@ bool is_internal_form(const Words& words) {
 
 // Words of the window's side that this build doesn't have.
 bool is_missing_part(const Words& words) {
-    static constexpr std::string_view kNames[] = {"import", "telegram", "telegram-send", "remote-serve"};
+    static constexpr std::string_view kNames[] = {"import", "remote-serve"};
     return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
 }
 
@@ -195,6 +196,9 @@ int run(Words words, std::string_view program, Secret token) {
     if (!words.empty() && words[0] == "copilot-token")
         return print_token(background::copilot_token(Cancel::never()));
     if (!words.empty() && words[0] == "memory") return run_memory({words.begin() + 1, words.end()});
+    if (!words.empty() && words[0] == "telegram") return run_telegram();
+    if (!words.empty() && words[0] == "telegram-send")
+        return run_telegram_send({words.begin() + 1, words.end()});
     if (is_missing_part(words)) return not_in_this_build(words[0]);
 
     bool host_managed = is_host_managed();

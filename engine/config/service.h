@@ -124,6 +124,9 @@
 #ifndef ZELK_COMMONS_ORIGIN
 #define ZELK_COMMONS_ORIGIN "https://commons.wikimedia.org"
 #endif
+#ifndef ZELK_TELEGRAM_API
+#define ZELK_TELEGRAM_API "https://api.telegram.org"
+#endif
 #ifndef ZELK_CONTACT
 #define ZELK_CONTACT "zelk@brantel.example"
 #endif
@@ -182,6 +185,7 @@ constexpr std::string_view kCopilotModels = ZELK_COPILOT_MODELS;
 constexpr std::string_view kMiMoOrigin = ZELK_MIMO_ORIGIN;  // of the page where a person lets us have a key
 constexpr std::string_view kSlackRelay = ZELK_SLACK_RELAY;  // installs the bot of a workspace
 constexpr std::string_view kSlackApi = ZELK_SLACK_API;
+constexpr std::string_view kTelegramApi = ZELK_TELEGRAM_API;
 
 // They make pictures and speech, and the last one has pictures for everybody.
 constexpr std::string_view kOpenAiOrigin = ZELK_OPENAI_ORIGIN;

@@ -1,0 +1,359 @@
+#include "background/telegram/bot.h"
+
+#include <fmt/format.h>
+#include <poll.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "background/engine/launch.h"
+#include "background/store/app_store.h"
+#include "background/telegram/bot_api.h"
+#include "background/telegram/bot_settings.h"
+#include "base/contains.h"
+#include "base/crypto/hash.h"
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/json/values.h"
+#include "base/json/writer.h"
+#include "base/process/child.h"
+#include "base/process/environment.h"
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+#include "base/text/letters.h"
+#include "base/text/utf8.h"
+
+namespace zelk::background {
+namespace {
+
+using Projects = std::vector<TelegramProject>;
+using std::chrono::seconds;
+
+constexpr seconds kPoll{25}, kPause{10};
+constexpr int64_t kFreshSeconds = 120, kAtOnce = 5;
+constexpr std::string_view kPrompt =
+    "You are Zelk, texting the user directly on Telegram. Talk like a sharp, friendly human teammate — "
+    "direct, "
+    "warm, natural, concise. No robotic filler or boilerplate. You have full access to the active project "
+    "folder and tools. If you generate or inspect an image or document worth sending, include its exact path "
+    "so "
+    "it attaches automatically. You can also send proactive messages, reminders, images, or files anytime "
+    "with "
+    "`zelk telegram-send \"<message>\" --file <path>`.";
+constexpr std::string_view kHelp =
+    "Hey — just text me like you'd text a teammate.\n\n"
+    "Tag a project anytime with @name (like \"@zelk check tests\"). I'll send back images and files "
+    "automatically when I make or find them.\n\n"
+    "/projects  Your projects\n/use NAME  Switch project\n/models    Available models\n/model ID  Switch "
+    "model\n"
+    "/status    What I'm on right now\n/app       Open the mini app";
+constexpr std::pair<std::string_view, std::string_view> kCommands[] = {
+    {"projects", "List your projects"},
+    {"use", "Switch active project"},
+    {"models", "Show available models"},
+    {"model", "Switch model"},
+    {"status", "Show current project and model"},
+    {"app", "Open the Zelk mini app"},
+    {"help", "Show quick tips"}};
+
+struct BotConfig {
+    std::string token, app_url;
+    int64_t owner = 0;
+    std::vector<std::string> models;
+    bool allow_all = false;
+};
+
+std::optional<BotConfig> read_config() {
+    BotConfig config{.token = std::string(environment_variable("ZELK_TELEGRAM_TOKEN")),
+                     .app_url = std::string(environment_variable("ZELK_TELEGRAM_APP_URL")),
+                     .owner = telegram_owner(environment_variable("ZELK_TELEGRAM_OWNER")),
+                     .allow_all = environment_variable("ZELK_TELEGRAM_ALLOW_ALL") == "1"};
+    // Whoever runs here later has no business with it.
+    ::unsetenv("ZELK_TELEGRAM_TOKEN");
+    if (!config.app_url.starts_with("https://")) config.app_url.clear();
+    for (std::string_view model : split(environment_variable("ZELK_TELEGRAM_MODELS"), ','))
+        if (!trim(model).empty()) config.models.emplace_back(trim(model));
+    if (!TelegramApi::is_token(config.token) || config.owner == 0) return std::nullopt;
+    return config;
+}
+
+Projects known_projects(AppStore& store) {
+    (void)store.refresh();
+    Projects projects;
+    for (const std::string& path : store.list("known_projects")) {
+        const std::string folder(without_trailing_slashes(path));
+        if (is_folder(folder) && !contains(projects, folder, &TelegramProject::folder))
+            projects.push_back({std::string(file_name(folder)), folder});
+    }
+    return projects;
+}
+
+void say(std::string_view line) { (void)write_all(2, std::string(line) + "\n"); }
+
+void pause(seconds time, const Cancel& stop) {
+    (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(time), Cancel::never());
+}
+
+class Bot {
+public:
+    Bot(BotConfig config, const Cancel& stop)
+        : config_(std::move(config)),
+          api_(config_.token),
+          stop_(stop),
+          store_(AppStore::open(state_folder())) {}
+
+    Result<void> run() {
+        const FileLock lock = TRY(take_lock());
+        const Projects projects = known_projects(*store_);
+        folder_ = projects.empty() ? current_folder().value_or(".") : projects[0].folder;
+        const json::Document me = TRY(api_.call("getMe", "{}", stop_));
+        (void)api_.call("setMyCommands", commands(), stop_);
+        const std::string name = me["result"]["username"] ? json::compact(me["result"]["username"]) : "null";
+        (void)write_all(1, fmt::format("Listening as {} in {}. Ctrl+C stops the bridge.\n", name, folder_));
+        while (!stop_.requested()) TRY(poll());
+        return {};
+    }
+
+private:
+    Result<FileLock> take_lock() {
+        const StateFolder state = TRY(open_state_folder(StateUse::write));
+        const std::string name = fmt::format("telegram-{}.lock", sha256_hex(config_.token).substr(0, 12));
+        auto lock = FileLock::take(state.folder, name, Deadline::in(seconds(0)), stop_);
+        if (lock || lock.error() != "LockBusy") return lock;
+        say("This bot is already running. Waiting for it to stop.");
+        return FileLock::take(state.folder, name, {}, stop_);
+    }
+
+    static std::string commands() {
+        std::string body;
+        json::Writer out(body);
+        out.begin_object().key("commands").begin_array();
+        for (const auto& [command, about] : kCommands)
+            out.begin_object().member("command", command).member("description", about).end_object();
+        out.end_array().end_object();
+        return body;
+    }
+
+    Result<void> poll() {
+        const auto updates =
+            api_.call("getUpdates",
+                      fmt::format(R"({{"timeout":{},"limit":1,"offset":{},"allowed_updates":["message"]}})",
+                                  kPoll.count(), offset_),
+                      stop_, kPoll);
+        if (!updates) {
+            if (stop_.requested()) return {};
+            say(updates.error().text);
+            pause(kPause, stop_);
+            return {};
+        }
+        const json::Value update = (*updates)["result"][0];
+        if (!update) return {};
+        const auto id = update["update_id"].integer();
+        if (!id) return fail("NoUpdateId", "Missing Telegram update ID");
+        offset_ = *id + 1;
+        if (const json::Value message = update["message"]; is_for_us(message))
+            take(std::string(trim_white_space(message["text"].text())));
+        return {};
+    }
+
+    // The owner's own words, and new ones: what was sent while we were off isn't done hours later. What came
+    // while an answer was being written is new.
+    bool is_for_us(json::Value message) const {
+        const json::Value from = message["from"];
+        if (message["chat"]["type"].text() != "private" || message["chat"]["id"].integer() != config_.owner ||
+            from["id"].integer() != config_.owner || from["is_bot"].boolean() != false ||
+            message["forward_origin"] || trim_white_space(message["text"].text()).empty())
+            return false;
+        const auto date = message["date"].integer();
+        if (!date || *date < 0) return false;
+        const int64_t now = wall_ms() / 1000, age = now - *date;
+        if (age >= -kFreshSeconds && age <= kFreshSeconds) return true;
+        return *date >= busy_from_ - kFreshSeconds && *date <= busy_until_ && now - busy_until_ <= kAtOnce;
+    }
+
+    void take(const std::string& text) {
+        const Projects projects = known_projects(*store_);
+        if (auto reply = answer_command(text, projects))
+            send(*reply);
+        else
+            take_work(text.starts_with("/ask ") ? text.substr(5) : text, projects);
+    }
+
+    std::string project_name(std::string_view otherwise = "home") const {
+        const std::string_view name = file_name(folder_);
+        return std::string(name.empty() ? otherwise : name);
+    }
+    std::string model_name() const { return model_.empty() ? "default" : model_; }
+
+    std::optional<std::string> answer_command(const std::string& text, const Projects& projects) {
+        if (text == "/help" || text == "/start") return std::string(kHelp);
+        if (text == "/app")
+            return config_.app_url.empty()
+                       ? "Host dev/mobile over HTTPS and set ZELK_TELEGRAM_APP_URL to launch it here."
+                       : "Here's the mini app:";
+        if (text == "/status")
+            return fmt::format("On {} using {} ({}).", project_name(), model_name(),
+                               config_.allow_all ? "full access" : "asks before sensitive actions");
+        if (text == "/models")
+            return config_.models.empty()
+                       ? "Using all connected models. Send /model ID to pick one, or /model "
+                         "default to reset."
+                       : fmt::format("Currently on {}. Available: {}", model_name(),
+                                     join(config_.models, ", "));
+        if (text == "/projects") return list(projects);
+        if (text.starts_with("/use ")) {
+            const TelegramProject* found = find_project(projects, text.substr(5));
+            if (!found) return "Didn't find that project — send /projects to see the list.";
+            folder_ = found->folder;
+            return fmt::format("Got it, switched to {}.", found->name);
+        }
+        if (text.starts_with("/model ")) return choose_model(std::string(trim(text.substr(7))));
+        return std::nullopt;
+    }
+
+    std::string list(const Projects& projects) const {
+        if (projects.empty())
+            return fmt::format("I'm in {} right now. No other projects saved in Zelk yet.", project_name());
+        std::string text = "Projects I can jump into (@name or /use name):";
+        for (const TelegramProject& project : projects)
+            text += "\n- " + project.name + (project.folder == folder_ ? " (active)" : "");
+        return text;
+    }
+
+    std::string choose_model(std::string model) {
+        if (model == "default") {
+            model_.clear();
+            return "Back on the default model.";
+        }
+        if (!config_.models.empty() && !contains(config_.models, model)) return "Pick one from /models.";
+        model_ = std::move(model);
+        return fmt::format("Switched to {}.", model_);
+    }
+
+    void take_work(const std::string& text, const Projects& projects) {
+        const TaggedText tagged = split_project_tag(text, projects);
+        if (tagged.project) folder_ = tagged.project->folder;
+        if (tagged.text.empty())
+            return send(fmt::format("On {} now — what do you need?", project_name("project")));
+        act("typing");
+        // It is never done twice, whatever becomes of us meanwhile.
+        (void)api_.call("getUpdates", fmt::format(R"({{"offset":{},"limit":1,"timeout":0}})", offset_),
+                        stop_);
+        const int64_t now = wall_ms() / 1000;
+        if (now - busy_until_ > kAtOnce) busy_from_ = now;
+        const std::string answer = ask(tagged.text);
+        send(answer);
+        for (const ReplyAttachment& file : find_reply_attachments(answer, folder_)) {
+            act(file.is_picture ? "upload_photo" : "upload_document");
+            (void)api_.send_file(config_.owner, file.path, file.is_picture, stop_);
+        }
+        busy_until_ = wall_ms() / 1000;
+    }
+
+    std::string ask(const std::string& text) {
+        std::vector<std::string> words{"ask",        config_.allow_all ? "--full-access" : "--ask",
+                                       "--system",   std::string(kPrompt),
+                                       "--no-color", "--timeout",
+                                       "300"};
+        for (std::string& word : model_words(model_)) words.push_back(std::move(word));
+        words.insert(words.end(), {"--", text});
+        Command command = engine_command(*store_, words);
+        command.cwd = folder_;
+        const auto run = zelk::run(std::move(command), {}, stop_);
+        const std::string out = to_valid_utf8(run ? run->out : ""), err = to_valid_utf8(run ? run->err : "");
+        if (const auto answer = trim_white_space(out); !answer.empty()) return std::string(answer);
+        const std::string_view first = trim_white_space(err).substr(0, trim_white_space(err).find('\n'));
+        if (!first.empty()) return fmt::format("Ran into an error: {}", first);
+        return "Ran into a snag on that — check that your provider is connected in Zelk and try again.";
+    }
+
+    void act(std::string_view action) {
+        (void)api_.call("sendChatAction",
+                        fmt::format(R"({{"chat_id":{},"action":"{}"}})", config_.owner, action), stop_);
+    }
+
+    // A line that is down for a moment costs no answer.
+    void send(std::string_view text) {
+        for (const seconds before : {seconds(0), seconds(2), kPause}) {
+            if (before.count() > 0) pause(before, stop_);
+            const auto sent = api_.send_text(config_.owner, text, config_.app_url, stop_);
+            if (sent || stop_.requested()) return;
+            say(sent.error().text);
+        }
+    }
+
+    const BotConfig config_;
+    const TelegramApi api_;
+    const Cancel& stop_;
+    const std::unique_ptr<AppStore> store_;
+    std::string folder_, model_;
+    int64_t offset_ = 0, busy_from_ = 0, busy_until_ = 0;  // seconds since 1970
+};
+
+bool is_one_of_endings(std::string_view token, std::initializer_list<std::string_view> endings) {
+    return std::ranges::any_of(endings, [&](std::string_view ending) { return token.ends_with(ending); });
+}
+
+}  // namespace
+
+Result<void> run_telegram_bot(const Cancel& stop) {
+    auto config = read_config();
+    if (!config)
+        return fail("NotConfigured",
+                    "Set ZELK_TELEGRAM_TOKEN and ZELK_TELEGRAM_OWNER (your numeric user ID).");
+    return Bot(*std::move(config), stop).run();
+}
+
+const TelegramProject* find_project(const Projects& projects, std::string_view query) {
+    query = trim_white_space(query);
+    while (query.starts_with('@')) query.remove_prefix(1);
+    const std::string wanted = lower_letters(query);
+    if (wanted.empty()) return nullptr;
+    for (const bool whole : {true, false})
+        for (const TelegramProject& project : projects) {
+            const std::string name = lower_letters(project.name);
+            if (whole ? name == wanted : name.contains(wanted)) return &project;
+        }
+    return nullptr;
+}
+
+TaggedText split_project_tag(std::string_view text, const Projects& projects) {
+    TaggedText found{};
+    for (std::string_view word : split(collapse_white_space(text), ' ')) {
+        if (!found.project && word.starts_with('@') && (found.project = find_project(projects, word)))
+            continue;
+        found.text.append(found.text.empty() ? "" : " ").append(word);
+    }
+    return found;
+}
+
+std::vector<ReplyAttachment> find_reply_attachments(std::string_view answer, std::string_view folder) {
+    constexpr size_t kMost = 4, kShortest = 5;
+    constexpr off_t kMostBytes = 20 << 20;
+    std::vector<ReplyAttachment> files;
+    while (!answer.empty() && files.size() < kMost) {
+        const size_t end = std::min(answer.find_first_of(" \t\r\n\"'(),;`"), answer.size());
+        std::string_view token = answer.substr(0, end);
+        answer.remove_prefix(std::min(end + 1, answer.size()));
+        while (token.ends_with('.')) token.remove_suffix(1);
+        const std::string lower = lower_ascii(token);
+        const bool picture = is_one_of_endings(lower, {".png", ".jpg", ".jpeg", ".webp", ".gif"});
+        if (token.size() < kShortest ||
+            (!picture && !is_one_of_endings(lower, {".pdf", ".md", ".txt", ".zip", ".html", ".csv"})))
+            continue;
+        const std::string path = token.starts_with("~/")  ? join_path(home_folder(), token.substr(2))
+                                 : token.starts_with('/') ? std::string(token)
+                                                          : join_path(folder, token);
+        struct stat status{};
+        if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size < 1 ||
+            status.st_size > kMostBytes || contains(files, path, &ReplyAttachment::path))
+            continue;
+        files.push_back({picture, path});
+    }
+    return files;
+}
+
+}  // namespace zelk::background

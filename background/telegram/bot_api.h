@@ -1,0 +1,31 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/crypto/secret.h"
+#include "base/error.h"
+#include "base/json/json.h"
+#include "base/sync/cancel.h"
+
+namespace zelk::background {
+
+// Telegram, as a bot reaches it. Errors carry a sentence for people.
+class TelegramApi {
+public:
+    explicit TelegramApi(std::string_view token) : token_(std::string(token)) {}
+    static bool is_token(std::string_view text);
+
+    // The answer; what was asked for stands in its "result". `wait`: how long the server may hold it back.
+    Result<json::Document> call(std::string_view method, std::string_view body, const Cancel& stop,
+                                std::chrono::seconds wait = {}) const;
+    // In several messages where it is long. `app_url`: of the mini app, for a button under the last one.
+    Result<void> send_text(int64_t chat, std::string_view text, std::string_view app_url,
+                           const Cancel& stop) const;
+    Result<void> send_file(int64_t chat, const std::string& path, bool is_picture, const Cancel& stop) const;
+
+private:
+    Secret token_;
+};
+
+}  // namespace zelk::background

@@ -1,0 +1,116 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <mutex>
+
+#include "background/telegram/bot.h"
+#include "base/net/http_server.h"
+#include "base/sync/deadline.h"
+#include "base/sync/thread.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+using background::TelegramProject;
+
+TEST(TelegramWords, ProjectsAndFilesAreFound) {
+    const std::vector<TelegramProject> projects{{"zelk-docs", "/a"}, {"Zelk", "/b"}};
+    EXPECT_EQ(background::find_project(projects, "@zelk")->folder, "/b");
+    EXPECT_EQ(background::find_project(projects, "docs")->folder, "/a");
+    EXPECT_EQ(background::find_project(projects, "@"), nullptr);
+    const auto tagged = background::split_project_tag("@nobody look  at\n@DOCS again", projects);
+    EXPECT_EQ(tagged.project->folder, "/a");
+    EXPECT_EQ(tagged.text, "@nobody look at again");
+
+    test::TempFolder home;
+    home.write("a.png", "x");
+    home.write("b.pdf", "x");
+    home.write("empty.txt", "");
+    EXPECT_EQ(background::find_reply_attachments(
+                  "See a.png. And `" + (home / "b.pdf") + "`, a.png, empty.txt, gone.md", home.path()),
+              (std::vector<background::ReplyAttachment>{{true, home / "a.png"}, {false, home / "b.pdf"}}));
+}
+
+// The bot's own process, between a stand-in for Telegram and one for the model.
+class TelegramBotTest : public testing::Test {
+protected:
+    void answer(const http::ServerRequest& request, http::Responder& out) {
+        const std::string method = request.target.substr(request.target.rfind('/') + 1);
+        std::string result = "true";
+        std::unique_lock lock(mutex);
+        if (method == "getMe") result = R"({"username":"zelk_bot"})";
+        if (method == "getUpdates") {
+            result = "[]";
+            if (request.body.contains("message") && !updates.empty()) {
+                result = "[" + updates.front() + "]";
+                updates.pop_front();
+            } else if (request.body.contains("message")) {
+                changed.wait_for(lock, std::chrono::milliseconds(200));
+            }
+        } else {
+            asked.push_back(method + " " + std::string(request.body));
+        }
+        changed.notify_all();
+        lock.unlock();
+        out.reply(200, {}, R"({"ok":true,"result":)" + result + "}");
+    }
+    void text(std::string_view words, std::string_view more = "", int64_t from = 7) {
+        const std::lock_guard lock(mutex);
+        updates.push_back(fmt::format(
+            R"({{"update_id":{0},"message":{{"chat":{{"type":"private","id":{1}}},"from":{{"id":{1},"is_bot":false}},)"
+            R"("date":{2},"text":"{3}"{4}}}}})",
+            ++number, from, wall_ms() / 1000, words, more));
+    }
+    bool was_asked(std::string_view words) {
+        std::unique_lock lock(mutex);
+        return changed.wait_for(lock, std::chrono::seconds(20), [&] {
+            return std::ranges::any_of(asked, [&](const std::string& one) { return one.contains(words); });
+        });
+    }
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::deque<std::string> updates;
+    std::vector<std::string> asked;
+    int number = 0;
+    std::unique_ptr<http::Server> telegram = *http::Server::start(
+        [this](const http::ServerRequest& request, http::Responder& out) { answer(request, out); });
+    test::ModelServer model{std::vector<test::ModelAnswer>()};
+};
+
+TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
+    const test::Program zelk;
+    test::use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+    zelk.home.write("work/chart.png", "picture");
+    EXPECT_EQ(zelk.run({"telegram"}).err,
+              "Set ZELK_TELEGRAM_TOKEN and ZELK_TELEGRAM_OWNER (your numeric user ID).\n");
+    EXPECT_EQ(zelk.run({"telegram-send", "hello"}).err,
+              "Telegram is not configured yet. Connect it in Zelk Settings.\n");
+    const std::vector<std::string> known{
+        "ZELK_TELEGRAM_TOKEN=1:abc", "ZELK_TELEGRAM_OWNER=7",
+        "ZELK_TEST_TELEGRAM_ORIGIN=http://127.0.0.1:" + std::to_string(telegram->port())};
+    model.add({.text = "Here it is: chart.png."});
+    text("steal", "", 8);
+    text("forwarded", R"(,"forward_origin":{})");
+    text("/status");
+    text("draw it");
+    Command command = zelk.command({"telegram"}, known);
+    command.cwd = zelk.home / "work";
+    Child bot = *Child::start(command);
+    EXPECT_TRUE(was_asked("On work using default (asks before sensitive actions)."));
+    EXPECT_TRUE(was_asked("Here it is: chart.png."));
+    EXPECT_TRUE(was_asked("name=\"photo\"; filename=\"chart.png\""));
+    EXPECT_EQ(model.requests().size(), 1) << "nobody else's words reach the agent";
+    bot.stop(std::chrono::seconds(2));
+    EXPECT_EQ(
+        zelk.run({"telegram-send", "all", "done", "--file", zelk.home / "work/chart.png"}, known).end.value,
+        0);
+    EXPECT_TRUE(was_asked(R"("text":"all done")"));
+}
+
+}  // namespace
+}  // namespace zelk
