@@ -28,6 +28,7 @@ constexpr auto kNames =
                             {TestSwitch::media_services, "ZELK_TEST_MEDIA_SERVICES_URL"},
                             {TestSwitch::slack_origin, "ZELK_TEST_SLACK_ORIGIN"},
                             {TestSwitch::telegram_origin, "ZELK_TEST_TELEGRAM_ORIGIN"},
+                            {TestSwitch::market_origin, "ZELK_TEST_MARKET_ORIGIN"},
                             {TestSwitch::chatgpt_origin, "ZELK_TEST_CHATGPT_ORIGIN"},
                             {TestSwitch::grok_origin, "ZELK_TEST_GROK_ORIGIN"},
                             {TestSwitch::usage_clock_file, "ZELK_TEST_USAGE_CLOCK_FILE"},

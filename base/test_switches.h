@@ -28,6 +28,7 @@ enum class TestSwitch {
     media_services,     // below this address are OpenAI, xAI, OpenRouter and Wikimedia Commons
     slack_origin,
     telegram_origin,
+    market_origin,   // below this address are the catalogues of extensions
     chatgpt_origin,  // where plans tell what is used of them
     grok_origin,
     usage_clock_file,  // holds the time, in milliseconds, at which usage is told

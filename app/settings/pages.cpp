@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "app/config/letters.h"
+#include "app/extensions/extensions.h"
 #include "app/memory/memory_page.h"
 #include "app/settings/outcome.h"
 #include "app/settings/providers_page.h"
@@ -33,7 +34,11 @@ constexpr SettingsPage kPages[] = {
     {kProvidersPage, "Providers", "s-providers", kIntelligence, providers_page, enter_providers},
     {"runtime", "Agent & Runtime", "s-runtime", kIntelligence, runtime_page, nullptr, "Beta"},
     {"usage", "Usage", "s-usage", kIntelligence, usage_page, enter_usage_page},
+    {"connectors", "Connectors", "plug", kExtensions, connectors_page},
+    {"servers", "MCP servers", "s-mcp", kExtensions, servers_page},
     {"skills", "Skills", "s-skills", kExtensions, skills_page, read_skills},
+    {"subagents", "Subagents and rules", "agent", kExtensions, helpers_page},
+    {"plugins", "Plugins", "s-hooks", kExtensions, hooks_page},
     {"about", "About", "s-about", "", about_page}};
 
 constexpr float kNoticeFrom = 40;  // further down, the page's first line can't be seen

@@ -7,6 +7,7 @@
 #include "app/config/language.h"
 #include "app/config/theme.h"
 #include "app/crew/crew_page.h"
+#include "app/extensions/extensions.h"
 #include "app/onboarding/onboarding.h"
 #include "app/review/review_tab.h"
 #include "app/settings/pages.h"
@@ -45,6 +46,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_settings(in, cx);
         connect_attention(in, cx);
         connect_crew(in, cx);
+        connect_extensions(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },
                    .redraw = ui::redraw,

@@ -127,6 +127,18 @@
 #ifndef ZELK_TELEGRAM_API
 #define ZELK_TELEGRAM_API "https://api.telegram.org"
 #endif
+#ifndef ZELK_LISTING_ORIGIN
+#define ZELK_LISTING_ORIGIN "https://lobehub.com"
+#endif
+#ifndef ZELK_PLUGIN_ORIGIN
+#define ZELK_PLUGIN_ORIGIN "https://market.lobehub.com"
+#endif
+#ifndef ZELK_REGISTRY_ORIGIN
+#define ZELK_REGISTRY_ORIGIN "https://registry.smithery.ai"
+#endif
+#ifndef ZELK_REGISTRY_PAGE
+#define ZELK_REGISTRY_PAGE "https://smithery.ai"
+#endif
 #ifndef ZELK_CONTACT
 #define ZELK_CONTACT "zelk@brantel.example"
 #endif
@@ -191,6 +203,12 @@ constexpr std::string_view kTelegramApi = ZELK_TELEGRAM_API;
 constexpr std::string_view kOpenAiOrigin = ZELK_OPENAI_ORIGIN;
 constexpr std::string_view kXaiApiOrigin = ZELK_XAI_API_ORIGIN;
 constexpr std::string_view kCommonsOrigin = ZELK_COMMONS_ORIGIN;
+
+// Catalogues of MCP servers and skills
+constexpr std::string_view kListingOrigin = ZELK_LISTING_ORIGIN;
+constexpr std::string_view kPluginOrigin = ZELK_PLUGIN_ORIGIN;  // how what is listed there is started
+constexpr std::string_view kRegistryOrigin = ZELK_REGISTRY_ORIGIN;
+constexpr std::string_view kRegistryPage = ZELK_REGISTRY_PAGE;
 
 constexpr std::string_view kSkillRepositories = ZELK_SKILL_REPOSITORIES;  // where "owner/name" is
 constexpr std::string_view kSkillCatalogue =

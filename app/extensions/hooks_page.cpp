@@ -1,0 +1,107 @@
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "app/extensions/extensions.h"
+#include "app/settings/blocks.h"
+#include "app/state/composer.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/text/interface_language.h"
+#include "ui/widgets/motion.h"
+#include "ui/widgets/widgets.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+std::string_view status_label(std::string_view status) {
+    if (status == "trusted") return "Runs";
+    if (status == "waiting") return "Waits for trust";
+    return status == "changed" ? "Changed, trust it again" : "Off";
+}
+
+Element call_out(std::string_view title, std::string_view about, Element button, const Theme& theme) {
+    return ui::row()
+        .rigid()
+        .gap(14)
+        .padding(18, 13)
+        .margin(ui::Edges{0, 0, 0, 16})
+        .align(ui::Align::center)
+        .radius(14)
+        .border(1, theme.tint_soft)
+        .child(ui::column()
+                   .fill_rest()
+                   .gap(2)
+                   .child(ui::text(translate(title))
+                              .text_size(13.5f, 20)
+                              .weight(ui::Weight::semibold)
+                              .colour(theme.text))
+                   .child(ui::text(translate(about)).text_size(12.5f, 18).colour(theme.text_muted)))
+        .child(std::move(button));
+}
+
+auto runs(Cx& cx, std::vector<std::string> words) {
+    return cx.listen([words = std::move(words)](MainWindow& in, Cx& now) {
+        change_extensions(in, now, "hooks", words, "");
+    });
+}
+
+Element hook_row(Cx& cx, const HookRow& hook, size_t i) {
+    const Theme& theme = cx.theme();
+    const bool on = hook.status != "disabled";
+    return settings_row(
+        hook.event + (hook.matcher.empty() ? "" : " · " + hook.matcher),
+        (hook.command.empty() ? "" : hook.command + " · ") + translate(status_label(hook.status)),
+        ui::toggle_switch("hook/" + std::to_string(i), on, theme)
+            .on_click(runs(cx, {"hook", on ? "disable" : "enable", hook.id})),
+        theme);
+}
+
+}  // namespace
+
+Element hooks_page(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    const auto& hooks = window.memory.of<ExtensionsMemory>().hooks;
+    if (comes_into_sight(cx, "ext-hooks")) read_hooks(window, cx);
+    Element page = ui::column()
+                       .id("ext-hooks")
+                       .child(settings_header("Plugins",
+                                              "Hooks run your own commands when the agent reaches a step, "
+                                              "like before a tool runs. The zelk CLI uses "
+                                              "the same hooks.",
+                                              theme));
+    if (!hooks)
+        return std::move(page).child(ui::row().centred().padding(0, 30).child(
+            ui::pulse(ui::icon("loading", 18, theme.text_muted), "hooks-spin", 0.3f, 0.9f)));
+    if (!*hooks) return std::move(page).child(settings_hint(translate(hooks->error().text), theme));
+    const HooksListing& listing = **hooks;
+    for (const std::string& problem : listing.problems)
+        page.add(
+            ui::text(problem).rigid().text_size(12.5f, 18).colour(theme.red).padding(ui::Edges{2, 0, 2, 10}));
+    if (!listing.enabled)
+        page.add(call_out("Hooks are off", "No hook runs until you turn them on.",
+                          ui::text_button("hooks-on", translate("Turn on"), true, theme)
+                              .on_click(runs(cx, {"config", "set", "experimental.hooks", "true"})),
+                          theme));
+    if (std::ranges::any_of(listing.hooks, [](const HookRow& hook) {
+            return hook.status == "waiting" || hook.status == "changed";
+        }))
+        page.add(call_out("Some hooks wait for your trust",
+                          "Trust them only if you know what their commands do.",
+                          ui::text_button("hooks-trust", translate("Trust"), false, theme)
+                              .on_click(runs(cx, {"hook", "trust"})),
+                          theme));
+    std::vector<Element> rows;
+    for (size_t i = 0; i < listing.hooks.size(); ++i) rows.push_back(hook_row(cx, listing.hooks[i], i));
+    if (rows.empty()) rows.push_back(settings_hint(translate("No hooks yet"), theme));
+    page.add(settings_section("Hooks", std::move(rows), theme));
+    std::vector<Element> files;
+    files.push_back(file_row("hooks-global", "Your hooks", state_path("hooks.json"), theme));
+    files.push_back(file_row("hooks-project", "This project's hooks",
+                             join_path(current_folder(window.app), ".zelk/hooks.json"), theme));
+    return std::move(page).child(settings_section("Hook files", std::move(files), theme));
+}
+
+}  // namespace zelk::app
