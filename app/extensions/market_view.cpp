@@ -371,7 +371,8 @@ void load_market(MainWindow& window, Cx& cx, MarketKind kind) {
                    ++then.pages;
                    clear_outcome(in);
                    fetch_icons(now, added);
-               } else if (then.pages == 0) {
+               } else if (then.pages == 0 &&
+                          in.app.page_over.part == (number(kind) == 0 ? "servers" : "skills")) {
                    show_outcome(in, fail("Unreachable", "Could not load marketplace items. Try again."));
                }
                now.notify();

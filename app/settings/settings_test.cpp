@@ -259,6 +259,7 @@ TEST_F(SettingsTest, SkillsComeFromAFolderAndGoToTheTrash) {
     home.write("empty/notes.txt", "");
     open();
     open_page("skills");
+    ASSERT_TRUE(window->click("ext-subtab-1-1"));
     auto add = [&](const std::string& name) {
         application->answer_next_question({home / name});
         EXPECT_TRUE(window->click("add-skill"));
