@@ -311,7 +311,7 @@ Element load_button(const MarketMemory& market, Cx& cx, MarketKind kind) {
         ui::text_button(registry ? "mkt-more-smithery" : named("mkt-more", kind), translate(label), false,
                         theme)
             .on_click(cx.listen([kind, registry](MainWindow& in, Cx& now) {
-                registry ? search(in, now) : load_market(in, now, kind);
+                registry ? search(in, now) : load_market(in, now, kind, true);
             })));
 }
 
@@ -354,11 +354,11 @@ bool shows_market(const MainWindow& window, MarketKind kind) {
     return !window.memory.of<MarketMemory>().lists[number(kind)].shows_installed;
 }
 
-void load_market(MainWindow& window, Cx& cx, MarketKind kind) {
+void load_market(MainWindow& window, Cx& cx, MarketKind kind, bool asked) {
     MarketMemory::List& list = market_of(window).lists[number(kind)];
     if (std::exchange(list.loading, true)) return;
     cx.run([kind, page = list.pages + 1](const Cancel& stop) { return fetch_listing(kind, page, stop); },
-           [kind](MainWindow& in, Cx& now, std::optional<std::vector<MarketItem>> found) {
+           [kind, asked](MainWindow& in, Cx& now, std::optional<std::vector<MarketItem>> found) {
                MarketMemory::List& then = market_of(in).lists[number(kind)];
                then.loading = false;
                std::vector<MarketItem> added;
@@ -371,8 +371,7 @@ void load_market(MainWindow& window, Cx& cx, MarketKind kind) {
                    ++then.pages;
                    clear_outcome(in);
                    fetch_icons(now, added);
-               } else if (then.pages == 0 &&
-                          in.app.page_over.part == (number(kind) == 0 ? "servers" : "skills")) {
+               } else if (then.pages == 0 && asked) {
                    show_outcome(in, fail("Unreachable", "Could not load marketplace items. Try again."));
                }
                now.notify();

@@ -31,7 +31,8 @@ struct MarketMemory {
 ui::Element market_header(MainWindow& window, Cx& cx, MarketKind kind, size_t installed);
 bool shows_market(const MainWindow& window, MarketKind kind);
 ui::Element market_view(MainWindow& window, Cx& cx, MarketKind kind);
-void load_market(MainWindow& window, Cx& cx, MarketKind kind);  // its next page
+// Its next page. `asked`: by a click, so that it tells what goes wrong.
+void load_market(MainWindow& window, Cx& cx, MarketKind kind, bool asked = false);
 
 void install_skill(MainWindow& window, Cx& cx, std::string source);  // a git address, or "owner/name"
 void write_starter_skill(MainWindow& window, Cx& cx, const MarketItem& item);
