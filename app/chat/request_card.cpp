@@ -142,12 +142,19 @@ Element subject(const PermissionRequest& request, const ui::Scroll& scroll, cons
         });
 }
 
+// The engine's own answers are words of the window.
+std::string answer_words(const std::string& name) {
+    for (const char* known : {"Allow once", "Allow for this session", "Reject"})
+        if (name == known) return translate(known);
+    return name;
+}
+
 Element permission(Cx& cx, const PermissionRequest& request, const ui::Scroll& scroll, bool numbered) {
     const ui::Theme& theme = cx.theme();
     Element buttons = ui::row().gap(8).wrap();
     for (size_t i = 0; i < request.options.size(); ++i) {
         const PermissionOption& option = request.options[i];
-        Element button = ui::text_button("perm-" + option.option_id, option.name, i == 0, theme)
+        Element button = ui::text_button("perm-" + option.option_id, answer_words(option.name), i == 0, theme)
                              .on_click(answer(cx, option.option_id));
         if (numbered && i < 9)
             button.add(

@@ -168,8 +168,8 @@ void fill_with_sample(MainWindow& window, std::string_view what) {
         thread.permissions.push_back({.title = "Run a command",
                                       .kind = "execute",
                                       .subject = "cargo bench --bench list -- --save-baseline after",
-                                      .options = {{"a", "Allow", "allow_once"},
-                                                  {"b", "Always allow", "allow_always"},
+                                      .options = {{"a", "Allow once", "allow_once"},
+                                                  {"b", "Allow for this session", "allow_always"},
                                                   {"c", "Reject", "reject_once"}}});
     else
         items.push_back(AgentMessage{.text = "The test passes: each row is drawn **once**."});
