@@ -252,9 +252,10 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
     EXPECT_TRUE(zelk->shows("has been updated to")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("┃ typed too late")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("full access · tiny")) << zelk->screen();
-    const std::string tape = text_of(place / "tape");
-    EXPECT_TRUE(tape.contains("Hi there.") && tape.contains("has been updated to"))
-        << "one tape of both versions";
+    EXPECT_TRUE(wait_until(place / "tape", [&] {  // it may be written behind the screen
+        const std::string tape = text_of(place / "tape");
+        return tape.contains("Hi there.") && tape.contains("has been updated to");
+    })) << "one tape of both versions";
     const std::string all = zelk->scrollback() + zelk->screen();
     EXPECT_EQ(all.find("Hi there."), all.rfind("Hi there.")) << all;
 
