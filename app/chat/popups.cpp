@@ -5,6 +5,7 @@
 #include "app/chat/composer_view.h"
 #include "app/chat/option_menus.h"
 #include "app/state/composer.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -72,8 +73,8 @@ Element row_of(const Completion& entry, Composer::List list, bool chosen, const 
                         : folder  ? "folder"
                                   : "file",
                         13, theme.text_muted))
-        .child(name(std::string(path.substr(last))))
-        .child(about(std::string(path.substr(0, last))));
+        .child(ui::text(printable(path.substr(last))).ellipsis().text_size(12.5f))
+        .child(about(printable(path.substr(0, last))).shrink(4));
 }
 
 constexpr std::pair<std::string_view, SkillPart> kParts[] = {

@@ -20,6 +20,18 @@ namespace {
 constexpr size_t kMostFiles = 120, kMostUntrackedBytes = 64000;
 constexpr int64_t kLongestMs = 30'000, kLongestCommitMs = 600'000;  // hooks may run tests
 
+// Nothing where git can't or won't say it. Timeout.
+Result<std::string> ask_in_time(const std::string& folder, std::vector<std::string> words,
+                                const Cancel& cancel) {
+    auto command = git::closed_git(folder, std::move(words), cancel);
+    if (!command && command.error() == "Timeout") return fail("Timeout");
+    if (!command) return std::string();
+    auto result =
+        run(*std::move(command), {.deadline = Deadline::in_ms(kLongestMs), .out_bytes = 16 << 20}, cancel);
+    if (result && result->stop == RunResult::Stop::timeout) return fail("Timeout");
+    return result && result->end.ok() ? std::move(result->out) : std::string();
+}
+
 uint64_t number(std::string_view text) { return read_number<uint64_t>(text).value_or(0); }
 
 struct Counts {
@@ -47,12 +59,12 @@ void count_untracked(const std::string& folder, ChangedFile& file) {
     if (text && is_utf8(*text)) file.added = split_lines(*text).size();
 }
 
-std::vector<ChangedFile> read_files(const std::string& folder, const git::Repository& repository,
-                                    const Cancel& cancel) {
+Result<std::vector<ChangedFile>> read_files(const std::string& folder, const git::Repository& repository,
+                                            const Cancel& cancel) {
     const std::string& prefix = repository.prefix;
     std::vector<ChangedFile> files;
     const std::string status =
-        ask_git(folder, {"status", "--porcelain", "--untracked-files=all", "-z", "--", "."}, cancel);
+        TRY(ask_in_time(folder, {"status", "--porcelain", "--untracked-files=all", "-z", "--", "."}, cancel));
     if (status.empty()) return files;
     CountTable counts;
     add_counts(counts, ask_git(folder, {"diff", "--relative", "--numstat", "-z", "--", "."}, cancel));
@@ -109,21 +121,19 @@ Result<void> checkout(const std::string& folder, std::vector<std::string> words,
 }  // namespace
 
 std::string ask_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel) {
-    auto command = git::closed_git(folder, std::move(words), cancel);
-    if (!command) return {};
-    auto result =
-        run(*std::move(command), {.deadline = Deadline::in_ms(kLongestMs), .out_bytes = 16 << 20}, cancel);
-    return result && result->end.ok() ? std::move(result->out) : std::string();
+    return ask_in_time(folder, std::move(words), cancel).value_or("");
 }
 
-GitStatus read_git_status(const std::string& folder, const Cancel& cancel) {
+Result<GitStatus> read_git_status(const std::string& folder, const Cancel& cancel) {
     GitStatus status;
     auto known = git::know_repository(folder, cancel);
+    if (!known && known.error() == "Timeout") return fail("Timeout");
     if (!known) return status;
-    status.files = read_files(folder, known->repository, cancel);
-    status.branch = to_valid_utf8(trim(ask_git(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel)));
+    status.files = TRY(read_files(folder, known->repository, cancel));
+    const std::string head = TRY(ask_in_time(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel));
+    status.branch = to_valid_utf8(trim(head));
     const std::string branches =
-        ask_git(folder, {"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, cancel);
+        TRY(ask_in_time(folder, {"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, cancel));
     for (std::string_view line : split_lines(branches)) status.branches.push_back(to_valid_utf8(line));
     // Those that one goes back to come first.
     std::ranges::sort(status.branches, {}, [&](const std::string& branch) {

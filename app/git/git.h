@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "app/git/git_status.h"
+#include "base/error.h"
 #include "base/sync/cancel.h"
 
 namespace zelk::app {
@@ -12,8 +13,8 @@ namespace zelk::app {
 std::string ask_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel);
 
 // What git says of the folder. Where it says nothing, as outside of repositories, neither does this. Starts
-// nothing that the folder names.
-GitStatus read_git_status(const std::string& folder, const Cancel& cancel);
+// nothing that the folder names. Timeout is the only error.
+Result<GitStatus> read_git_status(const std::string& folder, const Cancel& cancel);
 
 // Goes over to a branch, or begins one. The error's text is git's first word on what is wrong. One that is
 // checked out in another worktree is refused unless both may `share` it.

@@ -19,7 +19,7 @@ TEST(Git, SaysWhatChangedInAFolder) {
     home.write("work/sub/old.txt", "1\n2\n3\n");
     home.write("work/übel.txt", "a\nb\n");
     home.write("work/old -> real\n\".rs", "1\n");  // one name
-    EXPECT_TRUE(read_git_status(folder, never).branch.empty()) << "no repository yet";
+    EXPECT_TRUE(read_git_status(folder, never)->branch.empty()) << "no repository yet";
     auto in_git = [&](std::vector<std::string> words) {
         words.insert(words.begin(), {"-c", "user.name=a", "-c", "user.email=a@b"});
         auto result = run(git::persons_git(folder, std::move(words)), {});
@@ -34,7 +34,7 @@ TEST(Git, SaysWhatChangedInAFolder) {
     home.write("work/old -> real\n\".rs", "2\n");
     in_git({"config", "core.fsmonitor", "touch '" + (home / "started") + "'"});
 
-    GitStatus status = read_git_status(folder, never);
+    GitStatus status = *read_git_status(folder, never);
     EXPECT_EQ(status.branch, "trunk");
     std::string all;
     for (const ChangedFile& file : status.files)
@@ -46,11 +46,11 @@ TEST(Git, SaysWhatChangedInAFolder) {
               "M übel.txt +2 -1\n"
               "?? fresh.txt +2 -0\n");
     EXPECT_NE(::access((home / "started").c_str(), F_OK), 0) << "the folder's settings started something";
-    EXPECT_EQ(read_git_status(folder + "/sub", never).files[0].path, "new name.txt");
+    EXPECT_EQ(read_git_status(folder + "/sub", never)->files[0].path, "new name.txt");
     in_git({"config", "--unset", "core.fsmonitor"});
 
     EXPECT_TRUE(create_branch(folder, branch_name(" Zelk/Fix login page! "), never));
-    status = read_git_status(folder, never);
+    status = *read_git_status(folder, never);
     EXPECT_EQ(status.branch, "zelk/fix-login-page");
     EXPECT_EQ(status.branches, (std::vector<std::string>{"zelk/fix-login-page", "trunk"}));
     EXPECT_FALSE(create_branch(folder, "trunk", never));
@@ -64,7 +64,7 @@ TEST(Git, SaysWhatChangedInAFolder) {
     auto said = commit_all(folder, "Second", never);
     ASSERT_TRUE(said) << said.error().text;
     EXPECT_TRUE(said->contains("Second")) << *said;
-    EXPECT_TRUE(read_git_status(folder, never).files.empty());
+    EXPECT_TRUE(read_git_status(folder, never)->files.empty());
     EXPECT_TRUE(
         commit_all(folder, "Third", never).error().text.contains("trunk"));  // there is nothing to commit
     // A hook that wants a password hears that nobody is there, and its words are shown.

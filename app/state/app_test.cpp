@@ -8,6 +8,7 @@
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/project_list.h"
+#include "app/state/sent_message.h"
 #include "app/state/session_options.h"
 #include "app/state/submit.h"
 #include "app/state/test_window.h"
@@ -345,6 +346,40 @@ TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     close();
 }
 
+TEST_F(Window, APromptThatNoEngineHeardComesBack) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.text = "Milk."});
+    submit_composer_message(*app, "what must I buy?");
+    ASSERT_TRUE(until_idle());
+    const std::string work = *real_path(home / "work");
+    const auto root = Folder::open(checkpoints_root(), Folder::Mode::any, true);
+    auto lock = FileLock::take(*root, checkpoint_store_name(work, work, false) + ".lock", Deadline());
+    submit_composer_message(*app, "and else?");  // it waits for the files
+    kill(shown().connection->pid(), SIGKILL);
+    ASSERT_TRUE(until([&] { return !shown().running; }));
+    lock = fail("");
+    reconnect(*app);
+    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
+    EXPECT_EQ(transcript(), "U:what must I buy?|A:Milk.|");
+    EXPECT_EQ(app->composer.text, "and else?");
+    close();
+}
+
+TEST_F(Window, SaysAMessageAgainInItsMode) {
+    open();
+    ASSERT_TRUE(until_ready());
+    for (const char* answer : {"Walls first.", "The roof first."}) model.add({.text = answer});
+    add_chip(*app, "/plan");
+    submit_composer_message(*app, "build a shed");
+    ASSERT_TRUE(until_idle());
+    send_again(*app, std::get<UserMessage>(shown().items[0]).text);
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(transcript(), "U:/plan build a shed|A:Walls first.|U:/plan build a shed|A:The roof first.|");
+    EXPECT_EQ(model.requests()[0].prompt, model.requests()[1].prompt);
+    close();
+}
+
 TEST_F(Window, KeepsATitleWhole) {
     open();
     ASSERT_TRUE(until_ready());
@@ -411,6 +446,9 @@ TEST_F(Window, ChangesOptionsAndKeepsThemForNewTasks) {
     EXPECT_EQ(find_option(shown_options(*app), "mode")->current_value, "ask");
     submit_composer_message(*app, "/mode sideways");
     EXPECT_EQ(app->notice, R"(No session mode matches "sideways")");
+    composer_edited(*app, "/mode is the wrong word there");
+    submit_composer_message(*app, app->composer.text);
+    EXPECT_EQ(app->composer.text, "/mode is the wrong word there");
     const std::string before = shown().id;
     renew_new_task(*app);
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().id != before; }));

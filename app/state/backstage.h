@@ -62,6 +62,7 @@ struct Backstage {
     std::unordered_map<uint64_t, std::vector<background::EngineEvent>> early_events;
     // What waited behind a turn whose engine died, by thread, until another engine has opened it.
     std::unordered_map<std::string, std::deque<QueuedPrompt>> kept_prompts;
+    std::unordered_map<std::string, QueuedPrompt> unheard_prompts;  // …and what that turn began with
     // Calls of the window's own tools that run, by connection and request.
     std::map<std::pair<uint64_t, std::string>, Cancel> client_calls;
     std::set<std::string> untold_threads;  // open when a person last changed what is remembered

@@ -17,9 +17,10 @@ namespace zelk::app {
 namespace {
 
 constexpr auto kPause = std::chrono::milliseconds(160);
+constexpr int kMostLooks = 4;
 
 struct FolderLook {
-    GitStatus git;
+    std::optional<GitStatus> git;  // none: it was too slow
     std::vector<StarterIdea> ideas;
     FolderGitState probe;
 };
@@ -91,14 +92,19 @@ void refresh_folder(App& app) {
         [folder, newest, mine, is_known](const Cancel& stop) -> std::optional<FolderLook> {
             if (is_known) (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(kPause), Cancel::never());
             if (*newest != mine || stop.requested()) return std::nullopt;
-            FolderLook look{read_git_status(folder, stop), ideas_for_project(folder, stop), {}};
-            look.probe = probe_for_worktrees(folder, look.git, stop);
+            FolderLook look;
+            look.ideas = ideas_for_project(folder, stop);
+            // On a machine that has much to do it takes longer once, seldom again and again.
+            for (int i = 0; i < kMostLooks && !look.git && *newest == mine; ++i)
+                if (auto status = read_git_status(folder, stop)) look.git = *std::move(status);
+            if (look.git) look.probe = probe_for_worktrees(folder, *look.git, stop);
             return look;
         },
         [folder, newest, mine](App& state, std::optional<FolderLook> look) {
             if (!look || *newest != mine || current_folder(state) != folder) return;
-            state.git = std::move(look->git);
             state.project_ideas = std::move(look->ideas);
+            if (!look->git) return;
+            state.git = *std::move(look->git);
             state.worktrees.probe = std::move(look->probe);
         });
 }

@@ -146,6 +146,8 @@ private:
 
 }  // namespace
 
+bool is_mode_chip(std::string_view word) { return contains(kModes, word, &Mode::chip); }
+
 MediaKind media_kind(std::string_view path) {
     const std::string ending = lower_ascii(file_ending(path));
     for (std::string_view image : {"png", "jpg", "jpeg", "gif", "bmp", "webp"})

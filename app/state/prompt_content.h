@@ -13,6 +13,8 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
 // What the transcript showed of a prompt, from the text that the engine keeps of it.
 std::string shown_prompt(std::string_view stored);
 
+bool is_mode_chip(std::string_view word);  // "/plan"
+
 enum class MediaKind { image, video, other };
 MediaKind media_kind(std::string_view path);  // by its ending
 

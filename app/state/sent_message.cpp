@@ -2,12 +2,15 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "app/markdown/references.h"
 #include "app/state/composer.h"
 #include "app/state/prompt_content.h"
 #include "app/state/submit.h"
+#include "background/engine/engine_files.h"
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
 
@@ -45,6 +48,21 @@ bool attach_if_there(App& app, std::string_view file) {
     return true;
 }
 
+// The chips that a message begins with, "/plan" and the like. Skills are known by their names in the text as
+// well.
+std::vector<std::string> take_chips(std::string& text) {
+    std::vector<std::string> chips, servers;
+    if (text.starts_with('$')) servers = background::mcp_server_names();
+    while (true) {
+        const size_t end = std::min(text.find_first_of(" \n"), text.size());
+        std::string word = text.substr(0, end);
+        if (!is_mode_chip(word) && !(word.starts_with('$') && contains(servers, word.substr(1))))
+            return chips;
+        chips.push_back(std::move(word));
+        text.erase(0, end + 1);
+    }
+}
+
 }  // namespace
 
 void write_again(App& app, const SentMessage& message) {
@@ -53,15 +71,18 @@ void write_again(App& app, const SentMessage& message) {
     for (std::string_view line : split(message.text, '\n'))
         if (line.size() < 2 || line[0] != '@' || !attach_if_there(app, line.substr(1)))
             lines.emplace_back(line);
-    set_composer_text(app, join(lines, "\n"));
+    std::string text = join(lines, "\n");
+    for (std::string& chip : take_chips(text)) add_chip(app, std::move(chip));
+    set_composer_text(app, std::move(text));
     app.focus_composer = true;
 }
 
 void send_again(App& app, const std::string& message) {
-    const SentMessage sent = split_message(message);
+    SentMessage sent = split_message(message);
     Composer& composer = app.composer;
     const std::string text = composer.text;
-    auto chips = std::exchange(composer.chips, {}), files = std::exchange(composer.attached_paths, {});
+    auto chips = std::exchange(composer.chips, take_chips(sent.text)),
+         files = std::exchange(composer.attached_paths, {});
     for (const std::string& file : sent.files) (void)attach_if_there(app, file);
     submit_composer_message(app, sent.text);
     composer.chips = std::move(chips);

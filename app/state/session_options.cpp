@@ -155,12 +155,14 @@ bool run_settings_command(App& app, std::string_view text) {
                                                     : nullptr;
     if (!option) return false;
     std::string value = is_mode ? match_exactly(*option, wish) : match_loosely(*option, wish);
-    const std::string id = option->id, name = lower_case(option->name);
+    if (value.empty()) {  // what was written stays: it may be more than a slip
+        app.notice = translate("No {setting} matches \"{value}\"",
+                               {{"setting", lower_case(option->name)}, {"value", cut_end(wish, 80, "…")}});
+        return true;
+    }
+    const std::string id = option->id;
     set_composer_text(app, "");
-    if (value.empty())
-        app.notice = translate("No {setting} matches \"{value}\"", {{"setting", name}, {"value", wish}});
-    else
-        set_session_option(app, id, std::move(value));
+    set_session_option(app, id, std::move(value));
     return true;
 }
 

@@ -136,6 +136,9 @@ struct ThreadState {
     bool fresh = false;    // a new task that had no prompt yet: it has no row in the sidebar
     bool running = false;  // a turn is in progress
 
+    // The last turn's, where its engine died: nobody knows yet whether it was kept.
+    std::optional<QueuedPrompt> unheard;
+
     uint64_t stops = 0;     // how often the person stopped it
     bool rerouted = false;  // the turn goes on with another model than it began with
 

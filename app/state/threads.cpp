@@ -70,15 +70,34 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
     if (first && first->first == folder) submit_composer_message(app, first->second);
 }
 
+// A prompt whose engine died before it had kept it: it goes first when others wait, else back to where it was
+// written.
+void take_unheard(App& app, ThreadState& thread) {
+    auto unheard = app.backstage->unheard_prompts.extract(thread.id);
+    if (!unheard) return;
+    QueuedPrompt& prompt = unheard.mapped();
+    const UserMessage* last = nullptr;
+    for (size_t i = thread.items.size(); i-- > 0 && !last;) last = std::get_if<UserMessage>(&thread.items[i]);
+    if (last && last->text.contains(prompt.typed)) return;
+    const std::string written = thread.id == app.current_thread_id
+                                    ? app.composer.text
+                                    : app.backstage->store.draft(thread_draft(thread.id));
+    if (!thread.queued_prompts.empty())
+        thread.queued_prompts.push_front(std::move(prompt));
+    else if (!written.contains(prompt.typed))
+        take_back(app, thread.id, {std::move(prompt)});
+}
+
 void finish_loading(App& app, ThreadState& thread, background::EngineConnection::Reply reply,
                     std::vector<TranscriptItem> stored) {
     finish_thoughts(thread);
     thread.opening = false;
     thread.loaded = reply.has_value();
     if (app.notice == reconnecting_notice()) app.notice.clear();
+    if (!reply && thread.items.empty())
+        for (TranscriptItem& item : stored) add_item(thread, std::move(item));
+    take_unheard(app, thread);
     if (!reply) {
-        if (thread.items.empty())
-            for (TranscriptItem& item : stored) add_item(thread, std::move(item));
         add_item(thread,
                  ErrorNotice{reply.error().text + " · " + translate("Read only. Reopen the task to retry.")});
         return;
@@ -226,6 +245,8 @@ void select_thread(App& app, const SidebarThread& chosen) {
     if (open != app.threads.end()) {
         if (auto& queued = open->second.queued_prompts; !queued.empty())
             app.backstage->kept_prompts[row.id] = std::move(queued);
+        if (auto& prompt = open->second.unheard)
+            app.backstage->unheard_prompts[row.id] = *std::exchange(prompt, std::nullopt);
         app.threads.erase(open);
     }
     start_loading(app, row);

@@ -6,6 +6,7 @@
 #include "app/state/prompt_content.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -122,6 +123,12 @@ void take_session_info(ThreadState& thread, json::Value update) {
         state == "waiting" || state == "retrying" ? string_at(recovery, "message") : std::string();
 }
 
+// How a turn of an earlier time ended, in the engine's words behind what the agent had said.
+bool tells_of_end(std::string_view text) {
+    return text == "Cancelled" || text == "Failed" || text.starts_with("Failed: ") ||
+           text == "zelk stopped before this turn finished";
+}
+
 bool same_message(std::string_view a, std::string_view b) { return a.empty() || b.empty() || a == b; }
 
 ConfigChoice read_choice(json::Value entry, std::string_view group) {
@@ -141,7 +148,14 @@ ConfigChoice read_choice(json::Value entry, std::string_view group) {
 
 void apply_update(ThreadState& thread, json::Value update) {
     std::string_view kind = update["sessionUpdate"].text();
-    if (kind == "agent_message_chunk") {
+    if (kind == "agent_message_chunk" && !thread.loaded && tells_of_end(block_text(update["content"]))) {
+        const std::string_view end = block_text(update["content"]);
+        const bool by_person = end == "Cancelled";
+        finish_thoughts(thread);
+        add_item(thread, Notice{.severity = by_person ? "info" : "warning",
+                                .title = translate(by_person ? "Stopped" : end),
+                                .detail = {}});
+    } else if (kind == "agent_message_chunk") {
         append_chunk(thread, Speaker::agent, block_text(update["content"]), update["messageId"].text());
     } else if (kind == "agent_thought_chunk") {
         append_chunk(thread, Speaker::thought, block_text(update["content"]));

@@ -46,6 +46,15 @@ TEST(Transcript, JoinsTheChunksOfAMessage) {
     EXPECT_EQ(shown(thread), "t:hm yes|A:one two|A: 3|C:Run=|T:more|");
 }
 
+TEST(Transcript, TellsHowAnEarlierTurnEnded) {
+    ThreadState thread;
+    take(thread, chunk("agent_message_chunk", "Half"));
+    take(thread, chunk("agent_message_chunk", "Cancelled"));
+    thread.loaded = true;
+    take(thread, chunk("agent_message_chunk", "Cancelled", "a"));  // the agent says so
+    EXPECT_EQ(shown(thread), "A:Half|N|A:Cancelled|");
+}
+
 TEST(Transcript, SaysThatItWaitsUntilTheWaitIsOver) {
     ThreadState thread;
     for (std::string_view over : {R"({"state":"recovered","attempt":2})", "null"}) {

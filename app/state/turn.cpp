@@ -125,6 +125,7 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.running = true;
     thread.busy_folder = std::make_shared<BusyFolder>(thread.folder);
     thread.rerouted = false;
+    thread.unheard = prompt;
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
     update_keep_awake(app);
@@ -154,6 +155,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
 
     const bool was_sent = !thread.pending_turn || thread.pending_turn->sent;
     if (reply && was_sent) note_first_turn(app, thread);
+    if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
     thread.busy_folder = nullptr;

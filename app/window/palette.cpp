@@ -18,6 +18,7 @@
 #include "ui/input/text_input.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -25,6 +26,7 @@ namespace {
 using ui::Element;
 
 constexpr size_t kMostRows = 60, kRecentTasks = 6;
+constexpr float kTop = 110, kLongestList = 396;
 
 struct PaletteMemory {
     std::optional<PaletteMode> mode;  // none: it is closed
@@ -277,7 +279,10 @@ std::optional<Element> palette(MainWindow& window, Cx& cx) {
                       .colour(theme.text_muted)
                       .padding(ui::Edges{10, 4, 10, 14}));
     } else {
-        Element list = ui::column().id("palette-list").max_height(396).scroll_y(memory.scroll);
+        // The whole of it shows in a small window, too.
+        const float room = cx.window() ? cx.window()->height() - kTop - 100 : kLongestList;
+        Element list =
+            ui::column().id("palette-list").max_height(std::min(kLongestList, room)).scroll_y(memory.scroll);
         const size_t chosen = std::min(memory.chosen, items.size() - 1);
         for (size_t i = 0; i < items.size(); ++i) list.add(row_of(cx, items[i], i, i == chosen));
         panel.add(std::move(list));
@@ -287,7 +292,7 @@ std::optional<Element> palette(MainWindow& window, Cx& cx) {
         .absolute(0, 0, 0, 0)
         .justify(ui::Justify::center)
         .align(ui::Align::start)
-        .padding(ui::Edges{20, 110, 20, 20})
+        .padding(ui::Edges{20, kTop, 20, 20})
         .fill(theme.bg.faded(0.5f))
         .on_press(cx.listen([](MainWindow& in, Cx& now, ui::PointerEvent& event) {
             close_palette(in);
