@@ -9,6 +9,8 @@
 #include "app/chat/popups.h"
 #include "app/chat/request_card.h"
 #include "app/chat/tool_words.h"
+#include "app/media/media_viewer.h"
+#include "app/media/posters.h"
 #include "app/settings/providers_page.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
@@ -73,9 +75,14 @@ Element thumbnail(MainWindow& window, Cx& cx, const std::string& path, size_t i)
                          .clip()
                          .fill(theme.tint_faint)
                          .cursor(ui::Cursor::hand)
-                         .on_click(cx.listen([path](MainWindow& in, Cx&) { open_link(in.app, path); }));
-    if (ui::Image image = picture_of(window, cx, path, 132))
-        square.add(ui::picture(std::move(image), ui::Fit::cover).size(44, 44).radius(10));
+                         .on_click(cx.listen([path](MainWindow& in, Cx& now) {
+                             if (!open_in_viewer(in, now, path)) open_link(in.app, path);
+                         }));
+    const bool is_film = media_kind(path) == MediaKind::video;
+    if (const auto file = is_film ? poster_for(window, cx, path) : std::optional(path))
+        if (ui::Image image = picture_of(window, cx, *file, 132))
+            square.add(ui::picture(std::move(image), ui::Fit::cover).size(44, 44).radius(10));
+    if (is_film) square.add(ui::row().absolute(0, 0, 0, 0).centred().child(ui::icon("play", 16, ui::kWhite)));
     Element close = small_close("rm-att/" + std::to_string(i), cx,
                                 [path](MainWindow& in) { remove_attachment(in.app, path); })
                         .fill(theme.surface_high)
@@ -103,7 +110,7 @@ Element chips(MainWindow& window, Cx& cx) {
     const auto& paths = composer.attached_paths;
     for (size_t i = 0; i < std::min(paths.size(), kMostChips); ++i) {
         const std::string& path = paths[i];
-        if (media_kind(path) == MediaKind::image) {
+        if (media_kind(path) != MediaKind::other) {
             all.add(thumbnail(window, cx, path, i));
             continue;
         }

@@ -122,7 +122,7 @@ Element card(MainWindow& window, Cx& cx, const Offer& offer, bool tall, bool lar
                                             .text_size(large ? 16.5f : 15.f, 22)
                                             .weight(ui::Weight::semibold))
                                  .child(ui::text(translate(about(offer)))
-                                            .ellipsis()
+                                            .max_lines(2)
                                             .text_size(large ? 12.5f : 12.f, 18)
                                             .weight(ui::Weight::medium)
                                             .colour(theme.text.faded(0.74f))));
