@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "app/chat/chat_memory.h"
 #include "app/chat/pictures.h"
 #include "app/media/posters.h"
 #include "app/media/web_pictures.h"
@@ -16,6 +17,7 @@
 #include "base/files/image_type.h"
 #include "base/net/url.h"
 #include "base/text/interface_language.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -66,6 +68,44 @@ void load(Cx& cx, WebPictures::Picture& picture, const std::string& address) {
                              });
 }
 
+// From the file's first bytes, which are read once.
+std::optional<ImageSize> size_of(MainWindow& window, const std::string& path) {
+    struct Sizes {
+        std::unordered_map<std::string, std::optional<ImageSize>> by_path;
+    };
+    auto& known = window.memory.of<Sizes>().by_path;
+    if (auto found = known.find(path); found != known.end()) return found->second;
+    constexpr size_t kMost = 513;
+    if (known.size() >= kMost) known.clear();
+    std::optional<ImageSize> size;
+    if (const Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)); file)
+        size = image_size([&](uint64_t offset, size_t wanted) {
+            std::string bytes(wanted, '\0');
+            const ssize_t got = ::pread(file.get(), bytes.data(), wanted, static_cast<off_t>(offset));
+            bytes.resize(got > 0 ? static_cast<size_t>(got) : 0);
+            return bytes;
+        });
+    if (size && (size->width == 0 || size->height == 0)) size.reset();
+    return known[path] = size;
+}
+
+float aspect_of(MainWindow& window, const std::string& path) {
+    const auto size = size_of(window, path);
+    return size ? std::clamp(float(size->width) / float(size->height), 0.4f, 2.6f) : 4.f / 3;
+}
+
+// A conversation may hold hundreds of pictures: only those near the window are read, and kept.
+bool is_near(MainWindow& window, Cx& cx, const std::string& id) {
+    constexpr float kAround = 700;
+    const auto screen = cx.window();
+    if (!screen) return true;
+    // Asked for its place, the list has the views run whenever it moves.
+    (void)window.memory.of<ChatMemory>().rows.scroll().offset();
+    const auto box = screen->box_of(id);
+    if (!box) cx.next_frame();  // then it has a place
+    return box && box->y < screen->height() + kAround && box->y + box->height > -kAround;
+}
+
 Element frame(std::string id, const Theme& theme) {
     return ui::column()
         .id(std::move(id))
@@ -78,15 +118,19 @@ Element frame(std::string id, const Theme& theme) {
 }
 
 // As large as it is, where there is room.
-Element framed(ui::Image image, std::string id, const Theme& theme) {
-    const auto w = static_cast<float>(std::max(image.width(), 1)),
-               h = static_cast<float>(std::max(image.height(), 1));
+Element framed(ui::Image image, ImageSize size, std::string id, const Theme& theme) {
+    const auto w = static_cast<float>(size.width), h = static_cast<float>(size.height);
     const float scale = std::min({kWidest / w, kHighest / h, 1.f});
     return frame(std::move(id), theme)
         .size(w * scale, h * scale)
         .max_width(ui::percent(100))
         .cursor(ui::Cursor::hand)
-        .child(ui::picture(std::move(image), ui::Fit::cover).full().radius(12));
+        .when(bool(image), [&] { return ui::picture(image, ui::Fit::cover).full().radius(12); });
+}
+
+ImageSize size_of(const ui::Image& image) {
+    return {static_cast<uint32_t>(std::max(image.width(), 1)),
+            static_cast<uint32_t>(std::max(image.height(), 1))};
 }
 
 Element play_badge(float size, float icon) {
@@ -102,9 +146,12 @@ Element play_badge(float size, float icon) {
 }
 
 Element local_picture(MainWindow& window, Cx& cx, const std::string& path, std::string id) {
-    ui::Image image = picture_of(window, cx, path, int(2 * kWidest));
-    if (!image) return ui::row().id(std::move(id));
-    return framed(std::move(image), std::move(id), cx.theme())
+    std::optional<ImageSize> size = size_of(window, path);
+    ui::Image image;
+    if (!size || is_near(window, cx, id)) image = picture_of(window, cx, path, int(2 * kWidest));
+    if (!size && !image) return ui::row().id(std::move(id));
+    if (!size) size = size_of(image);
+    return framed(std::move(image), *size, std::move(id), cx.theme())
         .on_click(cx.listen([path](MainWindow& in, Cx& now) { (void)open_in_viewer(in, now, path); }));
 }
 
@@ -146,7 +193,7 @@ Element web_picture(MainWindow& window, Cx& cx, const std::string& address, std:
         load(cx, picture, address);
     if (picture.image) {
         const ViewerItem item{.path = address, .is_video = false, .image = picture.image};
-        return framed(picture.image, std::move(id), theme)
+        return framed(picture.image, size_of(picture.image), std::move(id), theme)
             .on_click(cx.listen([item](MainWindow& in, Cx& now) { open_media_viewer(in, now, {item}, 0); }));
     }
     Element card = frame(id, theme);
@@ -169,29 +216,6 @@ Element web_picture(MainWindow& window, Cx& cx, const std::string& address, std:
         .child(line(id + "-status", picture.problem.empty() ? "image" : "alert", words, theme));
 }
 
-// Width through height, from the file's first bytes; 4/3 where they don't say.
-float aspect_of(MainWindow& window, const std::string& path) {
-    struct Aspects {
-        std::unordered_map<std::string, float> by_path;
-    };
-    auto& known = window.memory.of<Aspects>().by_path;
-    if (auto found = known.find(path); found != known.end()) return found->second;
-    constexpr size_t kMost = 513;
-    if (known.size() >= kMost) known.clear();
-    float aspect = 4.f / 3;
-    if (const Fd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)); file) {
-        const auto size = image_size([&](uint64_t offset, size_t wanted) {
-            std::string bytes(wanted, '\0');
-            const ssize_t got = ::pread(file.get(), bytes.data(), wanted, static_cast<off_t>(offset));
-            bytes.resize(got > 0 ? static_cast<size_t>(got) : 0);
-            return bytes;
-        });
-        if (size && size->width && size->height)
-            aspect = std::clamp(float(size->width) / float(size->height), 0.4f, 2.6f);
-    }
-    return known[path] = aspect;
-}
-
 }  // namespace
 
 Element media_card(MainWindow& window, Cx& cx, const MediaSource& source, std::string id) {
@@ -209,6 +233,7 @@ Element media_tile(MainWindow& window, Cx& cx, const std::vector<ViewerItem>& it
         height = 176;
         width = std::clamp(height * (item.is_video ? 16.f / 9 : aspect_of(window, item.path)), 112.f, 300.f);
     }
+    const bool near = is_near(window, cx, id);
     Element tile = ui::row()
                        .id(std::move(id))
                        .size(width, height)
@@ -223,7 +248,7 @@ Element media_tile(MainWindow& window, Cx& cx, const std::vector<ViewerItem>& it
     std::optional<std::string> file = item.path;
     if (item.is_video) file = poster_for(window, cx, item.path);
     // Twice the size that it is shown at, for fine screens.
-    if (file)
+    if (file && near)
         if (ui::Image image = picture_of(window, cx, *file, items.size() == 1 ? 600 : 360))
             tile.add(ui::picture(std::move(image), ui::Fit::cover).full().radius(16));
     return item.is_video ? std::move(tile).child(play_badge(40, 17)) : std::move(tile);
