@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "app/extensions/managed_skills.h"
 #include "app/settings/outcome.h"
 #include "app/state/composer.h"
 #include "app/state/threads.h"
@@ -203,9 +204,10 @@ void add_server(MainWindow& window, Cx& cx, const NamedServer& server) {
 }
 
 void connect_extensions(MainWindow& window, Cx& cx) {
-    // The bot is not what people wait for when they open the window.
+    // Neither is what people wait for when they open the window.
     cx.run(
           [store = window.store](const Cancel&) {
+              install_managed_skills();
               const auto settings = background::read_telegram_settings();
               if (settings && settings->enabled)
                   (void)background::TelegramBot::of_window().start(*store, *settings);

@@ -271,7 +271,7 @@ TEST_F(SettingsTest, SkillsComeFromAFolderAndGoToTheTrash) {
     add("deploy");
     EXPECT_TRUE(sees("settings-notice", "A skill named deploy is already installed"));
     ASSERT_TRUE(window->click("ib-rm-skill-0"));
-    EXPECT_TRUE(sees("settings-page", "No skills installed yet"));
+    EXPECT_TRUE(window->wait_for([&] { return !window->text_of("settings-page").contains("Ships it."); }));
     EXPECT_EQ(home.read("deploy/SKILL.md").substr(0, 3), "---");
 }
 

@@ -1,0 +1,44 @@
+#include "app/extensions/managed_skills.h"
+
+#include <string>
+#include <string_view>
+
+#include "app/assets/assets.h"
+#include "app/config/own_skills.h"
+#include "base/files/file.h"
+#include "base/files/folder.h"
+#include "base/files/path.h"
+#include "base/text/cut.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr std::string_view kVersion = "1.2.2", kMarker = ".zelk-managed-version", kText = "SKILL.md";
+constexpr std::string_view kSkills[] = {"zelk-tides-automation", "zelk-attention-planner", "zelk-mcp-mastery",
+                                        "zelk-deep-engineering", "zelk-design-motion",     "zelk-motion-lab",
+                                        "zelk-icon-craft"};
+
+// Ours, and not of this version; or not there at all.
+bool wants_writing(const Folder& skill) {
+    const auto marker = read_file(skill, kMarker, 64);
+    if (!marker) return marker.error() == "FileNotFound" && !read_file(skill, kText, 1 << 20);
+    return trim(*marker) != kVersion || !read_file(skill, kText, 1 << 20);
+}
+
+void install(const Folder& skills, std::string_view name) {
+    const auto skill = skills.folder(name, Folder::Mode::any, true);
+    if (!skill || !wants_writing(*skill)) return;
+    const std::string_view text = asset("skills/" + std::string(name) + ".md");
+    if (replace_file(*skill, kText, text, {.mode = 0644}))
+        (void)replace_file(*skill, kMarker, std::string(kVersion) + "\n", {.mode = 0644});
+}
+
+}  // namespace
+
+void install_managed_skills() {
+    const auto skills = Folder::open(make_skill_folder());
+    if (!skills) return;
+    for (std::string_view name : kSkills) install(*skills, name);
+}
+
+}  // namespace zelk::app
