@@ -277,7 +277,7 @@ TEST_F(Interactive, CommandsChangeTheSession) {
              {"/model other", "Switched to other (effort: default, speed: normal)"},
              {"/effort high", "Reasoning effort set to high for other"},
              {"/permissions full-access", "permissions: mode set to full access"},
-             {"/status", "Permissions    full access"},
+             {"/status", "Permissions       full access"},
              {"/compact", "No context to compact."},
              {"/hlep", "Unknown command. Try /help."},
              {"/quit now", "Unknown command. Try /help.\n\n"}}) {

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -16,32 +18,34 @@
 #include "engine/tui/app/open_agent.h"
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/commands/rule_commands.h"
+#include "engine/tui/menus/details_panel.h"
 
 namespace zelk::tui {
 namespace {
 
 using Tone = Notice::Tone;
 
-constexpr std::string_view kUsage =
-    "usage: /permissions [ask|auto|full-access|reset]\n"
-    "       /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
-    "       /permissions revoke <rule-id>";
-
-void say_rules(AgentTab& tab) {
-    std::string rules;
+void open_rules(Face& face, const AgentTab& tab) {
     const auto now = tab.access()->now();
+    std::vector<Detail> rules{{"Mode", std::string(config::permission_mode_label(now->mode))}};
+    auto add = [&](std::string_view from, const std::string& rule) {
+        const bool first = std::ranges::none_of(rules, [&](const Detail& one) { return one.label == from; });
+        rules.push_back({first ? std::string(from) : "", printable(rule), true});
+    };
     for (const policy::PermissionRule& rule : now->rules)
-        rules += fmt::format("settings: {} {} {}\n", config::kDecisionWords[rule.decision], rule.tool,
-                             rule.pattern);
+        add("Settings",
+            fmt::format("{} {} {}", config::kDecisionWords[rule.decision], rule.tool, rule.pattern));
     for (const policy::Grant& grant : now->grants)
-        rules += fmt::format("this session: allow {} {}\n", grant.tool, grant.value);
+        add("Session grants", fmt::format("allow {} {}", grant.tool, grant.value));
     if (const auto& remembered = now->remembered)
         for (const auto& entry : remembered->entries())
-            rules += fmt::format("remembered: {} {} (rule {})\n", entry.refused ? "deny" : "allow",
-                                 one_line(entry.label, 120), entry.id);
-    if (rules.empty()) rules = "no rules of your own\n";
-    say(tab, Tone::info, "permissions", "mode " + std::string(config::permission_mode_label(now->mode)),
-        rules + std::string(kUsage));
+            add("Saved session", fmt::format("{} {} (rule {})", entry.refused ? "deny" : "allow",
+                                             one_line(entry.label, 120), entry.id));
+    if (rules.size() == 1) rules.push_back({"Rules", "none of your own"});
+    for (std::string_view usage : {"[ask|auto|full-access|reset]",
+                                   "remember <allow|deny> <tool-name> <arguments-json>", "revoke <rule-id>"})
+        add("Usage", "/permissions " + std::string(usage));
+    face.layers.open(std::make_unique<DetailsPanel>("Permissions", std::move(rules)));
 }
 
 void change_mode(Face& face, PermissionMode mode, std::function<void(AgentTab&)> made = {}) {
@@ -56,7 +60,7 @@ void change_mode(Face& face, PermissionMode mode, std::function<void(AgentTab&)>
 void run_permissions(Face& face, std::string_view word) {
     AgentTab* tab = ready_agent(face);
     if (!tab) return;
-    if (word.empty()) return say_rules(*tab);
+    if (word.empty()) return open_rules(face, *tab);
     if (is_rule_command(word)) {
         if (auto question = rule_question(word, *tab)) face.layers.open(std::move(question));
         return;
@@ -64,8 +68,9 @@ void run_permissions(Face& face, std::string_view word) {
     const bool reset = equal_ignoring_case(word, "reset");
     auto mode = reset ? PermissionMode::ask : config::parse_permission_mode(word);
     if (!mode)
-        return say(*tab, Tone::error, {}, kUsage.substr(0, kUsage.find('\n')),
-                   kUsage.substr(kUsage.find('\n') + 1));
+        return say(*tab, Tone::error, {}, "usage: /permissions [ask|auto|full-access|reset]",
+                   "       /permissions remember <allow|deny> <tool-name> <arguments-json>\n"
+                   "       /permissions revoke <rule-id>");
     change_mode(face, *mode, [mode = *mode, reset](AgentTab& its) {
         if (reset) its.access()->forget_grants();
         if (reset)

@@ -12,6 +12,7 @@
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/open_agent.h"
+#include "engine/tui/menus/details_panel.h"
 
 namespace zelk::tui {
 namespace {
@@ -38,14 +39,14 @@ std::string endpoint_of(const ProviderRef& provider, const config::Settings& set
     return host == url.npos ? url : url.substr(0, url.find_first_of("/?#", host + 3));
 }
 
-std::string panel(const AgentTab& tab, const providers::CredentialState& credential) {
+std::vector<Detail> status_of(const AgentTab& tab, const providers::CredentialState& credential) {
     const auto now = tab.settings()->now();
     const config::Settings& settings = now->settings;
     const ModelChoice& model = tab.model();
     const auto permissions = tab.access()->now();
-    std::string rows;
-    auto add = [&](std::string_view label, const std::string& value) {
-        if (!value.empty()) rows += fmt::format("{:<15}{}\n", label, printable(value));
+    std::vector<Detail> rows;
+    auto add = [&](std::string label, const std::string& value) {
+        if (!value.empty()) rows.push_back({std::move(label), printable(value)});
     };
     add("Session", !tab.store() ? "none · this shell can't save sessions"
                                 : tab.session_id() + (tab.was_used() ? " · saved" : " · not saved yet"));
@@ -69,7 +70,7 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
     add("Ultrafast", model.ultrafast_mode ? "requested" : "not requested");
     if (auto use = tab.context_use(); use.window)
         add("Context", fmt::format("{}% used", use.tokens * 100 / use.window));
-    rows += "Build          " ZELK_VERSION " · stable";
+    add("Build", ZELK_VERSION " · stable");
     return rows;
 }
 
@@ -78,15 +79,17 @@ std::string panel(const AgentTab& tab, const providers::CredentialState& credent
 void run_status(Face& face, std::string_view) {
     AgentTab* tab = ready_agent(face);
     if (!tab) return;
-    (void)tab->jobs().start("status",
-                            [tab, provider = tab->model().provider,
-                             now = tab->settings()->now()](const Cancel& cancel) -> Jobs::Done {
-                                auto credential = providers::credential_state(
-                                    provider, now->settings, now->settings.credential_source, cancel);
-                                return [tab, credential = std::move(credential)] {
-                                    say(*tab, Notice::Tone::info, {}, "Status", panel(*tab, credential));
-                                };
-                            });
+    (void)tab->jobs().start(
+        "status",
+        [&face, tab, provider = tab->model().provider,
+         now = tab->settings()->now()](const Cancel& cancel) -> Jobs::Done {
+            auto credential =
+                providers::credential_state(provider, now->settings, now->settings.credential_source, cancel);
+            return [&face, tab, credential = std::move(credential)] {
+                if (tab == &face.agents.shown() && !face.layers.menu_open())
+                    face.layers.open(std::make_unique<DetailsPanel>("Status", status_of(*tab, credential)));
+            };
+        });
 }
 
 void run_version(Face& face, std::string_view) {
