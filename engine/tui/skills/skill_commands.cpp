@@ -164,7 +164,8 @@ private:
                     if (!name.empty() && !chosen) return tell(not_found(name), Tone::info);
                     ListView list = skill_list(*skills);
                     if (chosen) list.select(chosen->location);
-                    face_.layers.open(std::make_unique<Menu>(
+                    const bool tabs = !list.groups().empty();
+                    auto menu = std::make_unique<Menu>(
                         "skills", std::move(list), [this, skills](const ListView::Item& item) {
                             const auto* location = std::get_if<std::string>(&item.value);
                             const auto skill = location ? std::ranges::find(skills->all, *location,
@@ -174,7 +175,13 @@ private:
                             PromptArea& prompt = face_.agents.shown().prompt();
                             prompt.skills().insert(*skill, prompt.composer());
                             prompt.changed();
-                        }));
+                        });
+                    static constexpr std::string_view kTabs[] = {
+                        "↑↓ navigate     tab source     enter use     esc close",
+                        "↑↓ navigate  tab source  enter use  esc close", "↑↓ move  tab source  enter  esc",
+                        "enter use  esc close", "enter esc"};
+                    menu->name_keys(tabs ? Hints(kTabs) : use_hints);
+                    face_.layers.open(std::move(menu));
                 };
             });
     }
