@@ -121,6 +121,9 @@ TEST_F(CheckpointsTest, AllThatATurnDidIsTakenBackAndPutThereAgain) {
         ASSERT_TRUE(stored.contains(0));
         EXPECT_EQ(restore(stored[0]), "kept 0, failed: ");
         EXPECT_EQ(files(), before);
+        struct stat status;
+        ASSERT_EQ(::stat((project_ / "gone/deep").c_str(), &status), 0);
+        EXPECT_EQ(status.st_mode & 0777, 0600u) << "nobody else may read it now, either";
         stored = load_checkpoint_records("thread");
         EXPECT_EQ(restore(stored[0]), "kept 0, failed: ");
         EXPECT_EQ(files(), after);

@@ -88,7 +88,8 @@ std::optional<CheckpointRecord> read_record(json::Value from) {
                             .changes = read_changes(from["changes"]),
                             .shared = read_paths(from["shared"]),
                             .skipped = from["skipped"].unsigned_().value_or(0),
-                            .told = read_paths(from["told"])};
+                            .told = read_paths(from["told"]),
+                            .private_files = read_paths(from["private"])};
     const auto* word = std::ranges::find(kProblemWords, from["why"].text());
     if (word != std::end(kProblemWords))
         record.why = static_cast<CaptureProblem>(word - std::begin(kProblemWords));
@@ -153,6 +154,7 @@ std::string write_records(const CheckpointRecords& records) {
         else
             out.null();
         write_paths(out.key("told"), record.told);
+        if (!record.private_files.empty()) write_paths(out.key("private"), record.private_files);
         out.end_object();
     }
     out.end_array();

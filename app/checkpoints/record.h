@@ -36,6 +36,7 @@ struct CheckpointRecord {
     std::optional<CaptureProblem> why;
     std::optional<std::vector<FileChange>> undone;  // what the undo put there, and what it replaced
     std::vector<std::string> told;                  // undone files that the agent knows of
+    std::vector<std::string> private_files;         // changed ones that only their owner may read
 };
 using CheckpointRecords = std::map<uint64_t, CheckpointRecord>;  // by `ord`
 

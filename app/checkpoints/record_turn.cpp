@@ -117,6 +117,11 @@ public:
             std::erase_if(record.changes, [&](const FileChange& change) { return !is_turns(change); });
         }
         if (record.changes.size() > kMostOfATurn) return fail("TooManyFiles");
+        for (const FileChange& change : record.changes) {
+            const WorkTreeCapture& had = change.before ? start_.capture : *capture;
+            if (std::ranges::binary_search(had.private_files, change.path))
+                record.private_files.push_back(change.path);
+        }
         record.skipped = count_skipped(*capture);
         if (record.changes.empty()) return {};
         std::vector<std::string> paths;

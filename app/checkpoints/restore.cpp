@@ -276,6 +276,10 @@ private:
         if (place.is_done) return place;
         const std::string bytes = TRY(blobs_.read(entry.to->id));
         place.file = TRY(write_work_entry(place.folder, place.fresh, place.name, entry.to->mode, bytes));
+        const bool is_private = place.kind == WorkEntry::Kind::absent && place.file.file &&
+                                contains(record_.private_files, entry.path);
+        if (is_private && ::fchmod(place.file.file.get(), entry.to->mode == "100755" ? 0700 : 0600) != 0)
+            return fail_errno(errno);
         return place;
     }
 

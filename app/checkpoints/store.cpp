@@ -225,6 +225,7 @@ Captured<WorkTreeCapture> capture_work_tree(const CheckpointStore& store, git::P
     }
     capture.tree = *std::move(tree);
     capture.ignored = files.ignored();
+    capture.private_files = files.private_files();
     return capture;
 }
 

@@ -42,6 +42,7 @@ struct WorkTreeCapture {
     std::string tree;
     std::map<std::string, FileStamp> left_out;  // files that are too large, or can't be read
     std::vector<std::string> ignored;           // sorted; also folders, for all that is in them
+    std::vector<std::string> private_files;     // sorted; only their owner may read them
 };
 Captured<WorkTreeCapture> capture_work_tree(const CheckpointStore& store, git::PrivateStore& files);
 

@@ -26,7 +26,7 @@ using Words = std::vector<string>;
 
 constexpr string_view kRefs = "refs/zelk/";
 constexpr size_t kMostOutput = size_t{1} << 30, kMaxRefs = 64 << 20, kMaxAttributes = 1 << 20;
-constexpr size_t kPackedAtOnce = 20'000;
+constexpr size_t kPackedAtOnce = 20'000, kMostPrivate = 10'000;
 constexpr uint32_t kSubmoduleMode = 0160000;
 
 constexpr string_view kStoreSettings[]{
@@ -332,6 +332,7 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
     refused_ = files.refused();
     ignored_ = std::move(files.ignored());
     submodules_.clear();
+    private_.clear();
     stale_.clear();
     index_written_ = index->written;
     std::vector<ChangedPath> changes;
@@ -369,6 +370,12 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
         if (known) ++entry;
     }
     while (entry != end) settle_missing();
+    for (const auto& file : found) {
+        if (S_ISREG(file.status.st_mode) && !(file.status.st_mode & 077)) private_.push_back(file.path);
+        if (private_.size() <= kMostPrivate) continue;
+        private_.clear();  // new files are so here anyway
+        break;
+    }
     return changes;
 }
 

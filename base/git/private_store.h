@@ -59,6 +59,8 @@ public:
     const std::vector<std::string>& submodules() const { return submodules_; }
     // What they passed over for other reasons: see WorkTreeFiles::ignored().
     const std::vector<std::string>& ignored() const { return ignored_; }
+    // Files that only their owner may read, which git doesn't know of; none where nearly all are so.
+    const std::vector<std::string>& private_files() const { return private_; }
     // How many files the index has besides these.
     Result<size_t> count_others(const TrackedPaths& tracked) const;
     // Takes them into the index and answers its tree. What can't be read, or converted, becomes `gone`.
@@ -107,7 +109,7 @@ private:
     Deadline deadline_;
     Cancel cancel_;
     FileLock lock_;
-    std::vector<std::string> settings_, refused_, submodules_, ignored_;
+    std::vector<std::string> settings_, refused_, submodules_, ignored_, private_;
     std::vector<size_t> stale_;  // where the index has what it knows of files that have changed since
     struct timespec index_written_{};
     Result<std::string> known_tree_ = fail("");  // of the index as changes() found it
