@@ -7,6 +7,7 @@
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
 #include "engine/config/mods/installed.h"
 #include "engine/extensions/mcp/config/mod_servers.h"
@@ -152,7 +153,7 @@ std::optional<ConfigProblem> expand_server(ServerConfig& server, Expansion& expa
     ConfigProblem told{.kind = *problem, .source = server.source, .server = server.name, .mod = server.mod};
     if (*problem == Kind::invalid_entry) told.fault = EntryFault::variable;
     if (*problem == Kind::missing_environment_variable) {
-        told.variable = expansion.missing;
+        told.variable = redact_secrets(expansion.missing);  // the key may stand in its place
         told.field = field;
     }
     return told;

@@ -76,6 +76,7 @@ TEST_F(McpConfig, OneBadEntryHidesNoOther) {
              Case{R"({"command":"${MISSING:-x${"})", "a ${...} in it isn't valid"},
              Case{R"({"command":"a","args":["${MISSING}"]})",
                   "field argument requires environment variable 'MISSING'"},
+             Case{R"({"command":"a","args":["${ghp_0123456789abcdef}"]})", "variable '[redacted]'"},
          }) {
         const ServerSet set = load(R"({"mcp":{"first":)" + c.entry + R"(,"second":{"command":"b"}}})");
         ASSERT_EQ(set.servers.size(), c.why.empty() ? 2u : 1u) << c.entry << words(set);

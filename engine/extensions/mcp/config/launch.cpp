@@ -7,6 +7,7 @@
 #include "base/test_switches.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/secrets.h"
 
 // A sign-in to Slack needs the number of a client that Slack knows, and a server may ask for a document that
 // describes us: a build that has them sets them on the compiler's command line.
@@ -109,7 +110,7 @@ struct Lookup {
     }
     bool hold(Held why, const std::string& variable) {
         entry.held = why;
-        entry.variable = variable;
+        entry.variable = redact_secrets(variable);  // the key may stand in its place
         return false;
     }
 };
