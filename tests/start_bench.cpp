@@ -23,6 +23,9 @@ BENCHMARK_CAPTURE(start_and_end, status, test::Program().command({"status"}))
 BENCHMARK_CAPTURE(start_and_end, memory_list, test::Program().command({"memory", "list"}))
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
+BENCHMARK_CAPTURE(start_and_end, tides_list, test::Program().command({"tides", "list"}))
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
 BENCHMARK_CAPTURE(start_and_end, nothing, Command{.argv = {"/bin/true"}})
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();

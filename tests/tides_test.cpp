@@ -45,7 +45,7 @@ TEST_F(TidesCommand, RunsWhatMayOnlyReadWhateverTheRulesAllow) {
     const std::string folder = zelk.home.path();
     for (std::string_view access : {"read", "edit"}) {
         RunResult added = zelk.run({"tides", "add", "write", std::string(access) + ".txt", "hello",
-                                    "--folder", folder, "--access", std::string(access), "--daily", "8:05"});
+                                    "--folder", ".", "--access", std::string(access), "--daily", "8:05"});
         EXPECT_TRUE(added.out.contains(R"("schedule":"daily 08:05")")) << added.out << added.err;
     }
     EXPECT_EQ(zelk.run({"tides", "run", "tide-1"}).end.value, 0);

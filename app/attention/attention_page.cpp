@@ -234,15 +234,15 @@ Element content(MainWindow& window, Cx& cx) {
     return tables_tab(window, cx);
 }
 
-ui::Entity<ui::TextInput> field(std::string placeholder, bool many_lines = false) {
-    return ui::make_text_input({.placeholder = std::move(placeholder), .many_lines = many_lines});
+ui::Entity<ui::TextInput> field(std::string placeholder) {
+    return ui::make_text_input({.placeholder = std::move(placeholder)});
 }
 
 }  // namespace
 
 AttentionMemory::AttentionMemory()
     : page_title(field("Untitled")),
-      page_body(field("Write notes…", true)),
+      page_body(ui::make_text_input({.placeholder = "Write notes…", .many_lines = true, .most_lines = 1000})),
       new_task(field("Add something that needs your attention…")),
       new_table(field("New table name…")),
       new_row(field("Add a row (use | between columns)…")),

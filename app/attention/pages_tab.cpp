@@ -139,7 +139,8 @@ Element editor(const AttentionMemory& memory, Cx& cx) {
                                   reload_attention(in, now);  // the page may be gone
                                   now.notify();
                               }))))
-        .child(ui::column().fill_rest().min_height(260).child(ui::text_input(memory.page_body, cx)));
+        .child(
+            ui::column().fill_rest().min_height(260).child(ui::text_input(memory.page_body, cx).fill_rest()));
 }
 
 // Read once for each text.

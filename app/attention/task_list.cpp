@@ -281,7 +281,10 @@ Element task_list(MainWindow& window, Cx& cx) {
             const Line line = memory.lines[i];
             if (line.kind == Line::Kind::composer)
                 return ui::column().padding(ui::Edges{0, 0, 0, 8}).child(input_box(memory.new_task, cx));
-            if (line.kind == Line::Kind::head) return stage_header(memory, cx, stages(memory)[line.index]);
+            if (line.kind == Line::Kind::head)
+                return ui::column()
+                    .padding(ui::Edges{0, line.index > 0 && i > 1 ? 10.f : 0.f, 0, 0})
+                    .child(stage_header(memory, cx, stages(memory)[line.index]));
             return task_row(memory, cx, memory.tasks[line.index], line.position);
         }).id("attn-tasks-scroll");
     return ui::column().fill_rest().child(toolbar(memory, cx)).child(std::move(list).fill_rest());

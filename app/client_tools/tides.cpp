@@ -5,6 +5,7 @@
 #include "background/engine/launch.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/process/child.h"
 #include "base/sync/deadline.h"
@@ -67,7 +68,9 @@ ClientAnswer create(const ClientCall& call) {
                       .schedule = first_text(call.input, {"schedule", "every"})};
     if (tide.prompt.empty()) return refused("Missing required field: prompt");
     if (tide.name.empty()) tide.name = first_characters(tide.prompt, kNameCharacters);
-    if (tide.folder.empty()) tide.folder = home_folder();
+    tide.folder = tide.folder.empty()
+                      ? home_folder()
+                      : normal_path(call.folder, expand_home(tide.folder).value_or(tide.folder));
     if (tide.schedule.empty()) tide.schedule = "1d";
     tide.access = background::tide_access(access_level(lower_ascii(first_text(call.input, {"access"}))));
     if (auto made = background::run_tides_operation(tide, wall_ms()); !made) return refused(made.error());

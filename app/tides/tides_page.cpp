@@ -16,6 +16,7 @@
 #include "base/json/json.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -75,7 +76,7 @@ Element event_banner(Cx& cx, const LastEvent& event) {
         .colour(colour)
         .child(ui::icon(event.ok ? "check" : "alert", 14, colour))
         .child(ui::text(translate(event.ok ? "Tide completed: {name}" : "Tide failed: {name}",
-                                  {{"name", event.name}}))
+                                  {{"name", printable(event.name)}}))
                    .fill_rest()
                    .ellipsis())
         .child(ui::icon_button("tide-event-dismiss", "close", 11, theme)

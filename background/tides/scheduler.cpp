@@ -15,12 +15,17 @@
 namespace zelk::background {
 namespace {
 
-constexpr int64_t kLookMs = 20'000, kWindowWaitsMs = 5'500;
+constexpr int64_t kLookMs = 20'000;
 
+// Another window's scheduler ends with that window, so ours waits for its place. The service doesn't: systemd
+// starts it again.
 Result<FileLock> become_scheduler(bool with_window, const Cancel& stop) {
     const StateFolder state = TRY(open_state_folder(StateUse::write));
-    return FileLock::take(state.folder, "tides.lock", Deadline::in_ms(with_window ? kWindowWaitsMs : 0),
-                          stop);
+    for (int64_t wait = 250;; wait = std::min(2 * wait, kLookMs)) {
+        auto lock = FileLock::take(state.folder, "tides.lock", Deadline::in_ms(0), stop);
+        if (lock || !with_window || lock.error() != "LockBusy") return lock;
+        (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in_ms(wait), Cancel::never());
+    }
 }
 
 // The runs that go on, each on a thread of its own. All are ended and waited for when this goes.
@@ -35,18 +40,20 @@ public:
             (void)finish_tide(id, "", false);
             return;
         }
-        // Runs may overlap. But those that never end must not pile up.
+        // Runs may overlap. But those that never end must not pile up: the oldest gives way.
         constexpr long kMostOfOne = 3;
-        if (std::ranges::count(going_on_, id, &GoingOn::id) >= kMostOfOne) return;
+        if (std::ranges::count(going_on_, id, &GoingOn::id) >= kMostOfOne)
+            std::ranges::find(going_on_, id, &GoingOn::id)->stop.request();
+        const Cancel stop = stop_.child();
         auto shared = std::make_shared<TideRun>(std::move(run));
         auto ended = std::make_shared<Cancel>();
-        auto thread = Thread::start("tide", [this, id, shared, ended] {
+        auto thread = Thread::start("tide", [this, id, shared, ended, stop] {
             (void)store_.refresh();  // the window may be open, and people change their minds there
-            backoff_.note(id, run_tide(std::move(*shared), store_, stop_), wall_ms());
+            backoff_.note(id, run_tide(std::move(*shared), store_, stop), wall_ms());
             ended->request();
         });
         if (thread)
-            going_on_.push_back({id, *std::move(thread), std::move(ended)});
+            going_on_.push_back({id, stop, *std::move(thread), std::move(ended)});
         else
             (void)finish_tide(id, "", false);
     }
@@ -54,6 +61,7 @@ public:
 private:
     struct GoingOn {
         std::string id;
+        Cancel stop;
         Thread thread;
         std::shared_ptr<Cancel> ended;
     };

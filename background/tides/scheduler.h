@@ -8,8 +8,8 @@
 
 namespace zelk::background {
 
-// Runs each tide when it is due, until `stop`: one process of the user's at a time. Answers when another one
-// does it already; the window's own scheduler first waits some seconds for that one to end.
+// Runs each tide when it is due, until `stop`: one process of the user's at a time. When another one does it
+// already, the window's own scheduler waits for its place, and any other answers at once.
 void serve_tides(AppStore& store, bool with_window, const Cancel& stop);
 
 // The window's scheduler, which ends with it: started where there are tides and it doesn't run.

@@ -14,10 +14,15 @@ namespace {
 
 constexpr std::string_view kUnit = "zelk-tides-runner.service", kFolder = ".config/systemd/user";
 
-// For a quoted word of ExecStart, where quotes, backslashes and percent signs mean something.
+// For a quoted word of ExecStart, where quotes, backslashes and percent signs mean something, and a line feed
+// would end the setting.
 std::string escaped(std::string_view path) {
     std::string out;
     for (char c : path) {
+        if (static_cast<unsigned char>(c) < ' ') {
+            out += fmt::format("\\x{:02x}", c);
+            continue;
+        }
         if (c == '"' || c == '\\') out += '\\';
         if (c == '%') out += '%';
         out += c;

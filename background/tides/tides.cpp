@@ -185,7 +185,8 @@ Result<DueTides> take_due_tides(int64_t now_ms) {
     });
     auto plan_next = [&](const std::vector<Tide>& tides) {
         for (const Tide& tide : tides)
-            if (!tide.paused && tide.next_run_ms > 0) due.next_ms = std::min(due.next_ms, tide.next_run_ms);
+            if (!tide.paused && tide.next_run_ms > 0 && parse_tide_schedule(tide.every))
+                due.next_ms = std::min(due.next_ms, tide.next_run_ms);
     };
     if (calm) {
         plan_next(stored);

@@ -103,6 +103,11 @@ TEST_F(Tides, AreNeverWrittenOverWhenTheirFileCantBeRead) {
     EXPECT_EQ(answer({.op = "create", .prompt = "b", .schedule = "1h"}), "SaveFailed");
     EXPECT_EQ(answer({.op = "list"}), "SaveFailed");
     EXPECT_EQ(home.read("monitors/tides.json"), "{\"monitors\":[");
+
+    home.write("monitors/tides.json",
+               R"({"monitors":[{"id":"tide-1","every":"99x","prompt":"a","next_run_ms":1}]})");
+    EXPECT_EQ(take_due_tides(kNow)->next_ms, INT64_MAX) << "or the scheduler never rests";
+    EXPECT_TRUE(answer({.op = "create", .prompt = "b", .schedule = "1h"}).contains(R"("id":"tide-2")"));
 }
 
 TEST(TideRun, AnswersForItsAccessAndNeverForThePerson) {

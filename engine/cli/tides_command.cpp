@@ -10,6 +10,7 @@
 #include "background/tides/tides.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/files/resolve_path.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
@@ -119,7 +120,13 @@ Result<int> run_tides(const Invocation& invocation) {
         TRY(write_out(listing(*tides)));
         return 0;
     }
-    const auto answer = background::run_tides_operation(read->request, wall_ms());
+    TidesRequest request = read->request;
+    if (!request.folder.empty()) {  // as it is meant here: the run begins elsewhere
+        const std::string here = TRY(current_folder())
+        , folder = TRY(expand_home(request.folder));
+        request.folder = normal_path(here, folder);
+    }
+    const auto answer = background::run_tides_operation(request, wall_ms());
     if (!answer) return refuse(answer.error());
     TRY(write_out(*answer + "\n"));
     return 0;

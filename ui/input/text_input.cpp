@@ -17,7 +17,6 @@ namespace zelk::ui {
 namespace {
 
 constexpr float kLine = 22;
-constexpr size_t kMostLines = 7;
 constexpr float kCaret = 2, kRoomForCaret = 3;
 constexpr std::string_view kPrefix = "text_input::";
 
@@ -264,7 +263,8 @@ void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focu
     layout_ = lay_out(style, box.width);
     size_t caret_at = text_.empty() ? 0 : std::min(caret(), text_.size());
     size_t caret_line = layout_->line_of(caret_at);
-    size_t room = std::clamp<size_t>(static_cast<size_t>(std::round(box.height / kLine)), 1, kMostLines);
+    size_t room =
+        std::clamp<size_t>(static_cast<size_t>(std::round(box.height / kLine)), 1, options.most_lines);
     first_line_ = caret_line + 1 > room ? caret_line + 1 - room : 0;
     lines_ = std::min(room, layout_->lines.size() - first_line_);
     float caret_x = text_.empty() ? 0 : layout_->place_of(caret_at).x;
@@ -309,8 +309,9 @@ Element text_input(const Entity<TextInput>& input, const Context& cx) {
                  Measured size{width, kLine, kLine * 0.75f};
                  if (!self || !std::isfinite(width)) size.width = 0;
                  if (self && self->options.many_lines && !self->text().empty())
-                     size.height = kLine * static_cast<float>(std::min(
-                                               self->lay_out(style, width)->lines.size(), kMostLines));
+                     size.height =
+                         kLine * static_cast<float>(std::min(self->lay_out(style, width)->lines.size(),
+                                                             self->options.most_lines));
                  return size;
              },
          .paint =

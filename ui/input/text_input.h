@@ -23,7 +23,8 @@ struct ImagePasted {
 struct TextInputOptions {
     std::string placeholder;
     bool many_lines = false;
-    bool masked = false;  // for secrets: shown as asterisks, never copied
+    bool masked = false;    // for secrets: shown as asterisks, never copied
+    size_t most_lines = 7;  // that show at once, where there is room
 };
 
 // The one editable text field: composer, searches, keys, forms. Its owner makes it with `make_text_input`,

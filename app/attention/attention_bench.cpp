@@ -1,0 +1,106 @@
+#include <benchmark/benchmark.h>
+
+#include "app/assets/assets.h"
+#include "app/attention/attention_page.h"
+#include "app/state/app.h"
+#include "app/state/backstage.h"
+#include "app/window/open_window.h"
+#include "background/attention/attention_tool.h"
+#include "background/store/schema.h"
+#include "tests/temp_folder.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kRecords = 10'000;
+
+// A window of somebody with 10,000 tasks, and a table of 10,000 rows that is filtered and sorted.
+class BusyPerson {
+public:
+    BusyPerson() {
+        use_carried_fonts();
+        store = background::AppStore::open(home / ".zelk");
+        (void)store->set_flag("onboarded", true);
+        (void)store->set_text("last_cwd", home.path());
+        (void)background::open_app_database(home / ".zelk")->run(R"(
+            WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<10000)
+            INSERT INTO attention_tasks(title, priority, tags, updated_ms)
+                SELECT 'Look at number ' || i, CASE i%3 WHEN 0 THEN 'high' ELSE 'low' END, 'home', i FROM n;
+            INSERT INTO attention_databases(name) VALUES('Plan');
+            WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<10000)
+            INSERT INTO attention_rows(db_id, cells_json, status)
+                SELECT 1, json_array('Apples ' || i*7919%10007, 'Ann', 'ripe'), 'todo' FROM n;)");
+        application = *ui::Application::start({.headless = true, .asset = asset});
+        main = open_main_window(*application, *store);
+        window = application->windows()[0];
+        memory().query = {.filters = {{.value = "apples"}}, .sort_column = 0};
+        window->pass_time(std::chrono::milliseconds(500));
+    }
+    ~BusyPerson() {
+        stop_app(main.cell().value.app);
+        window.reset();
+        main = {};
+    }
+    AttentionMemory& memory() { return main.cell().value.memory.of<AttentionMemory>(); }
+    // From the click to the frame that shows all of it.
+    void open(AttentionMemory::Tab tab) {
+        memory().tab = tab;
+        main.update([](MainWindow& in, Cx& cx) { open_attention_page(in, cx); });
+        window->wait_for(
+            [&] { return memory().tasks.size() == kRecords && memory().rows.size() == kRecords; });
+        window->pass_time(std::chrono::milliseconds(16));
+    }
+
+    test::TempFolder home;
+    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr},
+        program{"ZELK_BIN", "/bin/false"};
+    std::unique_ptr<background::AppStore> store;
+    std::unique_ptr<ui::Application> application;
+    ui::Entity<MainWindow> main;
+    std::shared_ptr<ui::Window> window;
+};
+
+constexpr AttentionMemory::Tab kTabs[] = {AttentionMemory::Tab::now, AttentionMemory::Tab::tables};
+
+void attention_opens(benchmark::State& state) {
+    BusyPerson person;
+    for (auto _ : state) {
+        person.open(kTabs[state.range(0)]);
+        state.PauseTiming();
+        person.memory().tasks.clear();
+        person.memory().rows.clear();
+        person.memory().stale = true;
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(attention_opens)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(20);
+
+void attention_scrolls(benchmark::State& state) {
+    BusyPerson person;
+    person.open(kTabs[state.range(0)]);
+    person.window->pass_time(std::chrono::seconds(1));
+    for (auto _ : state) {
+        person.window->wheel({person.window->width() / 2 + 100, person.window->height() / 2}, {0, -3});
+        person.window->pass_time(std::chrono::milliseconds(16));
+    }
+}
+BENCHMARK(attention_scrolls)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->Iterations(100);
+
+// An agent's call, and beside it the write alone that it makes.
+void attention_tool_call(benchmark::State& state) {
+    test::TempFolder home;
+    background::Attention attention(home.path());
+    const int64_t id = attention.add_task({.title = "Look", .status = {}, .priority = {}})->id;
+    const auto call = json::Document::parse(R"({"action":"update_task","id":1,"notes":"again"})");
+    for (auto _ : state) {
+        if (state.range(0) == 0)
+            (void)attention.change_task(id, {.notes = "again"});
+        else
+            benchmark::DoNotOptimize(background::run_attention_action(attention, call->root()));
+    }
+}
+BENCHMARK(attention_tool_call)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond)->UseRealTime();
+
+}  // namespace
+}  // namespace zelk::app
