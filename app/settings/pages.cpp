@@ -5,6 +5,7 @@
 
 #include "app/config/letters.h"
 #include "app/extensions/extensions.h"
+#include "app/import/import_page.h"
 #include "app/memory/memory_page.h"
 #include "app/settings/outcome.h"
 #include "app/settings/providers_page.h"
@@ -30,6 +31,7 @@ constexpr SettingsPage kPages[] = {
     {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
     {"memory", "Memory", "mem-leaf", kPreferences, memory_page},
     {"extras", "Extras", "puzzle", kPreferences, extras_page},
+    {"import", "Import", "download", kPreferences, import_page},
     {"shortcuts", "Shortcuts", "s-shortcuts", kPreferences, shortcuts_page},
     {kProvidersPage, "Providers", "s-providers", kIntelligence, providers_page, enter_providers},
     {"runtime", "Agent & Runtime", "s-runtime", kIntelligence, runtime_page, nullptr, "Beta"},

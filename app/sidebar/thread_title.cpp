@@ -56,10 +56,6 @@ constexpr std::string_view kReplyOpeners[] = {
     "i have ",         "let me ",     "let's ",      "here is ",    "here's ",
     "heres ",          "below is ",   "this ",       "we can ",     "we'll ",
     "to do this, ",    "certainly! ", "certainly, ", "got it! ",    "got it, "};
-constexpr std::string_view kBlocks[] = {"environment_context", "environmentcontext", "pasted_content",
-                                        "pastedcontent",       "ide_opened_file",    "system-reminder",
-                                        "user_instructions"};
-
 bool is_small_talk(std::string_view line) {
     return contains(kSmallTalk, lower_ascii(line.substr(0, line.find_last_not_of(",.!?") + 1)));
 }
@@ -228,24 +224,6 @@ bool is_generic_title(std::string_view title) {
 bool is_placeholder_title(std::string_view title) {
     title = trim(title);
     return title.empty() || title[0] == '<' || contains(kPlaceholders, lower_ascii(title));
-}
-
-std::string_view strip_context_blocks(std::string_view text) {
-    text = trim(text);
-    auto skip_block = [&](std::string_view name) {
-        if (!text.starts_with('<') || !text.substr(1).starts_with(name)) return false;
-        std::string_view rest = text.substr(1 + name.size());
-        if (rest.empty() || std::string_view(" >\n").find(rest[0]) == std::string_view::npos) return false;
-        const std::string close = "</" + std::string(name) + ">";
-        size_t end = text.find(close);
-        text = end == text.npos ? std::string_view() : trim(text.substr(end + close.size()));
-        return true;
-    };
-    while (std::ranges::any_of(kBlocks, skip_block)) {}
-    constexpr std::string_view kRequest = "## My request:";
-    if (size_t at = text.find(kRequest); at != text.npos) return trim(text.substr(at + kRequest.size()));
-    if (text.starts_with("AGENTS.md instructions") || text.starts_with("# AGENTS.md instructions")) return {};
-    return text;
 }
 
 std::string resolve_thread_title(std::string_view id, std::string_view stored_title, uint64_t updated_ms) {

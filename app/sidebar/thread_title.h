@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+#include "background/import/context_blocks.h"
+
 // What a thread is called, from what was asked for: no model is needed for that.
 namespace zelk::app {
 
@@ -13,8 +15,7 @@ std::string title_from_exchange(std::string_view message, std::string_view reply
 bool is_generic_title(std::string_view title);      // says nothing: "New task", "help", ""
 bool is_placeholder_title(std::string_view title);  // was never given: "Untitled chat", "<context …"
 
-// A person's words without what a program put around them: context blocks, pasted instructions.
-std::string_view strip_context_blocks(std::string_view text);
+using background::strip_context_blocks;
 
 // The title to show for a stored session: the one it has, else one made from its first messages. Remembered
 // until the session changes.

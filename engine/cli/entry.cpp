@@ -29,6 +29,7 @@
 #include "engine/cli/console.h"
 #include "engine/cli/dispatch.h"
 #include "engine/cli/failure.h"
+#include "engine/cli/import_command.h"
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/memory_command.h"
 #include "engine/cli/telegram_command.h"
@@ -157,7 +158,7 @@ bool is_internal_form(const Words& words) {
 
 // Words of the window's side that this build doesn't have.
 bool is_missing_part(const Words& words) {
-    static constexpr std::string_view kNames[] = {"import", "remote-serve"};
+    static constexpr std::string_view kNames[] = {"remote-serve"};
     return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
 }
 
@@ -196,6 +197,7 @@ int run(Words words, std::string_view program, Secret token) {
     if (!words.empty() && words[0] == "copilot-token")
         return print_token(background::copilot_token(Cancel::never()));
     if (!words.empty() && words[0] == "memory") return run_memory({words.begin() + 1, words.end()});
+    if (!words.empty() && words[0] == "import") return run_import({words.begin() + 1, words.end()});
     if (!words.empty() && words[0] == "telegram") return run_telegram();
     if (!words.empty() && words[0] == "telegram-send")
         return run_telegram_send({words.begin() + 1, words.end()});

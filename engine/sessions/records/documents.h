@@ -25,6 +25,8 @@ Result<CompactionRecord> read_compaction(std::string json);  // InvalidSessionFo
 // The setting `prefs`: the model that the session's turns use, and the session's own instructions.
 Result<std::string> model_choice_json(const ModelChoice& choice,
                                       const std::optional<std::string>& instructions = {});
+// The model's name where none was chosen: of conversations that other agents held.
+inline constexpr std::string_view kImportedModel = "zelk-import-default";
 Result<ModelChoice> read_model_choice(std::string json);  // InvalidSessionFormat, InvalidDurableField
 
 // A provider as stored: "gateway", or {"name":…,"binding":…} for a declared connection.

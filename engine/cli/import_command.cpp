@@ -1,0 +1,52 @@
+#include "engine/cli/import_command.h"
+
+#include <fmt/format.h>
+
+#include "background/import/import.h"
+#include "base/error_words.h"
+#include "base/files/home.h"
+#include "engine/cli/console.h"
+
+namespace zelk::cli {
+namespace {
+
+using namespace background;
+
+std::string counts(AppStore& store) {
+    std::string text;
+    const std::vector<HistoryCounts> found = count_histories(store, Cancel::never());
+    for (size_t i = 0; i < found.size(); ++i)
+        text += fmt::format("{:<14} projects={:<3} sessions={}\n", kHistorySources[i].name, found[i].projects,
+                            found[i].sessions);
+    return text;
+}
+
+}  // namespace
+
+int run_import(const std::vector<std::string>& words) {
+    const std::string word = words.empty() ? "scan" : words[0];
+    const HistorySource* source = history_source(word);
+    const bool scans = word == "scan" || word == "list";
+    if (!source && !scans && word != "all")
+        return write_out(
+                   "Usage: zelk import <scan|all|claude|codex|opencode|antigravity|gemini|cursor|aider|"
+                   "continue>\n")
+                   ? 0
+                   : 1;
+    const auto store = AppStore::open(state_folder());
+    if (scans) return write_out(counts(*store)) ? 0 : 1;
+    const auto done = import_histories(source, *store, Cancel::never());
+    if (!done) {
+        (void)write_err((done.error().text.empty() ? error_notice(done.error().name) : done.error().text) +
+                        "\n");
+        return 1;
+    }
+    const std::string text =
+        source ? fmt::format("Imported from {}: {} session(s), {} project(s) ({} already existed).\n",
+                             source->name, done->imported, done->projects, done->skipped)
+               : fmt::format("Imported {} session(s) and {} project(s) ({} already existed).\n",
+                             done->imported, done->projects, done->skipped);
+    return write_out(text) ? 0 : 1;
+}
+
+}  // namespace zelk::cli
