@@ -54,13 +54,17 @@ void ToolCalls::show(Open& call, std::string_view text) {
 }
 
 void ToolCalls::tell_start(Open& call, const ToolCall& of) {
-    if (output_.mode() != AskMode::events || std::exchange(call.start_told, true)) return;
+    if (output_.mode() == AskMode::events && !std::exchange(call.start_told, true))
+        output_.json_line(start_line(call, of));
+}
+
+std::string ToolCalls::start_line(Open& call, const ToolCall& of) const {
     const tools::ToolRef tool = tools::find_tool(tools_, of.name);
     std::string target;
     auto arguments = json::Document::parse(of.arguments_json);
     if (tool && arguments) target = tools::call_subject(*tool, arguments->root()).value_or("");
     call.summary.arguments = summarize_call(of, nullptr, {}).arguments;
-    output_.json_line(tool_start_line(call.summary, cut_end(target, kMostTargetBytes)));
+    return tool_start_line(call.summary, cut_end(target, kMostTargetBytes));
 }
 
 void ToolCalls::report(const agent::ToolActivity& activity) {
@@ -102,7 +106,7 @@ void ToolCalls::end(const agent::ToolActivity& activity, std::string_view status
     if (activity.stage == Stage::denied && activity.result) tell_held(activity);
     if (output_.mode() == AskMode::events) {
         std::string lines;
-        if (!call.start_told) lines = tool_start_line(call.summary, "");
+        if (!call.start_told) lines = start_line(call, activity.call);
         std::string_view error = activity.stage == Stage::completed ? "" : std::string_view(activity.text);
         if (!blocked_.empty() && activity.stage == Stage::cancelled) {
             status = "denied";  // the turn ended for lack of a permission

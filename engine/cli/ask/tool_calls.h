@@ -37,6 +37,7 @@ private:
     Open& open(const ToolCall& call);
     void show(Open& call, std::string_view text);
     void tell_start(Open& call, const ToolCall& of);
+    std::string start_line(Open& call, const ToolCall& of) const;
     void end(const agent::ToolActivity& activity, std::string_view status);
     void tell_held(const agent::ToolActivity& activity);
 
