@@ -1,6 +1,7 @@
 #include "app/worktrees/sweep.h"
 
 #include <poll.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,6 +13,7 @@
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/git/repository.h"
 #include "base/process/identity.h"
 #include "base/process/pidfd.h"
 #include "base/text/cut.h"
@@ -74,6 +76,23 @@ bool has_task(const std::string& root) {
     });
 }
 
+bool stands_at(const std::string& path) {
+    struct stat status{};
+    return ::lstat(path.c_str(), &status) == 0;
+}
+
+// Whether somebody has worked there all the same. Git locks a worktree until it is whole.
+bool holds_work(const GitCaller& person, const WorktreeRecord& record) {
+    const auto repository = git::repository_at(record.root);
+    if (!repository || stands_at(repository->git_dir + "/locked")) return false;
+    const auto report = removal_report(person, record);
+    if (!report) return false;
+    return report->unique_commits > 0 || report->detached_commits > 0 ||
+           std::ranges::any_of(report->changed, [&](const std::string& path) {
+               return stands_at(join_path(record.root, path));
+           });
+}
+
 }  // namespace
 
 std::vector<UnsentMessage> finish_begun_works(background::AppStore& store, const Cancel& cancel) {
@@ -92,7 +111,7 @@ std::vector<UnsentMessage> finish_begun_works(background::AppStore& store, const
         Result<bool> done = true;
         switch (work.kind) {
             case BegunWork::Kind::make:
-                if (has_task(work.root)) break;
+                if (has_task(work.root) || holds_work(person, *found)) break;
                 if (auto gone = forget_new_worktree(store, *found, cancel); !gone)
                     done = std::unexpected(gone.error());
                 if (!work.message.empty()) unsent.push_back({found->project, work.message});

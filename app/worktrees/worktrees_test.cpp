@@ -298,6 +298,15 @@ TEST_F(WorktreesTest, FinishesWhatAKilledWindowBegan) {
     EXPECT_FALSE(is_there(record.root));
     EXPECT_EQ(git({"branch", "--list", "zelk/*"}) + git({"worktree", "prune", "-n"}), "");
 
+    record = made();
+    write(record, "a.txt", "work whose session was lost\n");
+    killed(BegunWork::Kind::make, record);
+    finish();
+    EXPECT_TRUE(is_there(record.root));
+    EXPECT_EQ(remove(record, *removal_report(person_, record)), "removed with its branch");
+    (void)change_worktrees(*store_,
+                           [](WorktreeRecords& records, std::vector<BegunWork>&) { records.clear(); });
+
     // Removing: aside, and git knows it; then git doesn't.
     record = made();
     write(record, "a.txt", "work\n");
