@@ -36,8 +36,8 @@ std::string_view without_end_space(std::string_view text) {
 }
 
 Element document(MainWindow& window, Cx& cx, std::string_view text, std::string name,
-                 const std::string& folder, bool by_person = false) {
-    MarkdownLook look{.theme = cx.theme(), .size = kTextSize, .name = std::move(name), .folder = folder};
+                 const std::string& folder, bool by_person = false, float size = kTextSize) {
+    MarkdownLook look{.theme = cx.theme(), .size = size, .name = std::move(name), .folder = folder};
     look.media = [&](const MediaSource& source, std::string id) {
         return media_card(window, cx, source, std::move(id));
     };
@@ -328,8 +328,8 @@ Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place) {
 }
 
 Element markdown_text(MainWindow& window, Cx& cx, std::string_view text, std::string name,
-                      const std::string& folder) {
-    return document(window, cx, text, std::move(name), folder);
+                      const std::string& folder, float size) {
+    return document(window, cx, text, std::move(name), folder, false, size);
 }
 
 }  // namespace zelk::app

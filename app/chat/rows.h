@@ -20,7 +20,7 @@ ui::Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place);
 // Markdown as in the conversation. `name` keeps its parts apart from others'; relative paths begin in
 // `folder`.
 ui::Element markdown_text(MainWindow& window, Cx& cx, std::string_view text, std::string name,
-                          const std::string& folder);
+                          const std::string& folder, float size = 14);
 
 // The rule and the indent of everything that folds open.
 ui::Element detail_panel(const ui::Theme& theme);

@@ -54,6 +54,7 @@ const std::vector<ClientTool>& client_tools() {
         background_tool(),
         crew_tool(),
         document_tool(),
+        folio_tool(),
         mail_tool(),
         media_tool(),
         memory_tool(),

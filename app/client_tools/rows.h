@@ -13,6 +13,7 @@ ClientTool background_tool();
 ClientTool crew_tool();
 ClientTool team_tool();
 ClientTool document_tool();
+ClientTool folio_tool();
 ClientTool mail_tool();
 ClientTool message_tool();
 ClientTool voice_tool();

@@ -129,7 +129,7 @@ Element found_row(const FilesMemory& memory, Cx& cx, const std::string& root, si
 
 }  // namespace
 
-TabHead files_head(MainWindow&, std::string_view) { return {translate("Files"), "tab-files"}; }
+TabHead files_head(MainWindow&, Cx&, std::string_view) { return {translate("Files"), "tab-files"}; }
 
 void read_tree(MainWindow& window, Cx& cx, std::string_view) {
     const auto& memory = window.memory.of<FilesMemory>();

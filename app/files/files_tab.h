@@ -36,12 +36,12 @@ struct FilesMemory {
     bool was_running = false;  // the task, in the last frame
 };
 
-TabHead files_head(MainWindow& window, std::string_view part);
+TabHead files_head(MainWindow& window, Cx& cx, std::string_view part);
 ui::Element files_tab(MainWindow& window, Cx& cx, std::string_view part);
 void read_tree(MainWindow& window, Cx& cx, std::string_view part);
 void refresh_files(MainWindow& window, Cx& cx, std::string_view part);  // the tree, and what is read
 
 // Shows the file in the panel: as a picture, or its text in colours.
-void open_in_panel(MainWindow& window, Cx& cx, std::string path);
+void open_in_panel(MainWindow& window, Cx& cx, const std::string& path);
 
 }  // namespace zelk::app

@@ -103,8 +103,8 @@ void read_open_file(MainWindow& window, Cx& cx, std::string path, bool shows) {
                });
 }
 
-void open_in_panel(MainWindow& window, Cx& cx, std::string path) {
-    read_open_file(window, cx, std::move(path), true);
+void open_in_panel(MainWindow& window, Cx& cx, const std::string& path) {
+    read_open_file(window, cx, path, true);
 }
 
 Element file_viewer(MainWindow& window, Cx& cx) {

@@ -53,7 +53,7 @@ Element chip(MainWindow& window, Cx& cx, const OpenTab& tab, size_t place, float
     const Theme& theme = cx.theme();
     const bool chosen = tab == memory_of(window).shown;
     const std::string group = "rtg-" + std::to_string(place);
-    TabHead head = panel_tab(tab.word).head(window, tab.part);
+    TabHead head = panel_tab(tab.word).head(window, cx, tab.part);
     Element chip = ui::row()
                        .id("rt-t", place)
                        .group(group)
@@ -103,7 +103,7 @@ Element add_menu(MainWindow& window, Cx& cx) {
         const PanelTab& tab = panel_tabs()[i];
         if (!tab.offered) continue;
         const bool chosen = tab.word == memory_of(window).shown.word;
-        TabHead head = tab.head(window, {});
+        TabHead head = tab.head(window, cx, {});
         rows.push_back(ui::row()
                            .id("rt-pick", i)
                            .height(30)
@@ -226,6 +226,12 @@ bool panel_shows(const MainWindow& window, std::string_view word) {
 float panel_share(MainWindow& window, Cx& cx) {
     PanelMemory& panel = memory_of(window);
     if (window.app.page_over.kind == Page::Kind::settings) return 0;
+    if (const auto wish = std::exchange(window.app.panel_wish, std::nullopt)) {
+        if (const auto open = panel_tab(wish->tab).open)
+            open(window, cx, wish->thing);
+        else
+            show_panel_tab(window, cx, {wish->tab, {}});
+    }
     ui::Slide& sidebar = window.memory.of<SidebarMemory>().panel;
     const auto screen = cx.window();
     if (screen && panel.slide.is_open() && sidebar.is_open() &&

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/files/files_tab.h"
+#include "app/folios/folios_tab.h"
 #include "app/memory/memory_page.h"
 #include "app/panel/tasks_tab.h"
 #include "app/review/review_tab.h"
@@ -19,10 +20,21 @@ struct MemoryTab {
 
 constexpr PanelTab kTabs[] = {
     {.word = "review", .head = review_head, .view = review_tab, .refresh = refresh_review},
-    {.word = "files", .head = files_head, .view = files_tab, .shown = read_tree, .refresh = refresh_files},
+    {.word = "files",
+     .head = files_head,
+     .view = files_tab,
+     .shown = read_tree,
+     .refresh = refresh_files,
+     .open = open_in_panel},
+    {.word = "folios",
+     .head = folios_head,
+     .view = folios_tab,
+     .shown = refresh_folios,
+     .refresh = refresh_folios,
+     .open = open_folio},
     {.word = "tasks", .head = tasks_head, .view = tasks_tab},
     {.word = "memory",
-     .head = [](MainWindow&, std::string_view) { return TabHead{translate("Memory"), "mem-leaf"}; },
+     .head = [](MainWindow&, Cx&, std::string_view) { return TabHead{translate("Memory"), "mem-leaf"}; },
      .view =
          [](MainWindow& window, Cx& cx, std::string_view) {
              return ui::column()

@@ -25,11 +25,14 @@ struct TabHead {
 struct PanelTab {
     std::string_view word;  // "review"
     bool offered = true;    // by the menu that adds tabs; others open by themselves
-    TabHead (*head)(MainWindow&, std::string_view part) = nullptr;  // asked in each frame, also when hidden
+    TabHead (*head)(MainWindow&, Cx&,
+                    std::string_view part) = nullptr;  // asked in each frame, also behind others
     ui::Element (*view)(MainWindow&, Cx&, std::string_view part) = nullptr;
     // It was chosen, or the panel opened on it; none: nothing has to be looked up.
     void (*shown)(MainWindow&, Cx&, std::string_view part) = nullptr;
     void (*refresh)(MainWindow&, Cx&, std::string_view part) = nullptr;
+    // App::panel_wish asks for it: an agent, a link. None: the tab comes to the front.
+    void (*open)(MainWindow&, Cx&, const std::string& thing) = nullptr;
     bool (*may_close)(MainWindow&, Cx&, std::string_view part) = nullptr;  // none: always
 };
 std::span<const PanelTab> panel_tabs();  // as the menu lists them

@@ -127,7 +127,7 @@ Element agent_card(const ToolCallItem& call, size_t place, const Theme& theme) {
 
 }  // namespace
 
-TabHead tasks_head(MainWindow& window, std::string_view) {
+TabHead tasks_head(MainWindow& window, Cx&, std::string_view) {
     TabHead head{translate("Tasks"), "tab-tasks"};
     const ThreadState* thread = current_thread(std::as_const(window.app));
     if (!thread) return head;

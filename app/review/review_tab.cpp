@@ -320,7 +320,7 @@ Element list_row(MainWindow& window, Cx& cx, size_t i) {
 
 }  // namespace
 
-TabHead review_head(MainWindow& window, std::string_view) {
+TabHead review_head(MainWindow& window, Cx&, std::string_view) {
     go_on_undoing(window);
     return {translate("Review"), "tab-review", entries_of(window).size()};
 }

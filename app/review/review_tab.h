@@ -46,7 +46,7 @@ struct ReviewMemory {
     } undoing;
 };
 
-TabHead review_head(MainWindow& window, std::string_view part);
+TabHead review_head(MainWindow& window, Cx& cx, std::string_view part);
 ui::Element review_tab(MainWindow& window, Cx& cx, std::string_view part);
 void refresh_review(MainWindow& window, Cx& cx, std::string_view part);
 void show_changes(MainWindow& window, Cx& cx);    // opens the panel on them

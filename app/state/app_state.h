@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -91,6 +92,10 @@ struct App {
     std::vector<Page> back_history, forward_history;
 
     // Wishes to the views, which clear them when they are done.
+    struct PanelWish {
+        std::string tab, thing;  // a kind of tab of the panel beside the conversation, and what it is to show
+    };
+    std::optional<PanelWish> panel_wish;
     bool focus_composer = false;
     bool follow_transcript = false;  // show its end, and stay there
 

@@ -25,6 +25,12 @@ constexpr std::string_view kPrograms[] = {"js",  "sh",  "exe",  "com",     "bat"
                                           "scr", "hta", "lnk",  "reg",     "cpl",     "jar",     "app",
                                           "pkg", "dmg", "psm1", "command", "desktop", "appimage"};
 
+// What the desktop's own programs show, and we don't.
+constexpr std::string_view kForOthers[] = {"pdf", "docx", "pptx", "xlsx", "odt",  "odp", "ods",  "doc",
+                                           "ppt", "xls",  "epub", "mp4",  "webm", "mov", "mkv",  "avi",
+                                           "mp3", "wav",  "ogg",  "flac", "m4a",  "zip", "gz",   "xz",
+                                           "zst", "tar",  "7z",   "exe",  "jar",  "msi", "html", "htm"};
+
 bool is_program(std::string_view path, const struct stat& status) {
     const std::string ending = lower_ascii(file_ending(path));
     if (ending.empty()) return S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0;
@@ -36,6 +42,10 @@ void open_path(App& app, std::string path, std::string_view written) {
     if (::stat(path.c_str(), &status) != 0) {
         app.notice = translate("{file} is not in this project", {{"file", written}});
         return;
+    }
+    if (S_ISREG(status.st_mode) && !contains(kForOthers, lower_ascii(file_ending(path)))) {
+        app.panel_wish = {"files", std::move(path)};
+        return app.backstage->host.redraw();
     }
     if (is_program(path, status)) path.resize(std::max<size_t>(path.rfind('/'), 1));
     open_with_system(path);

@@ -6,8 +6,8 @@
 
 namespace zelk::app {
 
-// A click on a link that a model wrote: web pages and files open with the desktop's own programs. A file that
-// would run is shown in its folder instead.
+// A click on a link that a model wrote: a file opens in the panel beside the conversation, web pages and what
+// only other programs can show in those. A file that would run is shown in its folder instead.
 void open_link(App& app, std::string_view address);
 
 // What somebody means by an address that they typed: ":3000" is http://localhost:3000, "/a" a file, "a.b" a

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/checkpoints/store.h"
+#include "app/folios/folio_store.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
@@ -204,6 +205,7 @@ void delete_thread(App& app, std::string id) {
             backstage.engines.wait_for_endings(stop);  // its engine holds the session until then
             auto deleted = sessions::delete_session(*sessions::SessionStore::of_home(), id);
             if (deleted) forget_checkpoints(id, stop);
+            if (deleted) delete_folios(id);
             return deleted;
         },
         [id](App& state, Result<void> deleted) {

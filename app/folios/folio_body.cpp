@@ -1,0 +1,280 @@
+#include "app/folios/folio_body.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "app/chat/pictures.h"
+#include "app/chat/rows.h"
+#include "app/panel/panel.h"
+#include "app/state/composer.h"
+#include "app/state/links.h"
+#include "app/state/prompt_content.h"
+#include "app/window/main_window.h"
+#include "base/files/path.h"
+#include "base/text/characters.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "base/text/interface_language.h"
+#include "base/text/line_diff.h"
+#include "ui/widgets/motion.h"
+#include "ui/widgets/widgets.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+constexpr size_t kMostTableRows = 250, kMostLines = 2000, kMostDiffLines = 400, kLongestCell = 200;
+
+bool is_page(std::string_view kind) { return is_one_of(kind, {"document", "docx", "pdf"}); }
+bool is_table(std::string_view kind) { return is_one_of(kind, {"table", "spreadsheet", "xlsx"}); }
+bool is_deck(std::string_view kind) { return is_one_of(kind, {"presentation", "pptx"}); }
+bool is_artifact(std::string_view kind) { return is_one_of(kind, {"html", "3d", "diagram"}); }
+bool is_text(std::string_view kind) { return is_one_of(kind, {"", "markdown", "mdx"}); }
+
+Element card(const Theme& theme) {
+    return ui::column().radius(14).padding(20).fill(theme.surface_low).border(1, theme.tint_faint);
+}
+
+Element scrolled(const FoliosMemory& memory, Element content) {
+    return ui::column()
+        .id("fl-body")
+        .fill_rest()
+        .padding(ui::Edges{16, 4, 16, 18})
+        .scroll_y(memory.body)
+        .child(std::move(content).rigid());
+}
+
+Element words(MainWindow& window, Cx& cx, const Folio& folio, std::string_view text, float size) {
+    return markdown_text(window, cx, text, "folio-" + folio.id, current_folder(window.app), size);
+}
+
+// Lines of code, of which only those that show are built.
+Element code_list(const FoliosMemory& memory, const Theme& theme, bool is_diff) {
+    return ui::rows(
+               memory.body, memory.shown.lines.size(), 18,
+               [&lines = memory.shown.lines, theme, is_diff](size_t i) {
+                   const std::string_view text = lines[i].text;
+                   Element row =
+                       ui::row().height(18).padding(16, 0).clip().child(code_line(lines[i], theme).rigid());
+                   if (!is_diff || text.starts_with("+++") || text.starts_with("---")) return row;
+                   if (text.starts_with('+')) return std::move(row).fill(theme.green().faded(0.13f));
+                   if (text.starts_with('-')) return std::move(row).fill(theme.red.faded(0.13f));
+                   return text.starts_with("@@") ? std::move(row).fill(theme.tint_faint) : std::move(row);
+               })
+        .id("fl-body")
+        .fill_rest()
+        .padding(ui::Edges{0, 4, 0, 16})
+        .mono()
+        .text_size(12, 18)
+        .colour(theme.text_soft);
+}
+
+// Columns are as wide as what stands in them; the table moves sideways where they don't fit.
+Element table_view(const FoliosMemory& memory, const Theme& theme) {
+    const FolioTable& table = memory.shown.table;
+    std::vector<float> widths;
+    auto measure = [&](const std::vector<std::string>& row) {
+        widths.resize(std::max(widths.size(), row.size()), 60.f);
+        for (size_t i = 0; i < row.size(); ++i)
+            widths[i] =
+                std::clamp(static_cast<float>(count_characters(row[i])) * 7.8f + 26, widths[i], 280.f);
+    };
+    measure(table.headers);
+    for (const auto& row : table.rows) measure(row);
+    float all = 0;
+    for (float width : widths) all += width;
+    auto line = [theme](const std::vector<std::string>& cells, const std::vector<float>& each, bool head) {
+        Element row =
+            ui::row().height(30).border(ui::Edges{0, 0, 0, 1}, theme.tint_faint).align(ui::Align::center);
+        for (size_t i = 0; i < each.size(); ++i)
+            row.add(ui::text(i < cells.size() ? cells[i] : std::string())
+                        .ellipsis()
+                        .width(each[i])
+                        .grow(each[i])
+                        .rigid()
+                        .padding(12, 0)
+                        .weight(head ? ui::Weight::semibold : ui::Weight::normal)
+                        .colour(head ? theme.text : theme.text_soft));
+        return row;
+    };
+    Element list = ui::rows(memory.body, table.rows.size(), 30,
+                            [&table, widths, line](size_t i) { return line(table.rows[i], widths, false); })
+                       .id("fl-table")
+                       .fill_rest();
+    return ui::row()
+        .id("fl-body")
+        .fill_rest()
+        .margin(ui::Edges{12, 0, 12, 12})
+        .radius(12)
+        .border(1, theme.tint_faint)
+        .text_size(12.5f, 18)
+        .scroll_x(memory.across)
+        .child(ui::column()
+                   .min_width(all)
+                   .grow()
+                   .rigid()
+                   .child(line(table.headers, widths, true).rigid().fill(theme.surface_low))
+                   .child(std::move(list)));
+}
+
+Element slide_view(MainWindow& window, Cx& cx, const Folio& folio) {
+    const Theme& theme = cx.theme();
+    const auto& memory = window.memory.of<FoliosMemory>();
+    const std::vector<std::string>& slides = memory.shown.slides;
+    const size_t shown = std::min(memory.slide, slides.size() - 1);
+    auto turn = [&cx, shown, last = slides.size() - 1](int by) {
+        return cx.listen([=](MainWindow& in, Cx& now) {
+            auto& folios = in.memory.of<FoliosMemory>();
+            folios.slide = by < 0 ? shown - std::min<size_t>(shown, 1) : std::min(shown + 1, last);
+            folios.body.to({0, 0});
+            now.notify();
+        });
+    };
+    return ui::column()
+        .gap(12)
+        .child(card(theme).min_height(220).child(words(window, cx, folio, slides[shown], 14)))
+        .child(
+            ui::row()
+                .justify(ui::Justify::center)
+                .align(ui::Align::center)
+                .gap(12)
+                .child(
+                    ui::text_button("fl-slide-prev", translate("Previous"), false, theme).on_click(turn(-1)))
+                .child(ui::text(fmt::format("{} / {}", shown + 1, slides.size()))
+                           .text_size(12.5f)
+                           .colour(theme.text_muted))
+                .child(ui::text_button("fl-slide-next", translate("Next"), false, theme).on_click(turn(1))));
+}
+
+Element chart_row(const ChartPoint& point, double scale, const Theme& theme) {
+    const double part = std::abs(point.value) / scale;
+    const float width = std::isnan(part) ? 0.03f : std::clamp(static_cast<float>(part), 0.03f, 1.f);
+    return ui::column()
+        .gap(4)
+        .child(ui::row()
+                   .justify(ui::Justify::between)
+                   .gap(12)
+                   .text_size(12, 18)
+                   .child(ui::text(point.label).ellipsis().colour(theme.text_secondary))
+                   .child(ui::text(fmt::format("{:.1f}", point.value)).rigid().colour(theme.text)))
+        .child(ui::row()
+                   .height(8)
+                   .radius(ui::kRound)
+                   .clip()
+                   .fill(theme.tint_soft)
+                   .child(ui::row().width(ui::percent(width * 100)).radius(ui::kRound).fill(theme.accent)));
+}
+
+Element chart_view(const Folio& folio, const std::vector<ChartPoint>& points, const Theme& theme) {
+    double scale = 1;
+    for (const ChartPoint& point : points)
+        if (!std::isnan(point.value)) scale = std::max(scale, std::abs(point.value));
+    Element chart = card(theme).padding(14).gap(12).child(
+        ui::text(folio.title).text_size(13, 19).weight(ui::Weight::semibold).colour(theme.text));
+    for (const ChartPoint& point : points) chart.add(chart_row(point, scale, theme));
+    return chart;
+}
+
+Element artifact_head(Cx& cx, const Folio& folio) {
+    const Theme& theme = cx.theme();
+    return card(theme)
+        .padding(12)
+        .margin(ui::Edges{16, 4, 16, 10})
+        .rigid()
+        .child(ui::row()
+                   .gap(10)
+                   .align(ui::Align::center)
+                   .child(ui::column()
+                              .fill_rest()
+                              .gap(2)
+                              .child(ui::text(translate("Sandboxed {kind} artifact",
+                                                        {{"kind", folio_kind_label(folio.kind)}}))
+                                         .text_size(12.5f, 18)
+                                         .weight(ui::Weight::medium)
+                                         .colour(theme.text))
+                              .child(ui::text(translate("Isolated with Content-Security-Policy"))
+                                         .text_size(11.5f, 16)
+                                         .colour(theme.text_muted)))
+                   .child(ui::text_button("fl-open-sandbox", translate("Open Preview"), true, theme)
+                              .on_click(cx.listen([folio](MainWindow& in, Cx& now) {
+                                  open_folio_preview(in, now, folio);
+                              }))));
+}
+
+}  // namespace
+
+FoliosMemory::Body read_folio_body(const Folio& folio, bool source) {
+    FoliosMemory::Body body;
+    if (!source && is_table(folio.kind)) {
+        body.table = parse_folio_table(folio.content);
+        body.table.rows.resize(std::min(body.table.rows.size(), kMostTableRows));
+        for (auto& row : body.table.rows)
+            for (std::string& cell : row) cell = cut_end(cell, kLongestCell, "…");
+        if (!body.table.headers.empty()) return body;
+    }
+    if (!source && folio.kind == "chart") body.points = parse_folio_chart(folio.content);
+    if (!source && is_deck(folio.kind)) body.slides = split_folio_slides(folio.content);
+    if (!source &&
+        (!body.points.empty() || !body.slides.empty() || is_text(folio.kind) || is_page(folio.kind)))
+        return body;
+    std::vector<std::string_view> lines = split_lines(folio.content);
+    const size_t most = folio.kind == "diff" && !source ? kMostDiffLines : kMostLines, all = lines.size();
+    lines.resize(std::min(all, most));
+    // Other kinds are the names of languages.
+    const std::string_view ending = folio_ending(folio.kind);
+    body.lines =
+        code_lines(lines, ending == "md" && !is_text(folio.kind) ? std::string_view(folio.kind) : ending);
+    if (all > most)
+        body.lines.push_back({translate("{n} more lines", {{"n", std::to_string(all - most)}}), {}});
+    return body;
+}
+
+void open_folio_preview(MainWindow& window, Cx& cx, const Folio& folio) {
+    if (const auto page = write_folio_preview(folio)) open_link(window.app, "file://" + *page);
+    cx.notify();
+}
+
+Element folio_body(MainWindow& window, Cx& cx, const Folio& folio) {
+    const Theme& theme = cx.theme();
+    const auto& memory = window.memory.of<FoliosMemory>();
+    const FoliosMemory::Body& body = memory.shown;
+    const std::string_view kind = folio.kind;
+    if (!memory.source) {
+        if (is_text(kind)) return scrolled(memory, words(window, cx, folio, folio.content, 13.5f));
+        if (is_page(kind))
+            return scrolled(memory,
+                            ui::row()
+                                .justify(ui::Justify::center)
+                                .padding(0, 8)
+                                .child(card(theme)
+                                           .width(ui::percent(100))
+                                           .max_width(kind == "pdf" ? 640.f : 680.f)
+                                           .padding(kind == "pdf" ? 20.f : 36.f, kind == "pdf" ? 20.f : 32.f)
+                                           .child(words(window, cx, folio, folio.content, 13.5f))));
+        if (!body.table.headers.empty()) return table_view(memory, theme);
+        if (!body.slides.empty()) return scrolled(memory, slide_view(window, cx, folio));
+        if (!body.points.empty()) return scrolled(memory, chart_view(folio, body.points, theme));
+        if (kind == "media") {
+            const std::string path(trim(folio.content));
+            const std::string whole =
+                path.starts_with('/') ? path : join_path(current_folder(window.app), path);
+            if (const ui::Image image = picture_of(window, cx, whole, 1600))
+                return scrolled(
+                    memory,
+                    ui::column()
+                        .gap(8)
+                        .child(ui::picture(image).width(ui::percent(100)).height(420).radius(10))
+                        .child(
+                            ui::text(printable(path)).mono().text_size(11.5f, 17).colour(theme.text_muted)));
+            return scrolled(memory, words(window, cx, folio, folio.content, 13.5f));
+        }
+    }
+    Element lines = code_list(memory, theme, kind == "diff");
+    if (memory.source || !is_artifact(kind)) return lines;
+    return ui::column().fill_rest().child(artifact_head(cx, folio)).child(std::move(lines));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,204 @@
+#include "app/folios/folio_store.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "app/client_tools/document_text.h"
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/json/json.h"
+#include "base/json/values.h"
+#include "base/json/writer.h"
+#include "base/sync/deadline.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kLongestSlug = 48, kMostBytes = 64 << 20;
+constexpr int64_t kLockMs = 5000;
+constexpr std::string_view kPolicy =
+    R"(<meta http-equiv="Content-Security-Policy" content="default-src 'self' data: blob: 'unsafe-inline'; )"
+    R"(connect-src 'none';">)";
+
+std::string folder_of(std::string_view scope) {
+    std::string name;
+    for (char c : scope) {
+        if ((c & 0xc0) == 0x80) continue;  // the rest of a letter
+        const bool stays =
+            (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
+        name += stays ? c : '_';
+    }
+    return state_path("folios/" + (name.empty() ? "default" : name));
+}
+
+std::optional<Folio> read_folio(const Folder& folder, const std::string& name) {
+    auto text = read_file(folder, name, kMostBytes);
+    const auto file = text ? json::Document::parse(*std::move(text)) : fail("FileNotFound");
+    if (!file || !(*file)["id"].string()) return std::nullopt;
+    const json::Document& root = *file;
+    return Folio{.id = std::string(root["id"].text()),
+                 .title = std::string(root["title"].string().value_or("Untitled")),
+                 .kind = std::string(root["kind"].string().value_or("markdown")),
+                 .content = std::string(root["content"].text()),
+                 .updated_ms = root["updated_ms"].unsigned_().value_or(0),
+                 .version = static_cast<uint32_t>(root["version"].unsigned_().value_or(1))};
+}
+
+std::string file_text(const Folio& folio) {
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("id", folio.id).member("title", folio.title).member("kind", folio.kind);
+    out.member("content", folio.content).member("updated_ms", folio.updated_ms);
+    out.member("version", folio.version).end_object();
+    const auto written = json::Document::parse(std::move(text));
+    return written ? json::pretty(written->root()) : std::string();
+}
+
+// A slug that nobody has, or the folio of this title.
+std::string free_slug(const Folder& folder, std::string_view title) {
+    const std::string slug = folio_slug(title);
+    std::string name = slug;
+    for (int n = 2;; ++n) {
+        const auto taken = read_folio(folder, name + ".json");
+        if (taken ? taken->title == title : !folder.exists(name + ".json").value_or(false)) return name;
+        const std::string number = "-" + std::to_string(n);
+        name = slug.substr(0, kLongestSlug - number.size()) + number;
+    }
+}
+
+Result<std::string> write_file(const std::string& path, std::string_view text) {
+    make_folders_above(path, 0777);
+    TRY(replace_user_file(path, text));
+    return path;
+}
+
+struct Kind {
+    std::string_view names, label, ending;
+};
+// Files whose ending promises another format than text get that of their text.
+constexpr Kind kKinds[] = {{"3d", "3D", "obj"},
+                           {"mdx", "MDX", "mdx"},
+                           {"pdf", "PDF", "md"},
+                           {"html", "HTML", "html"},
+                           {"xlsx spreadsheet", "Sheet", "csv"},
+                           {"docx document", "Word", "md"},
+                           {"pptx presentation", "Slides", "html"},
+                           {"diff", "Diff", "diff"},
+                           {"code", "Code", "txt"},
+                           {"chart", "Chart", "json"},
+                           {"table", "Table", "csv"},
+                           {"media", "Media", "md"},
+                           {"diagram", "Diagram", "mmd"},
+                           {"terminal", "Terminal", "log"}};
+
+const Kind* find_kind(std::string_view word) {
+    const std::string lower = lower_ascii(word);
+    for (const Kind& kind : kKinds)
+        for (std::string_view name : split(kind.names, ' '))
+            if (name == lower) return &kind;
+    return nullptr;
+}
+
+}  // namespace
+
+std::string folio_slug(std::string_view text) {
+    std::string slug;
+    for (char c : lower_ascii(text)) {
+        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'))
+            slug += c;
+        else if (!slug.empty() && slug.back() != '-')
+            slug += '-';
+    }
+    slug = trim(slug, "-");
+    return slug.empty() ? "folio" : slug.substr(0, kLongestSlug);
+}
+
+Result<Folio> save_folio(std::string_view scope, std::string_view id, std::string_view title,
+                         std::string_view kind, std::string_view content) {
+    const Folder folder = TRY(Folder::open(folder_of(scope), Folder::Mode::any, true));
+    const FileLock lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(kLockMs)));
+    Folio folio{.id = folio_slug(id),
+                .title = std::string(trim(title)),
+                .kind = lower_ascii(trim(kind)),
+                .content = std::string(content),
+                .updated_ms = static_cast<uint64_t>(std::max<int64_t>(wall_ms(), 0))};
+    if (folio.kind.empty()) folio.kind = "markdown";
+    // An id of which nothing is left names none.
+    const bool is_named = folio.id != "folio" || trim(id) == "folio";
+    if (!is_named) folio.id = free_slug(folder, folio.title);
+    if (folio.title.empty()) folio.title = folio.id;
+    if (const auto before = read_folio(folder, folio.id + ".json"))
+        folio.version = before->version + (before->version < std::numeric_limits<uint32_t>::max());
+    TRY(replace_file(folder, folio.id + ".json", file_text(folio)));
+    return folio;
+}
+
+std::vector<Folio> list_folios(std::string_view scope) {
+    std::vector<Folio> folios;
+    const auto folder = Folder::open(folder_of(scope));
+    const auto names = folder ? folder->names() : fail("FileNotFound");
+    if (!names) return folios;
+    for (const std::string& name : *names)
+        if (file_ending(name) == "json")
+            if (auto folio = read_folio(*folder, name)) folios.push_back(*std::move(folio));
+    std::ranges::sort(folios, [](const Folio& a, const Folio& b) {
+        return a.updated_ms != b.updated_ms ? a.updated_ms > b.updated_ms : a.id < b.id;
+    });
+    return folios;
+}
+
+void delete_folio(std::string_view scope, std::string_view id) {
+    if (const auto folder = Folder::open(folder_of(scope)))
+        (void)folder->remove_file(folio_slug(id) + ".json");
+}
+
+void delete_folios(std::string_view scope) { remove_path_tree(folder_of(scope)); }
+
+std::string folio_kind_label(std::string_view kind) {
+    const Kind* known = find_kind(kind);
+    return std::string(known ? known->label : "Doc");
+}
+
+std::string_view folio_ending(std::string_view kind) {
+    const Kind* known = find_kind(kind);
+    return known ? known->ending : "md";
+}
+
+std::string folio_preview_page(const Folio& folio) {
+    const std::string_view content = folio.content;
+    const std::string lower = lower_ascii(content);
+    if (!lower.contains("<html"))
+        return std::string("<!doctype html><html><head><meta charset=\"utf-8\">")
+            .append(kPolicy)
+            .append("<title>")
+            .append(escape_markup(folio.title))
+            .append(
+                "</title><style>body{margin:24px;font-family:system-ui,-apple-system,sans-serif;"
+                "background:#111216;color:#f4f4f5}</style></head><body>")
+            .append(content)
+            .append("</body></html>");
+    // Before anything that could run: a script may stand in front of the head.
+    size_t at = lower.find_first_not_of(" \t\r\n\f");
+    at = lower.compare(at, 9, "<!doctype") == 0 ? std::min(lower.find('>', at), lower.size() - 1) + 1 : 0;
+    return std::string(content.substr(0, at)).append(kPolicy).append(content.substr(at));
+}
+
+Result<std::string> write_folio_preview(const Folio& folio) {
+    return write_file(state_path("cache/folio-preview/" + folio_slug(folio.id) + ".html"),
+                      folio_preview_page(folio));
+}
+
+Result<std::string> export_folio(const Folio& folio, const std::string& folder) {
+    const std::string place =
+        trim(folder).empty() ? state_path("exports") : join_path(folder, ".zelk-folios");
+    const std::string_view ending = folio_ending(folio.kind);
+    const bool is_deck = ending == "html" && folio.kind != "html";
+    return write_file(
+        join_path(place, folio_slug(folio.id) + "." + std::string(ending)),
+        is_deck ? document_text("presentation", folio.title, folio.content, {}) : folio.content);
+}
+
+}  // namespace zelk::app

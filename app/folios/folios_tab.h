@@ -1,0 +1,45 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "app/files/code_lines.h"
+#include "app/folios/folio_content.h"
+#include "app/folios/folio_store.h"
+#include "app/panel/tabs.h"
+#include "ui/input/code_editor.h"
+
+namespace zelk::app {
+
+// The documents of the task that shows, and the one that is looked at.
+struct FoliosMemory {
+    std::string scope;  // whose they are
+    std::vector<Folio> list;
+    ui::Task reading;
+    std::string selected;  // empty, or gone: the newest shows
+    bool editing = false, source = false;
+    size_t slide = 0;
+    ui::Entity<ui::CodeEditor> editor = ui::make_code_editor("markdown");
+    std::string problem;  // why it wasn't saved
+    ui::Scroll strip, body, across;
+
+    // What the shown one says, read once for each version.
+    struct Body {
+        FolioTable table;
+        std::vector<ChartPoint> points;
+        std::vector<std::string> slides;
+        std::vector<CodeLine> lines;
+    };
+    std::string body_of;
+    bool body_read = false;
+    Body shown;
+    ui::Task preparing;
+
+    const Folio* folio() const;
+};
+
+TabHead folios_head(MainWindow& window, Cx& cx, std::string_view part);
+ui::Element folios_tab(MainWindow& window, Cx& cx, std::string_view part);
+void refresh_folios(MainWindow& window, Cx& cx, std::string_view part);
+void open_folio(MainWindow& window, Cx& cx, const std::string& id);  // none: only the list is new
+
+}  // namespace zelk::app

@@ -1,0 +1,123 @@
+#include "app/folios/folios_tab.h"
+#include "app/panel/panel.h"
+#include "app/window/window_test.h"
+
+namespace zelk::app {
+namespace {
+
+class FolioStore : public testing::Test {
+protected:
+    std::string save(std::string_view id, std::string_view title, std::string_view content = "") {
+        const auto saved = save_folio("t-1", id, title, " HTML ", content);
+        return saved ? saved->id + " " + std::to_string(saved->version) : std::string(saved.error().name);
+    }
+    test::TempFolder home;
+    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr};
+};
+
+TEST_F(FolioStore, ANewFolioReplacesOnlyOneOfItsTitle) {
+    EXPECT_EQ(save("", "Release notes!", "a"), "release-notes 1");
+    EXPECT_EQ(save("", "Release notes!"), "release-notes 2");
+    EXPECT_EQ(save("", "Release: notes"), "release-notes-2 1");
+    EXPECT_EQ(save("Release Notes", "Renamed"), "release-notes 3");
+    for (std::string_view title : {"計画", "予算"}) save("", title);
+    EXPECT_EQ(save("", "予算"), "folio-2 2");
+    EXPECT_EQ(save("計画", "計画"), "folio 2");
+    const std::string longer(60, 'a');
+    EXPECT_EQ(save("", longer), std::string(48, 'a') + " 1");
+    EXPECT_EQ(save("", longer + "b"), std::string(46, 'a') + "-2 1");
+
+    home.write(".zelk/folios/t-1/by-hand.json", R"({"id":"x","version":"3"})");
+    home.write(".zelk/folios/t-1/broken.json", R"({"id":7})");
+    const std::vector<Folio> all = list_folios("t-1");
+    ASSERT_EQ(all.size(), 7U);
+    EXPECT_EQ(all.back().title + all.back().kind, "Untitledmarkdown");
+    EXPECT_EQ(all[0].kind, "html");
+    delete_folio("t-1", "Release notes");
+    EXPECT_EQ(list_folios("t-1").size(), 6U);
+    EXPECT_TRUE(list_folios("t-2").empty());
+}
+
+TEST_F(FolioStore, ThePolicyStandsBeforeAllThatCouldRun) {
+    constexpr std::string_view kPolicy = "<meta http-equiv=\"Content-Security-Policy\"";
+    struct Case {
+        std::string_view content, before;
+    };
+    for (const Case& c : {Case{" <!DOCTYPE html><script>x</script><HTML><head>", " <!DOCTYPE html>"},
+                          Case{"<script>x</script><html>", ""},
+                          Case{"<p>2 < 3",
+                               "<!doctype html><html><head>"
+                               "<meta charset=\"utf-8\">"}})
+        EXPECT_TRUE(
+            folio_preview_page({.id = "a", .title = "<b>", .kind = "html", .content = std::string(c.content)})
+                .starts_with(std::string(c.before).append(kPolicy)))
+            << c.content;
+}
+
+TEST(FolioContent, ReadsTablesChartsAndSlides) {
+    struct Case {
+        std::string_view text, cells;
+    };
+    for (const Case& c : {Case{R"([{"a":1,"b":"x"},7,{"b":null,"c":[1,2]}])", "a|b|c\n1|x|\n||[1,2]\n"},
+                          Case{"name,note\r\nAnn,\"Hello, \"\"you\"\"\nthere\"\r,\n",
+                               "name|note\nAnn|Hello, \"you\"\nthere\n"},
+                          Case{"a\tb,c\n1\t2", "a|b,c\n1|2\n"}, Case{"[1,2", "[1|2\n"}, Case{"", "\n"}}) {
+        const FolioTable table = parse_folio_table(c.text);
+        auto joined = [](const std::vector<std::string>& row) {
+            std::string all;
+            for (size_t i = 0; i < row.size(); ++i) all.append(i ? "|" : "").append(row[i]);
+            return all + "\n";
+        };
+        std::string all = joined(table.headers);
+        for (const auto& row : table.rows) all += joined(row);
+        EXPECT_EQ(all, c.cells);
+    }
+    auto points = [](std::string_view text) {
+        std::string all;
+        for (const ChartPoint& point : parse_folio_chart(text))
+            all += point.label + "=" + std::to_string(static_cast<int>(point.value)) + " ";
+        return all;
+    };
+    EXPECT_EQ(points(R"([{"label":"Q1","value":10},{"name":"Q2","y":12},{"label":"Q3"}])"), "Q1=10 Q2=12 ");
+    EXPECT_EQ(points(R"({"data":[{"label":"A","value":-3}]})"), "A=-3 ");
+    EXPECT_EQ(points("Quarter,Revenue\n\"North\", 5\nSouth,1e3\nEast\na,b,3"), "North=5 South=1000 ");
+    EXPECT_EQ(split_folio_slides("Intro\n---\nBody\n---\n"), (std::vector<std::string>{"Intro", "Body"}));
+    EXPECT_EQ(split_folio_slides("\n---"), (std::vector<std::string>{"---"}));
+}
+
+TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
+    home.write("work/a.txt", "");
+    connect_provider();
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    model.add(
+        {.calls = {
+             {"folio",
+              R"({"action":"create","title":"Plan","kind":"markdown","content":"# The plan\n\nTo begin."})"}}});
+    model.add({.text = "There is a plan."});
+    open();
+    say("make a plan");
+    ASSERT_TRUE(sees("fl-body", "The plan To begin."));
+    ASSERT_TRUE(sees("transcript", "There is a plan."));
+    window->pass_time(std::chrono::milliseconds(300));
+    ASSERT_TRUE(window->click("ib-fl-edit"));
+    EXPECT_TRUE(sees("fl-editor", "Editing Plan (v1)"));
+    window->key("ctrl-a");
+    window->type("Another one");
+    ASSERT_TRUE(window->click("fl-save-edit"));
+    EXPECT_TRUE(sees("fl-body", "Another one"));
+    EXPECT_EQ(list_folios(main->app.current_thread_id).at(0).version, 2U);
+    ASSERT_TRUE(window->click("ib-fl-save"));
+    EXPECT_TRUE(sees("fv-list", "Another one"));
+    EXPECT_EQ(home.read("work/.zelk-folios/plan.md"), "Another one");
+    main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"folios", {}}); });
+    ASSERT_TRUE(window->click("ib-fl-del"));
+    EXPECT_TRUE(sees("fl-empty", "No folios yet"));
+    ASSERT_TRUE(window->click("fl-new-empty"));
+    EXPECT_TRUE(sees("fl-body", "Write specs"));
+    // Another task has its own.
+    window->key("ctrl-n");
+    EXPECT_TRUE(sees("fl-empty", "No folios yet"));
+}
+
+}  // namespace
+}  // namespace zelk::app
