@@ -116,5 +116,25 @@ TEST_F(OwnTools, WhatCantBeDoneHereIsSaidAndNeverOffered) {
     EXPECT_TRUE(offered.contains(R"("name":"bg_task")"));
 }
 
+TEST_F(OwnTools, DesignMaterialComesFromTables) {
+    EXPECT_TRUE(call("motion_preset", "{}").starts_with("[\n  \"strata-difference\",\n"));
+    EXPECT_TRUE(
+        call("motion_preset", R"({"name":" lag-columns "})").contains("translate3d(0, ${top * lag}px, 0)"));
+    EXPECT_TRUE(call("motion_preset", R"({"name":"Lag-columns"})").contains("Unknown preset"));
+    EXPECT_TRUE(call("font_pair_search", R"({"mood":"boska"})").contains("\"tracking\": \"-0.035em\""));
+    EXPECT_FALSE(call("font_pair_search", R"({"mood":"warm"})").contains("tracking"))
+        << "nothing fits: all, in short";
+    EXPECT_EQ(call("generate_icon_svg", R"({"name":"Plus","size":500})"),
+              R"(<svg width="64" height="64" viewBox="0 0 24 24" fill="none" stroke="currentColor" )"
+              R"(stroke-width="1.5" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">)"
+              R"(<path d="M12 5v14M5 12h14"/></svg>)");
+    EXPECT_TRUE(call("reference_search", "{}").starts_with(R"({"error":"Reference catalog not found")"));
+    home.write("work/design-reference/memorables/meta/all-works-catalog.json",
+               R"([7,{"slug":"a-b","title":"Ships","mp4":"x"},{"title":"Boats"}])");
+    EXPECT_TRUE(call("reference_search", R"({"query":" SHIP","limit":0})")
+                    .contains("\"localImg\": \"design-reference/memorables/works/images/a-b.webp\",\n      "
+                              "\"hasMp4\": true"));
+}
+
 }  // namespace
 }  // namespace zelk::app
