@@ -28,11 +28,20 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr float kTextSize = 14;
-constexpr size_t kMostShown = 200'000;  // bytes of one message
+constexpr size_t kMostShown = 200'000, kMostLines = 3'000;  // bytes and lines of one message
 constexpr std::string_view kFollowUps = "[[followups:";
 
 std::string_view without_end_space(std::string_view text) {
     return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
+}
+
+// What no screen could keep up with is cut: a model that has lost its way repeats a short line without end.
+std::string_view shown_start(std::string_view text) {
+    text = utf8_prefix(text, kMostShown);
+    size_t end = 0;
+    for (size_t lines = 0; lines < kMostLines; ++lines)
+        if ((end = text.find('\n', end)) == text.npos || ++end == text.size()) return text;
+    return text.substr(0, end);
 }
 
 Element document(MainWindow& window, Cx& cx, std::string_view text, std::string name,
@@ -53,10 +62,9 @@ Element document(MainWindow& window, Cx& cx, std::string_view text, std::string 
         if (!open_in_viewer(in, now, address)) open_link(in.app, address);
         now.notify();
     });
-    const std::string_view start = utf8_prefix(text, kMostShown);
+    const std::string_view start = shown_start(text);
     Element shown = show_markdown(window.memory.of<ChatMemory>().read(start, by_person), look);
     if (start.size() == text.size()) return shown;
-    // Nobody reads on, and no screen could keep up with it.
     return ui::column()
         .gap(8)
         .child(std::move(shown))
@@ -76,10 +84,18 @@ Element actions(const std::string& group, bool always, bool right) {
     return right ? std::move(all).absolute({}, {}, 0, -28) : std::move(all).absolute(-7, {}, {}, -28);
 }
 
-Element copy_button(std::string id, std::string text, const Theme& theme) {
-    return ui::icon_button(id, "copy", 14, theme)
-        .tooltip(translate("Copy"))
-        .on_click([text = std::move(text)](auto&) { ui::Application::current().copy(text); });
+// Texts may be long, and buttons are made for each frame: they look for theirs when they are clicked.
+template <typename Message>
+const std::string& text_at(const App& app, size_t item) {
+    static const std::string none;
+    const ThreadState* thread = current_thread(app);
+    const auto* message =
+        thread && item < thread->items.size() ? std::get_if<Message>(&thread->items[item]) : nullptr;
+    return message ? message->text : none;
+}
+
+Element copy_button(std::string id, const Theme& theme) {
+    return ui::icon_button(id, "copy", 14, theme).tooltip(translate("Copy"));
 }
 
 // A file that went with a message and is neither picture nor film.
@@ -136,11 +152,13 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
     all.add(actions("u-" + n, false, true)
                 .child(ui::icon_button("ue-" + n, "pencil", 14, theme)
                            .tooltip(translate("Edit"))
-                           .on_click(cx.listen([parts](MainWindow& in, Cx& now) {
-                               write_again(in.app, parts);
+                           .on_click(cx.listen([item](MainWindow& in, Cx& now) {
+                               write_again(in.app, split_message(text_at<UserMessage>(in.app, item)));
                                now.notify();
                            })))
-                .child(copy_button("uc-" + n, parts.text, theme)));
+                .child(copy_button("uc-" + n, theme).on_click(cx.listen([item](const MainWindow& in, Cx&) {
+                    ui::Application::current().copy(split_message(text_at<UserMessage>(in.app, item)).text);
+                }))));
     return all;
 }
 
@@ -178,7 +196,10 @@ Element agent_message(MainWindow& window, Cx& cx, const AgentMessage& message, s
         all.add(std::move(chips));
     }
     Element buttons = actions("a-" + n, last, false);
-    buttons.add(copy_button("ac-" + n, std::string(parts.body), theme));
+    buttons.add(copy_button("ac-" + n, theme).on_click(cx.listen([item](const MainWindow& in, Cx&) {
+        ui::Application::current().copy(
+            std::string(split_follow_ups(text_at<AgentMessage>(in.app, item)).body));
+    })));
     if (last && place.last_prompt)
         buttons.add(ui::icon_button("ar-" + n, "retry", 14, theme)
                         .tooltip(translate("Retry"))

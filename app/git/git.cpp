@@ -166,7 +166,8 @@ Result<std::string> commit_all(const std::string& folder, const std::string& mes
     auto refused = [](std::string said, std::string_view otherwise) {
         return fail("GitRefused", said.empty() ? std::string(otherwise) : std::move(said));
     };
-    const RunResult staged = TRY(run_for_person(folder, {"add", "-A"}, kLongestCommitMs, cancel));
+    // Of this folder, whose changes are shown: git would take the whole repository's.
+    const RunResult staged = TRY(run_for_person(folder, {"add", "-A", "--", "."}, kLongestCommitMs, cancel));
     if (!staged.end.ok()) return refused(first_line(staged.err), "Could not stage changes.");
     const RunResult committed =
         TRY(run_for_person(folder, {"commit", "-m", message}, kLongestCommitMs, cancel));

@@ -67,6 +67,10 @@ TEST(Git, SaysWhatChangedInAFolder) {
     EXPECT_TRUE(read_git_status(folder, never)->files.empty());
     EXPECT_TRUE(
         commit_all(folder, "Third", never).error().text.contains("trunk"));  // there is nothing to commit
+    home.write("work/fresh.txt", "not yet");
+    home.write("work/sub/new name.txt", "4\n");
+    EXPECT_TRUE(commit_all(folder + "/sub", "Below", never));
+    EXPECT_EQ(read_git_status(folder, never)->files.size(), 1u) << "what lies beside it is nobody's wish";
     // A hook that wants a password hears that nobody is there, and its words are shown.
     home.write("work/.git/hooks/pre-commit",
                "#!/bin/sh\nread -r key < /dev/tty || { echo no key >&2; exit 1; }\n");

@@ -366,6 +366,22 @@ TEST_F(Window, APromptThatNoEngineHeardComesBack) {
     close();
 }
 
+TEST_F(Window, AnEngineThatHangsIsStoppedAllTheSame) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.text = "Half", .end = test::ModelAnswer::End::silent});
+    submit_composer_message(*app, "go");
+    ASSERT_TRUE(until([&] { return transcript().ends_with("A:Half|"); }));
+    kill(shown().connection->pid(), SIGSTOP);
+    stop_current_task(*app);
+    stop_current_task(*app);  // a double click
+    EXPECT_TRUE(shown().connection->alive());
+    shown().stopped_ms -= 6000;
+    stop_current_task(*app);
+    EXPECT_TRUE(until([&] { return !shown().running; }));
+    close();
+}
+
 TEST_F(Window, SaysAMessageAgainInItsMode) {
     open();
     ASSERT_TRUE(until_ready());

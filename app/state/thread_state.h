@@ -139,8 +139,9 @@ struct ThreadState {
     // The last turn's, where its engine died: nobody knows yet whether it was kept.
     std::optional<QueuedPrompt> unheard;
 
-    uint64_t stops = 0;     // how often the person stopped it
-    bool rerouted = false;  // the turn goes on with another model than it began with
+    uint64_t stops = 0;      // how often the person stopped it
+    int64_t stopped_ms = 0;  // monotonic, when they first did so in this turn; 0: they didn't
+    bool rerouted = false;   // the turn goes on with another model than it began with
 
     size_t turn_start_index = 0;                // of the user message that began the turn
     int64_t turn_started_ms = 0;                // monotonic; 0: no turn yet

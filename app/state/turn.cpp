@@ -31,6 +31,7 @@ namespace zelk::app {
 namespace {
 
 constexpr uint64_t kLongTurnSecs = 120;  // people look elsewhere meanwhile
+constexpr int64_t kPatienceMs = 5000;    // who asks again after that wants an engine ended that doesn't hear
 
 constexpr std::string_view kNoChoice = R"({"outcome":{"outcome":"cancelled"}})";
 
@@ -125,6 +126,7 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.running = true;
     thread.busy_folder = std::make_shared<BusyFolder>(thread.folder);
     thread.rerouted = false;
+    thread.stopped_ms = 0;
     thread.unheard = prompt;
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
@@ -192,6 +194,11 @@ void stop_current_task(App& app) {
     take_back(app, thread->id, std::exchange(thread->queued_prompts, {}));
     if (thread->running && thread->pending_turn && !thread->pending_turn->sent)
         return end_turn(app, *thread, json::Document::parse(R"({"result":{"stopReason":"cancelled"}})"));
+    if (thread->running && thread->stopped_ms > 0 && monotonic_ms() - thread->stopped_ms > kPatienceMs)
+        return app.backstage->run(
+            [engine = thread->connection](const Cancel&) { return engine->shut_down(), true; },
+            [](App&, bool) {});
+    if (thread->stopped_ms == 0) thread->stopped_ms = monotonic_ms();
     thread->connection->notify("session/cancel", session_params(thread->id));
     for (const PermissionRequest& request : std::exchange(thread->permissions, {}))
         answer(request, kNoChoice);

@@ -409,30 +409,37 @@ TEST_F(MainWindowTest, ATextIsFoundInALongTask) {
     EXPECT_EQ(main->app.composer.text, "x");
 }
 
-// An answer of 20 MB in one line, and a call that printed as much: the window goes on.
+// An answer of 20 MB in one line, and a call that printed as much, or a model that repeats itself: the window
+// goes on.
 TEST_F(MainWindowTest, AFloodOfTextHoldsUpNothing) {
     connect_provider();
     open();
     ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
-    main.update([](MainWindow& in, Cx& cx) {
-        ThreadState& thread = in.app.threads.begin()->second;
-        const std::string flood(20 << 20, 'x');
-        thread.items = {UserMessage{"go"},
-                        ToolCallItem{.id = "c",
-                                     .name = "shell",
-                                     .kind = "execute",
-                                     .status = "completed",
-                                     .output_text = flood,
-                                     .raw_input = R"({"command":"yes"})"},
-                        AgentMessage{flood}};
-        in.memory.of<ChatMemory>().open = {"c", "wk-" + thread.id + "-0"};
-        cx.notify();
-    });
-    const std::clock_t begun = std::clock();  // the machine may have much else to do
-    for (char letter : std::string("still here")) window->type(std::string(1, letter));
-    EXPECT_LT(std::clock() - begun, 5 * CLOCKS_PER_SEC);
-    EXPECT_EQ(main->app.composer.text, "still here");
-    EXPECT_TRUE(window->text_of("transcript").contains("more characters."));
+    std::string items;
+    for (int i = 0; i < 50'000; ++i) items += "- a\n";
+    for (const std::string& flood : {std::string(20 << 20, 'x'), items}) {
+        main.update([&](MainWindow& in, Cx& cx) {
+            ThreadState& thread = in.app.threads.begin()->second;
+            thread.items = {UserMessage{"go"},
+                            ToolCallItem{.id = "c",
+                                         .name = "shell",
+                                         .kind = "execute",
+                                         .status = "completed",
+                                         .output_text = flood,
+                                         .raw_input = R"({"command":"yes"})"},
+                            AgentMessage{flood}};
+            in.memory.of<ChatMemory>().open = {"c", "wk-" + thread.id + "-0"};
+            set_composer_text(in.app, "");
+            cx.notify();
+        });
+        const std::clock_t begun = std::clock();  // the machine may have much else to do
+        for (char letter : std::string("still here")) window->type(std::string(1, letter));
+        EXPECT_LT(std::clock() - begun, 5 * CLOCKS_PER_SEC);
+        EXPECT_EQ(main->app.composer.text, "still here");
+        EXPECT_TRUE(window->text_of("transcript").contains("more characters."));
+        EXPECT_TRUE(window->click("ib-ac-2"));
+        EXPECT_EQ(application->clipboard_text().size(), flood.size());
+    }
 }
 
 TEST_F(MainWindowTest, ThePaletteFindsCommandsTasksAndSettings) {
