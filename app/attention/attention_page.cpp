@@ -75,7 +75,8 @@ struct Submission {
         return *this;
     }
     void give_back() const {
-        if (input->text().empty()) input.cell().value.set_text(text);
+        const std::string more(input->text());  // typed since then
+        input.cell().value.set_text(more.empty() ? text : text + " " + more);
     }
 };
 
@@ -186,17 +187,19 @@ Element tab_bar(const AttentionMemory& memory, Cx& cx) {
 
 // Two sheets, one over the other, with the count on the front one.
 Element count_badge(size_t count, const Theme& theme) {
-    auto sheet = [](float size, float left, float top, ui::Colour fill) {
-        return ui::row().absolute(left, top).size(size, size).radius(7).fill(fill);
+    const std::string words = std::to_string(count);
+    const float more = words.size() > 2 ? 8 * static_cast<float>(words.size() - 2) : 0;
+    auto sheet = [more](float size, float left, float top, ui::Colour fill) {
+        return ui::row().absolute(left, top).size(size + more, size).radius(7).fill(fill);
     };
     return ui::row()
-        .size(28, 28)
+        .size(28 + more, 28)
         .rigid()
         .margin(ui::Edges{2, 0, 2, 0})
         .child(sheet(22, 4, 0, (theme.dark ? ui::kWhite : ui::kBlack).faded(theme.dark ? 0.12f : 0.08f)))
         .child(sheet(23, 0, 4, theme.dark ? ui::kWhite.faded(0.16f) : ui::kWhite)
                    .centred()
-                   .child(ui::text(std::to_string(count))
+                   .child(ui::text(words)
                               .text_size(13, 18)
                               .weight(ui::Weight::semibold)
                               .colour(theme.dark ? theme.text : ui::rgb(0x1f5c38))));

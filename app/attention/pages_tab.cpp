@@ -143,49 +143,66 @@ Element editor(const AttentionMemory& memory, Cx& cx) {
             ui::column().fill_rest().min_height(260).child(ui::text_input(memory.page_body, cx).fill_rest()));
 }
 
-// Read once for each text.
+// Read once for each change. As many rows as the text has blocks, so that a whole book costs what shows of
+// it.
 struct ReadPage {
-    std::string text;
-    std::vector<MarkdownBlock> blocks;
+    int64_t id = 0, updated_ms = 0;
+    size_t bytes = 0;
+    std::vector<std::vector<MarkdownBlock>> blocks;
+    ui::Rows rows = ui::Rows();
+
+    void read(const AttentionPage& page) {
+        if (id == page.id && updated_ms == page.updated_ms && bytes == page.content_md.size()) return;
+        const bool other = id != page.id;
+        id = page.id, updated_ms = page.updated_ms, bytes = page.content_md.size();
+        blocks.clear();
+        for (MarkdownBlock& block : read_markdown(page.content_md))
+            blocks.emplace_back().push_back(std::move(block));
+        if (other) rows = ui::Rows();
+        rows.reset(blocks.size() + 1);
+    }
 };
 
-Element reader(MainWindow&, Cx& cx, const AttentionPage& page) {
+Element reader_head(Cx& cx, const std::string& title) {
     const Theme& theme = cx.theme();
+    return ui::row()
+        .gap(12)
+        .padding(ui::Edges{0, 0, 0, 14})
+        .align(ui::Align::baseline)
+        .child(ui::text(title).fill_rest().text_size(18, 26).weight(ui::Weight::medium).colour(theme.text))
+        .child(ui::row()
+                   .gap(8)
+                   .rigid()
+                   .child(pill_button("attn-edit-page", translate("Edit"), false, theme)
+                              .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                  auto& memory = in.memory.of<AttentionMemory>();
+                                  if (const AttentionPage* shown = shown_page(memory)) edit(memory, *shown);
+                                  now.notify();
+                              })))
+                   .child(pill_button("attn-del-page", translate("Remove"), false, theme)
+                              .on_click(cx.listen(remove_page))));
+}
+
+Element reader(Cx& cx, const AttentionPage& page) {
     auto& read = cx.state<ReadPage>("attn-page-reader");
-    if (read.text != page.content_md) read = {page.content_md, read_markdown(page.content_md)};
-    MarkdownLook look{.theme = theme, .size = 14, .name = "attn-" + std::to_string(page.id)};
+    read.read(page);
+    MarkdownLook look{.theme = cx.theme(), .size = 14, .name = {}};
     look.translate = [](std::string_view words) { return translate(words); };
     look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
         open_link(in.app, address);
         now.notify();
     });
-    return ui::column()
+    return ui::rows(read.rows,
+                    [&read, cx, look, title = page.title,
+                     name = "attn-" + std::to_string(page.id) + "-"](size_t i) mutable {
+                        if (i == 0) return reader_head(cx, title);
+                        look.name = name + std::to_string(i);
+                        return ui::column()
+                            .padding(ui::Edges{0, 0, 0, 9})
+                            .child(show_markdown(read.blocks[i - 1], look));
+                    })
         .id("attn-page-reader")
-        .fill_rest()
-        .gap(14)
-        .scroll_y(cx.state<ui::Scroll>("attn-page-reader/" + std::to_string(page.id)))
-        .child(ui::row()
-                   .gap(12)
-                   .rigid()
-                   .align(ui::Align::baseline)
-                   .child(ui::text(page.title)
-                              .fill_rest()
-                              .text_size(18, 26)
-                              .weight(ui::Weight::medium)
-                              .colour(theme.text))
-                   .child(ui::row()
-                              .gap(8)
-                              .rigid()
-                              .child(pill_button("attn-edit-page", translate("Edit"), false, theme)
-                                         .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                             auto& memory = in.memory.of<AttentionMemory>();
-                                             if (const AttentionPage* shown = shown_page(memory))
-                                                 edit(memory, *shown);
-                                             now.notify();
-                                         })))
-                              .child(pill_button("attn-del-page", translate("Remove"), false, theme)
-                                         .on_click(cx.listen(remove_page)))))
-        .child(show_markdown(read.blocks, look).rigid());
+        .fill_rest();
 }
 
 }  // namespace
@@ -201,9 +218,7 @@ Element pages_tab(MainWindow& window, Cx& cx) {
                                    .on_click(cx.listen(begin_page)));
     Element both = ui::row().fill_rest().gap(28).child(page_list(memory, cx));
     const AttentionPage* page = shown_page(memory);
-    both.add(memory.editing ? editor(memory, cx)
-             : page         ? reader(window, cx, *page)
-                            : ui::column().fill_rest());
+    both.add(memory.editing ? editor(memory, cx) : page ? reader(cx, *page) : ui::column().fill_rest());
     return both;
 }
 
