@@ -30,7 +30,7 @@ public:
             INSERT INTO attention_databases(name) VALUES('Plan');
             WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<10000)
             INSERT INTO attention_rows(db_id, cells_json, status)
-                SELECT 1, json_array('Apples ' || i*7919%10007, 'Ann', 'ripe'), 'todo' FROM n;)");
+                SELECT 1, json_array('Apples ' || (i*7919%10007), 'Ann', 'ripe'), 'todo' FROM n;)");
         application = *ui::Application::start({.headless = true, .asset = asset});
         main = open_main_window(*application, *store);
         window = application->windows()[0];
@@ -80,8 +80,10 @@ void attention_scrolls(benchmark::State& state) {
     BusyPerson person;
     person.open(kTabs[state.range(0)]);
     person.window->pass_time(std::chrono::seconds(1));
+    const auto list = person.window->box_of(state.range(0) == 0 ? "attn-tasks-scroll" : "attn-table-scroll");
+    if (!list) return state.SkipWithError("nothing to scroll");
     for (auto _ : state) {
-        person.window->wheel({person.window->width() / 2 + 100, person.window->height() / 2}, {0, -3});
+        person.window->wheel({list->x + list->width / 2, list->y + list->height / 2}, {0, -3});
         person.window->pass_time(std::chrono::milliseconds(16));
     }
 }
