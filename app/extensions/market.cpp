@@ -14,7 +14,7 @@
 #include "base/json/writer.h"
 #include "base/net/http_client.h"
 #include "base/net/redirect.h"
-#include "base/sync/thread.h"
+#include "base/sync/at_once.h"
 #include "base/test_switches.h"
 #include "base/text/ascii.h"
 #include "base/text/characters.h"
@@ -364,7 +364,7 @@ void fetch_market_icons(const std::vector<std::string>& urls, const Cancel& stop
         if (!url.empty() && wanted.size() < kMostIcons && !read_file(market_icon_path(url), kMostIcon))
             wanted.push_back(url);
     std::atomic<size_t> next = 0;
-    auto work = [&] {
+    auto work = [&](size_t) {
         for (size_t i; (i = next++) < wanted.size() && !stop.requested();) {
             const std::string path = market_icon_path(wanted[i]);
             const auto icon = fetch(wanted[i], seconds(3), kMostIcon, "image/*", "Zelk/1.0", stop);
@@ -373,9 +373,7 @@ void fetch_market_icons(const std::vector<std::string>& urls, const Cancel& stop
             (void)replace_user_file(path, *icon);
         }
     };
-    std::vector<Thread> threads;
-    for (size_t i = 0; i < std::min(kWorkers, wanted.size()); ++i)
-        if (auto thread = Thread::start("icons", work)) threads.push_back(*std::move(thread));
+    at_once(std::min(kWorkers, wanted.size()), "icons", work);
 }
 
 }  // namespace zelk::app

@@ -17,7 +17,7 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/json/writer.h"
-#include "base/sync/thread.h"
+#include "base/sync/at_once.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
 #include "base/text/utf8.h"
@@ -242,17 +242,8 @@ Result<std::string> delegate_to_crew(json::Value input, const DelegatingTask& pl
         return R"({"status":"deduplicated","message":"An identical Crew delegation is already in progress."})";
 
     std::vector<std::string> results(chosen.size());
-    {
-        std::vector<Thread> threads;
-        for (size_t i = 0; i < chosen.size(); ++i) {
-            auto work = [&, i] { results[i] = run_task(chosen[i], task, place, store, stop); };
-            auto thread = Thread::start("teammate", work);
-            if (thread)
-                threads.push_back(*std::move(thread));
-            else
-                work();
-        }
-    }
+    at_once(chosen.size(), "teammate",
+            [&](size_t i) { results[i] = run_task(chosen[i], task, place, store, stop); });
     return fmt::format(R"({{"delegated":{},"results":[{}]}})", results.size(), join(results, ","));
 }
 

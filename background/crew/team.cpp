@@ -11,7 +11,7 @@
 #include "base/json/writer.h"
 #include "base/net/http_client.h"
 #include "base/process/environment.h"
-#include "base/sync/thread.h"
+#include "base/sync/at_once.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
@@ -203,17 +203,7 @@ std::string ask_team(json::Value input, const AppStore& store, const Cancel& sto
         return "No configured AI models are available for Agent Team. Add providers in Settings -> "
                "Providers.";
     std::vector<std::string> answers(targets.size());
-    {
-        std::vector<Thread> threads;
-        for (size_t i = 0; i < targets.size(); ++i) {
-            auto ask = [&, i] { answers[i] = ask_model_once(targets[i], prompt, stop); };
-            auto thread = Thread::start("team", ask);
-            if (thread)
-                threads.push_back(*std::move(thread));
-            else
-                ask();
-        }
-    }
+    at_once(targets.size(), "team", [&](size_t i) { answers[i] = ask_model_once(targets[i], prompt, stop); });
     return fmt::format(R"({{"consulted":{},"responses":[{}]}})", answers.size(), join(answers, ","));
 }
 

@@ -5,7 +5,7 @@
 #include "background/engine/engine_files.h"
 #include "background/providers/model_list.h"
 #include "base/process/environment.h"
-#include "base/sync/thread.h"
+#include "base/sync/at_once.h"
 #include "base/text/cut.h"
 
 namespace zelk::background {
@@ -41,13 +41,7 @@ std::vector<ModelQuery> queries() {
 LiveModels find_live_models(const Cancel& cancel) {
     const std::vector<ModelQuery> asked = queries();
     std::vector<ListedModels> answers(asked.size());
-    {
-        std::vector<Thread> threads;
-        for (size_t i = 0; i < asked.size(); ++i)
-            if (auto thread =
-                    Thread::start("live-models", [&, i] { answers[i] = list_models(asked[i], cancel); }))
-                threads.push_back(*std::move(thread));
-    }
+    at_once(asked.size(), "live-models", [&](size_t i) { answers[i] = list_models(asked[i], cancel); });
     LiveModels live;
     for (size_t i = 0; i < asked.size(); ++i) {
         std::vector<std::string>& ids = answers[i].ids;
