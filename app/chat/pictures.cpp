@@ -40,10 +40,17 @@ ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int lo
             [name](MainWindow& in, Cx& now, ui::Image image) {
                 auto found = in.memory.of<ChatMemory>().pictures.by_name.find(name);
                 if (found == in.memory.of<ChatMemory>().pictures.by_name.end()) return;
+                found->second.failed = !image;
                 found->second.image = std::move(image);
                 now.notify();
             });
     return kept.image;
+}
+
+bool is_no_picture(const MainWindow& window, const std::string& path, int longest) {
+    const auto& known = window.memory.of<ChatMemory>().pictures.by_name;
+    const auto found = known.find(std::to_string(longest) + path);
+    return found != known.end() && found->second.failed;
 }
 
 }  // namespace zelk::app

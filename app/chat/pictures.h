@@ -16,6 +16,7 @@ struct Pictures {
     struct Kept {
         int64_t changed = -1;  // when the file was, as it was read
         ui::Image image;       // empty: not there yet, or no picture
+        bool failed = false;   // it is none that could be shown
         ui::Task reading;
         uint64_t used = 0;
     };
@@ -28,5 +29,7 @@ struct Pictures {
 // The file's picture, at most `longest` pixels wide or high; empty while it is being read, and where it can't
 // be. Read again when the file changed.
 ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int longest);
+// It was read, as that was asked for last, and couldn't be shown.
+bool is_no_picture(const MainWindow& window, const std::string& path, int longest);
 
 }  // namespace zelk::app

@@ -15,8 +15,10 @@
 #include "app/window/main_window.h"
 #include "base/files/file.h"
 #include "base/files/image_type.h"
+#include "base/files/path.h"
 #include "base/net/url.h"
 #include "base/text/interface_language.h"
+#include "base/text/utf8.h"
 #include "ui/window/window.h"
 
 namespace zelk::app {
@@ -145,10 +147,31 @@ Element play_badge(float size, float icon) {
                    .child(ui::icon("play", icon, ui::kWhite)));
 }
 
+Element line(std::string id, std::string_view icon, std::string words, const Theme& theme) {
+    return ui::row()
+        .id(std::move(id))
+        .padding(14, 10)
+        .gap(8)
+        .align(ui::Align::center)
+        .text_size(12.5f, 18)
+        .colour(theme.text_soft)
+        .child(ui::icon(icon, 14, theme.text_muted))
+        .child(ui::text(std::move(words)).ellipsis());
+}
+
 Element local_picture(MainWindow& window, Cx& cx, const std::string& path, std::string id) {
+    constexpr int kLongest = int(2 * kWidest);
+    if (is_no_picture(window, path, kLongest))
+        return frame(id, cx.theme())
+            .cursor(ui::Cursor::hand)
+            .on_click(cx.listen([path](MainWindow& in, Cx&) { open_link(in.app, path); }))
+            .child(
+                line(id + "-status", "alert",
+                     to_valid_utf8(file_name(path)) + "  ·  " + translate("Unsupported or oversized image"),
+                     cx.theme()));
     std::optional<ImageSize> size = size_of(window, path);
     ui::Image image;
-    if (!size || is_near(window, cx, id)) image = picture_of(window, cx, path, int(2 * kWidest));
+    if (!size || is_near(window, cx, id)) image = picture_of(window, cx, path, kLongest);
     if (!size && !image) return ui::row().id(std::move(id));
     if (!size) size = size_of(image);
     return framed(std::move(image), *size, std::move(id), cx.theme())
@@ -169,18 +192,6 @@ Element film(MainWindow& window, Cx& cx, const MediaSource& source, std::string 
             if (ui::Image image = picture_of(window, cx, *poster, 640))
                 card.add(ui::picture(std::move(image), ui::Fit::cover).absolute(0, 0, 0, 0));
     return std::move(card).child(play_badge(44, 18));
-}
-
-Element line(std::string id, std::string_view icon, std::string words, const Theme& theme) {
-    return ui::row()
-        .id(std::move(id))
-        .padding(14, 10)
-        .gap(8)
-        .align(ui::Align::center)
-        .text_size(12.5f, 18)
-        .colour(theme.text_soft)
-        .child(ui::icon(icon, 14, theme.text_muted))
-        .child(ui::text(std::move(words)).ellipsis());
 }
 
 Element web_picture(MainWindow& window, Cx& cx, const std::string& address, std::string id) {

@@ -93,6 +93,7 @@ TEST_F(MediaTest, AnswersShowPicturesOfTheWebWhenAPersonWantsThem) {
     say("show me");
     EXPECT_TRUE(sees("img-a1-1", "Show the image from 127.0.0.1"));
     EXPECT_EQ(server.asked(), 0);
+    ASSERT_TRUE(window->wait_for([&] { return !current_thread(main->app)->running; }));
     ASSERT_TRUE(window->click("img-a1-1"));
     EXPECT_TRUE(window->wait_for([&] { return window->text_of("img-a1-1").empty(); }))
         << window->text_of("img-a1-1");
@@ -106,6 +107,15 @@ TEST_F(MediaTest, AnswersShowPicturesOfTheWebWhenAPersonWantsThem) {
     EXPECT_TRUE(ask(R"({"prompt":"a cat","modality":"image_search"})")
                     .contains(R"({"images":[{"title":"File:A.png","preview":")" + server.address()));
     EXPECT_TRUE(is_found_picture(server.address() + "/picture"));
+}
+
+TEST_F(MediaTest, APictureThatCannotBeShownSaysSo) {
+    home.write("work/bad.png", picture(10, 10).substr(0, 60));
+    connect_provider();
+    model.add({.text = "Look:\n\n![chart](bad.png)"});
+    open();
+    say("show me");
+    EXPECT_TRUE(sees("img-a1-1", "bad.png  ·  Unsupported or oversized image"));
 }
 
 TEST_F(MediaTest, WebPicturesHaveTheirLimits) {
@@ -136,6 +146,7 @@ TEST_F(MediaTest, FilmsPlayOverTheWholeWindow) {
     window->drop({700, 400}, {path, broken});
     say("what is this?");
     EXPECT_TRUE(sees("a-1", "Two films."));
+    ASSERT_TRUE(window->wait_for([&] { return !current_thread(main->app)->running; }));
     ASSERT_TRUE(window->click("um-0-0"));
     EXPECT_TRUE(sees("media-viewer", "a b.mov 1 / 2"));
     auto has_frame = [&] {

@@ -1,5 +1,6 @@
 #include "app/media/video_frames.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <poll.h>
 #include <sys/stat.h>
@@ -81,6 +82,7 @@ Result<std::unique_ptr<VideoFrames>> VideoFrames::start(const std::string& path)
 VideoFrames::~VideoFrames() { stop_.request(); }
 
 void VideoFrames::read(Child child) {
+    ::fcntl(child.out().get(), F_SETPIPE_SZ, 1 << 20);  // a frame needs 32 turns otherwise
     std::string frame;
     while (fill(frame, child.out().get(), stop_)) {
         std::unique_lock lock(mutex_);

@@ -264,7 +264,12 @@ struct Server::State {
                 reader.next(Deadline::in(limits.request), stop, gate ? at_gate : RequestReader::HeadCheck());
             if (!request || !*request) {
                 if (!request) trace("http", "server: {}", request.error().name);
-                if (!request && request.error() == "Refused") drop_the_rest(connection, stop);
+                if (!request && request.error() == "BodyTooLarge") {
+                    Responder responder(connection, {}, false, stop);
+                    responder.reply(413, {}, {});
+                }
+                if (!request && (request.error() == "Refused" || request.error() == "BodyTooLarge"))
+                    drop_the_rest(connection, stop);
                 return;
             }
             Responder responder(connection, **request, reader.keep_alive(), stop);
