@@ -2,11 +2,13 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 
 #include "background/cli_bridge/cli_bridge.h"
 #include "base/files/file.h"
+#include "base/net/http_client.h"
 #include "base/sync/thread.h"
 #include "tests/temp_folder.h"
 
@@ -32,10 +34,10 @@ echo '{"type":"result","result":"x"}'
     bridge.start();
     std::mutex mutex;
     std::condition_variable came;
-    int lines = 0;
+    std::ptrdiff_t line_feeds = 0;  // two behind each event
     const http::BodySink sink{.head = {}, .data = [&](std::string_view piece) {
                                   std::lock_guard lock(mutex);
-                                  if (piece.contains(R"("content":"x")")) ++lines;
+                                  line_feeds += std::ranges::count(piece, '\n');
                                   came.notify_all();
                                   return true;
                               }};
@@ -52,7 +54,7 @@ echo '{"type":"result","result":"x"}'
         (void)write_all(gate.get(), "x\n");
         ++sent;
         std::unique_lock lock(mutex);
-        came.wait(lock, [&] { return lines >= sent; });
+        came.wait(lock, [&] { return line_feeds >= 2 * sent; });
     }
     gate.reset();
 }
