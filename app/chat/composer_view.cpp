@@ -19,6 +19,7 @@
 #include "app/state/submit.h"
 #include "app/state/turn.h"
 #include "app/window/main_window.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
@@ -32,6 +33,11 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr size_t kMostChips = 4;
+
+// A line of what may be a long text.
+Element shown_line(std::string_view text) {
+    return ui::text(collapse_white_space(first_characters(text, 400))).ellipsis().fill_rest();
+}
 
 Element small_close(std::string id, Cx& cx, std::function<void(MainWindow&)> act) {
     const Theme& theme = cx.theme();
@@ -152,7 +158,7 @@ Element plan_progress(MainWindow& window, Cx& cx, const ThreadState& thread) {
             }))
             .child(ui::pulse(ui::icon("loading", 13, theme.accent), "prog-spin", 0.35f, 0.9f))
             .child(ui::text(std::move(count)).rigid())
-            .child(ui::text(now->content).ellipsis().fill_rest().colour(theme.text_soft))
+            .child(shown_line(now->content).colour(theme.text_soft))
             .child(ui::icon(window.memory.of<ComposerMemory>().plan_open ? "chevron-down" : "chevron-right",
                             11, theme.text_faint)));
     if (window.memory.of<ComposerMemory>().plan_open)
@@ -189,7 +195,7 @@ Element queued(Cx& cx, const ThreadState& thread) {
         .text_size(12.5f, 20)
         .colour(theme.text_muted)
         .child(ui::icon("clock", 13, theme.text_faint))
-        .child(ui::text(thread.queued_prompts.front().text).ellipsis().fill_rest())
+        .child(shown_line(thread.queued_prompts.front().text))
         .when(more > 0, [&] { return ui::text("+" + std::to_string(more)).colour(theme.text_faint); })
         .child(ui::icon_button("clear-queue", "close", 12, theme)
                    .on_click(cx.listen([](MainWindow& in, Cx& now) {

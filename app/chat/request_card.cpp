@@ -33,10 +33,12 @@ void answer_with(MainWindow& window, Cx& cx, const std::string& option) {
     cx.notify();
 }
 
-auto answer(Cx& cx, const std::string& option) {
-    return cx.listen([option](MainWindow& window, Cx& now, ui::PointerEvent& event) {
-        // The second half of a double click was meant for the request before, whose place this one took.
-        if (event.clicks < 2) answer_with(window, now, option);
+auto answer(Cx& cx, const PermissionRequest& request, const std::string& option) {
+    return cx.listen([id = request.request_id, option](MainWindow& window, Cx& now, ui::PointerEvent& event) {
+        const ThreadState* thread = current_thread(std::as_const(window.app));
+        const PermissionRequest* first = thread ? thread->pending_permission() : nullptr;
+        // Another one may have come to its place since it was drawn, or since a double click began.
+        if (first && first->request_id == id && event.clicks < 2) answer_with(window, now, option);
     });
 }
 
@@ -155,7 +157,7 @@ Element permission(Cx& cx, const PermissionRequest& request, const ui::Scroll& s
     for (size_t i = 0; i < request.options.size(); ++i) {
         const PermissionOption& option = request.options[i];
         Element button = ui::text_button("perm-" + option.option_id, answer_words(option.name), i == 0, theme)
-                             .on_click(answer(cx, option.option_id));
+                             .on_click(answer(cx, request, option.option_id));
         if (numbered && i < 9)
             button.add(
                 ui::text(std::to_string(i + 1)).text_size(11).opacity(0.6f).margin(ui::Edges{7, 0, 0, 0}));
@@ -190,7 +192,7 @@ Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
                         .align(ui::Align::center)
                         .cursor(ui::Cursor::hand)
                         .hover({.fill = theme.tint_faint})
-                        .on_click(answer(cx, request.options[i].option_id))
+                        .on_click(answer(cx, request, request.options[i].option_id))
                         .child(ui::row()
                                    .size(20, 20)
                                    .rigid()

@@ -250,7 +250,7 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
                                  .text_size(13, 21)
                                  .colour(broken ? theme.red : theme.text_muted)
                                  .rigid())
-                      .child(ui::text(tool_call_subject(*call))
+                      .child(ui::text(collapse_white_space(tool_call_subject(*call)))
                                  .ellipsis()
                                  .mono()
                                  .text_size(12, 21)

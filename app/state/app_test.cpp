@@ -150,6 +150,21 @@ TEST_F(Window, AsksOneQuestionAfterTheOther) {
     close();
 }
 
+TEST_F(Window, AsksNoLongerWhatTheEngineTookBack) {
+    mode = "ask";
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.calls = {{"write_file", R"({"path":"a","content":"a"})"}}});
+    submit_composer_message(*app, "write a file");
+    ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
+    background::EngineEvent event{.kind = background::EngineEvent::Kind::notification};
+    ASSERT_TRUE(event.message.read(R"({"method":"$/cancel_request","params":{"requestId":)" +
+                                   shown().pending_permission()->request_id + "}}"));
+    handle_engine_event(*app, shown().connection->id(), std::move(event));
+    EXPECT_FALSE(shown().pending_permission());
+    close();
+}
+
 // The model's own question is no permission: it is answered in the person's words.
 TEST_F(Window, AnswersWhatTheModelAsks) {
     open();

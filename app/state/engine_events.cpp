@@ -58,10 +58,18 @@ void take_title(ThreadState& thread, std::string_view given) {
         thread.title = std::move(title);
 }
 
+// The engine needs no answer any more: to a call of ours, or to what it asked the person.
+void take_back_request(App& app, uint64_t connection, std::string_view request) {
+    cancel_client_call(app, connection, request);
+    if (ThreadState* thread = thread_of(app, connection, {}))
+        std::erase_if(thread->permissions,
+                      [&](const PermissionRequest& each) { return each.request_id == request; });
+}
+
 void take_news(App& app, uint64_t connection, const json::Document& message) {
     json::Value params = message["params"], update = params["update"];
     if (message["method"].text() == "$/cancel_request")
-        return cancel_client_call(app, connection, params["requestId"].raw());
+        return take_back_request(app, connection, params["requestId"].raw());
     if (message["method"].text() != "session/update") return;
     ThreadState* thread = thread_of(app, connection, params["sessionId"].text());
     if (!thread) return;
