@@ -26,7 +26,8 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-constexpr size_t kMostTableRows = 250, kMostLines = 2000, kMostDiffLines = 400, kLongestCell = 200;
+constexpr size_t kMostTableRows = 250, kMostColumns = 100, kMostPoints = 500, kMostLines = 2000,
+                 kMostDiffLines = 400, kLongestCell = 200;
 
 bool is_page(std::string_view kind) { return is_one_of(kind, {"document", "docx", "pdf"}); }
 bool is_table(std::string_view kind) { return is_one_of(kind, {"table", "spreadsheet", "xlsx"}); }
@@ -168,13 +169,10 @@ Element chart_row(const ChartPoint& point, double scale, const Theme& theme) {
                    .child(ui::row().width(ui::percent(width * 100)).radius(ui::kRound).fill(theme.accent)));
 }
 
-Element chart_view(const Folio& folio, const std::vector<ChartPoint>& points, const Theme& theme) {
-    double scale = 1;
-    for (const ChartPoint& point : points)
-        if (!std::isnan(point.value)) scale = std::max(scale, std::abs(point.value));
+Element chart_view(const Folio& folio, const FoliosMemory::Body& body, const Theme& theme) {
     Element chart = card(theme).padding(14).gap(12).child(
         ui::text(folio.title).text_size(13, 19).weight(ui::Weight::semibold).colour(theme.text));
-    for (const ChartPoint& point : points) chart.add(chart_row(point, scale, theme));
+    for (const ChartPoint& point : body.points) chart.add(chart_row(point, body.scale, theme));
     return chart;
 }
 
@@ -211,11 +209,19 @@ FoliosMemory::Body read_folio_body(const Folio& folio, bool source) {
     if (!source && is_table(folio.kind)) {
         body.table = parse_folio_table(folio.content);
         body.table.rows.resize(std::min(body.table.rows.size(), kMostTableRows));
-        for (auto& row : body.table.rows)
+        body.table.headers.resize(std::min(body.table.headers.size(), kMostColumns));
+        for (auto& row : body.table.rows) {
+            row.resize(std::min(row.size(), kMostColumns));
             for (std::string& cell : row) cell = cut_end(cell, kLongestCell, "…");
+        }
         if (!body.table.headers.empty()) return body;
     }
-    if (!source && folio.kind == "chart") body.points = parse_folio_chart(folio.content);
+    if (!source && folio.kind == "chart") {
+        body.points = parse_folio_chart(folio.content);
+        for (const ChartPoint& point : body.points)
+            if (!std::isnan(point.value)) body.scale = std::max(body.scale, std::abs(point.value));
+        body.points.resize(std::min(body.points.size(), kMostPoints));
+    }
     if (!source && is_deck(folio.kind)) body.slides = split_folio_slides(folio.content);
     if (!source &&
         (!body.points.empty() || !body.slides.empty() || is_text(folio.kind) || is_page(folio.kind)))
@@ -256,7 +262,7 @@ Element folio_body(MainWindow& window, Cx& cx, const Folio& folio) {
                                            .child(words(window, cx, folio, folio.content, 13.5f))));
         if (!body.table.headers.empty()) return table_view(memory, theme);
         if (!body.slides.empty()) return scrolled(memory, slide_view(window, cx, folio));
-        if (!body.points.empty()) return scrolled(memory, chart_view(folio, body.points, theme));
+        if (!body.points.empty()) return scrolled(memory, chart_view(folio, body, theme));
         if (kind == "media") {
             const std::string path(trim(folio.content));
             const std::string whole =

@@ -33,20 +33,26 @@ void change_folios(MainWindow& window, Cx& cx, Work work) {
         std::vector<Folio> list;
     };
     const std::string scope = memory_of(window).scope;
-    memory_of(window).reading = cx.run(
-        [scope, work = std::move(work)](const Cancel&) {
-            Result<std::string> shown = work(scope);
-            return Changed{std::move(shown), list_folios(scope)};
-        },
-        [scope](MainWindow& in, Cx& now, Changed changed) {
-            FoliosMemory& memory = memory_of(in);
-            if (memory.scope != scope) return;
-            memory.list = std::move(changed.list);
-            memory.problem = changed.shown ? "" : error_notice(changed.shown.error().name);
-            if (changed.shown) memory.editing = false;
-            if (changed.shown && !changed.shown->empty()) memory.selected = *changed.shown;
-            now.notify();
-        });
+    const uint64_t change = ++memory_of(window).changes;
+    // It is done whatever the person clicks next.
+    cx.run(
+          [scope, work = std::move(work)](const Cancel&) {
+              Result<std::string> shown = work(scope);
+              return Changed{std::move(shown), list_folios(scope)};
+          },
+          [scope, change](MainWindow& in, Cx& now, Changed changed) {
+              FoliosMemory& memory = memory_of(in);
+              if (memory.scope != scope) return;
+              if (change == memory.changes)
+                  memory.list = std::move(changed.list);
+              else
+                  refresh_folios(in, now, {});
+              memory.problem = changed.shown ? "" : error_notice(changed.shown.error().name);
+              if (changed.shown) memory.editing = false;
+              if (changed.shown && !changed.shown->empty()) memory.selected = *changed.shown;
+              now.notify();
+          })
+        .detach();
 }
 
 void sync_list(MainWindow& window, Cx& cx) {

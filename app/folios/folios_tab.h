@@ -15,6 +15,7 @@ struct FoliosMemory {
     std::string scope;  // whose they are
     std::vector<Folio> list;
     ui::Task reading;
+    uint64_t changes = 0;  // that were begun here
     std::string selected;  // empty, or gone: the newest shows
     bool editing = false, source = false;
     size_t slide = 0;
@@ -26,6 +27,7 @@ struct FoliosMemory {
     struct Body {
         FolioTable table;
         std::vector<ChartPoint> points;
+        double scale = 1;  // the largest value of all
         std::vector<std::string> slides;
         std::vector<CodeLine> lines;
     };

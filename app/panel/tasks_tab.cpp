@@ -41,7 +41,9 @@ private:
 
 struct TasksMemory {
     AgentCalls agents;
-    ui::Scroll scroll;
+    ui::Rows rows;
+    std::string rows_of;    // the task…
+    size_t first_rows = 0;  // …and how many of them are the checklist's
 };
 
 std::string about(const ToolCallItem& call, const Delegation& delegation) {
@@ -141,30 +143,43 @@ Element tasks_tab(MainWindow& window, Cx& cx, std::string_view) {
     const Theme& theme = cx.theme();
     auto& memory = window.memory.of<TasksMemory>();
     const ThreadState* thread = current_thread(std::as_const(window.app));
-    const std::vector<size_t> agents = thread ? memory.agents.of(*thread) : std::vector<size_t>();
-    Element tab =
-        ui::column().id("right-tasks").fill_rest().padding(ui::Edges{16, 6, 16, 24}).scroll_y(memory.scroll);
-    if (!thread || (thread->plan.empty() && agents.empty()))
-        return std::move(tab).child(
-            empty_tab("tk-empty", "tab-tasks", translate("No tasks or agents yet"), theme));
-    Element list = ui::column().rigid().gap(18);
-    if (!thread->plan.empty()) {
-        const auto done = std::ranges::count(thread->plan, "completed", &PlanEntry::status);
-        Element todos = ui::column().child(heading(
-            translate("To-dos"),
-            translate("{done} of {total}",
-                      {{"done", std::to_string(done)}, {"total", std::to_string(thread->plan.size())}}),
-            theme));
-        for (size_t i = 0; i < thread->plan.size(); ++i) todos.add(todo_row(thread->plan[i], i, theme));
-        list.add(std::move(todos));
-    }
-    if (!agents.empty()) {
-        Element cards = ui::column().gap(6).child(heading(translate("Subagents"), {}, theme));
-        for (size_t i = 0; i < agents.size(); ++i)
-            cards.add(agent_card(std::get<ToolCallItem>(thread->items[agents[i]]), i, theme));
-        list.add(std::move(cards));
-    }
-    return std::move(tab).child(ui::fade_in(std::move(list), "tk-list", 4));
+    const size_t agents = thread ? memory.agents.of(*thread).size() : 0;
+    if (!thread || (thread->plan.empty() && agents == 0))
+        return ui::column()
+            .id("right-tasks")
+            .fill_rest()
+            .child(empty_tab("tk-empty", "tab-tasks", translate("No tasks or agents yet"), theme));
+
+    // A heading, and what it is of. There may be thousands.
+    const size_t todos = thread->plan.empty() ? 0 : thread->plan.size() + 1,
+                 all = todos + agents + (agents > 0);
+    const bool is_same = std::exchange(memory.rows_of, thread->id) == thread->id &&
+                         std::exchange(memory.first_rows, todos) == todos && memory.rows.count() <= all;
+    memory.first_rows = todos;
+    if (!is_same)
+        memory.rows.reset(all);
+    else if (const size_t known = memory.rows.count(); known < all)
+        memory.rows.replace(known, known, all - known);
+    auto row = [&memory, thread, theme, todos](size_t i) {
+        if (i == 0 && todos > 0) {
+            const auto done = std::ranges::count(thread->plan, "completed", &PlanEntry::status);
+            return heading(translate("To-dos"),
+                           translate("{done} of {total}", {{"done", std::to_string(done)},
+                                                           {"total", std::to_string(thread->plan.size())}}),
+                           theme);
+        }
+        if (i < todos) return todo_row(thread->plan[i - 1], i - 1, theme);
+        if (i == todos)
+            return heading(translate("Subagents"), {}, theme)
+                .margin(ui::Edges{0, todos > 0 ? 18.f : 0.f, 0, 4});
+        const size_t place = i - todos - 1;
+        const size_t item = memory.agents.of(*thread)[place];
+        return agent_card(std::get<ToolCallItem>(thread->items[item]), place, theme)
+            .margin(ui::Edges{0, 0, 0, 6});
+    };
+    return ui::fade_in(
+        ui::rows(memory.rows, std::move(row)).id("right-tasks").fill_rest().padding(ui::Edges{16, 6, 16, 24}),
+        "tk-list", 4);
 }
 
 }  // namespace zelk::app
