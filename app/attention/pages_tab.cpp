@@ -5,6 +5,7 @@
 #include "app/state/links.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "ui/widgets/widgets.h"
 
 namespace zelk::app {
 namespace {

@@ -3,9 +3,9 @@
 #include "app/client_tools/rows.h"
 #include "base/text/cut.h"
 
-// Messages, mail and calls need services that this platform doesn't have. The tools are never offered, but a
-// model may know them from a session that began elsewhere: it is told what doesn't work, and tells the
-// person.
+// Messages, mail, calls and a simulated phone need services that this platform doesn't have. The tools are
+// never offered, but a model may know them from a session that began elsewhere: it is told what doesn't work,
+// and tells the person.
 namespace zelk::app {
 namespace {
 
@@ -72,6 +72,10 @@ ClientAnswer call_or_speak(const ClientCall& call, const Cancel&) {
                     (recipient.empty() ? "not configured" : recipient) + "."};
 }
 
+ClientAnswer show_simulator(const ClientCall&, const Cancel&) {
+    return {.text = "No iOS Simulator is installed on this machine."};
+}
+
 ClientTool unoffered(std::string name, ClientAnswer (*run)(const ClientCall&, const Cancel&)) {
     return {.definition = {.name = std::move(name), .description = {}, .parameters = {}},
             .effects = {{.kind = CallEffect::Kind::nothing}},
@@ -83,6 +87,7 @@ ClientTool unoffered(std::string name, ClientAnswer (*run)(const ClientCall&, co
 
 ClientTool message_tool() { return unoffered("imessage_send", send_message); }
 ClientTool mail_tool() { return unoffered("email_send", send_mail); }
+ClientTool simulator_tool() { return unoffered("ios_simulator", show_simulator); }
 ClientTool voice_tool() { return unoffered("voice_call", call_or_speak); }
 
 }  // namespace zelk::app

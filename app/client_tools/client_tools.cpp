@@ -63,6 +63,7 @@ const std::vector<ClientTool>& client_tools() {
         message_tool(),
         motion_tool(),
         reference_tool(),
+        simulator_tool(),
         team_tool(),
         tides_tool(),
         voice_tool(),

@@ -20,6 +20,7 @@ ClientTool document_tool();
 ClientTool folio_tool();
 ClientTool mail_tool();
 ClientTool message_tool();
+ClientTool simulator_tool();
 ClientTool voice_tool();
 
 }  // namespace zelk::app

@@ -104,8 +104,7 @@ ClientAnswer change(TidesRequest request, auto&& tell) {
             })};
 }
 
-ClientAnswer run_tides_tool(const ClientCall& call, const Cancel& stop) {
-    const std::string action = lower_ascii(first_text(call.input, {"action"}));
+ClientAnswer answer_action(const ClientCall& call, const std::string& action, const Cancel& stop) {
     if (action == "list") return list();
     if (action == "create") return create(call);
     if (!is_one_of(action, {"run", "pause", "resume", "delete", "remove", "set_access"}))
@@ -125,6 +124,13 @@ ClientAnswer run_tides_tool(const ClientCall& call, const Cancel& stop) {
         return change({.op = action, .id = id},
                       [&](json::Writer& out) { out.member("paused", action == "pause"); });
     return change({.op = "remove", .id = id}, [](json::Writer& out) { out.member("deleted", true); });
+}
+
+ClientAnswer run_tides_tool(const ClientCall& call, const Cancel& stop) {
+    const std::string action = lower_ascii(first_text(call.input, {"action"}));
+    ClientAnswer answer = answer_action(call, action, stop);
+    if (action != "list") call.door->push([](App& app) { ++app.attention_changes; });  // their page shows it
+    return answer;
 }
 
 }  // namespace

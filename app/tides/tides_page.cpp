@@ -311,6 +311,8 @@ Element tides_page(MainWindow& window, Cx& cx) {
         read_tides(window, cx);
         refreshing.again = cx.every(std::chrono::seconds(5), read_tides);
     }
+    if (std::exchange(memory.heard, window.app.attention_changes) != window.app.attention_changes)
+        read_tides(window, cx);
     Element page = ui::column()
                        .width(ui::percent(100))
                        .max_width(820)

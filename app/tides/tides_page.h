@@ -14,6 +14,7 @@ namespace zelk::app {
 
 struct TidesMemory {
     std::vector<background::Tide> tides;  // as last read
+    uint64_t heard = 0;                   // how many changes by agents are in it
     enum Tab : size_t { all, templates, history };
     size_t tab = all;
     std::string error;         // of the last thing that was tried
