@@ -86,7 +86,17 @@ const UserMessage* last_user_message(const ThreadState& thread) {
     return nullptr;
 }
 
+bool same_message(std::string_view a, std::string_view b) { return a.empty() || b.empty() || a == b; }
+
 void take_user_chunk(ThreadState& thread, json::Value update) {
+    if (update["content"]["type"].text() ==
+        "image") {  // as a file that went along: nobody knows its path now
+        const auto* before = thread.items.empty() ? nullptr : std::get_if<UserMessage>(&thread.items.back());
+        const bool goes_on = before && same_message(before->message_id, update["messageId"].text());
+        return append_chunk(thread, Speaker::user,
+                            (goes_on && !before->text.empty() ? "\n📎 " : "📎 ") + translate("Image"),
+                            update["messageId"].text());
+    }
     std::string_view text = block_text(update["content"]);
     if (text.starts_with(kFilesChanged)) {  // a note that went before the person's words
         if (size_t end = text.find(kReminderEnd, kFilesChanged.size()); end != text.npos) {
@@ -128,8 +138,6 @@ bool tells_of_end(std::string_view text) {
     return text == "Cancelled" || text == "Failed" || text.starts_with("Failed: ") ||
            text == "zelk stopped before this turn finished";
 }
-
-bool same_message(std::string_view a, std::string_view b) { return a.empty() || b.empty() || a == b; }
 
 ConfigChoice read_choice(json::Value entry, std::string_view group) {
     ConfigChoice choice{.value = string_at(entry, "value")};

@@ -46,6 +46,17 @@ TEST(Transcript, JoinsTheChunksOfAMessage) {
     EXPECT_EQ(shown(thread), "t:hm yes|A:one two|A: 3|C:Run=|T:more|");
 }
 
+TEST(Transcript, NamesThePicturesOfAnEarlierMessage) {
+    ThreadState thread;
+    const std::string_view image =
+        R"({"sessionUpdate":"user_message_chunk","messageId":"a","content":{"type":"image","data":"AA=="}})";
+    take(thread, chunk("user_message_chunk", "what is this?", "a"));
+    take(thread, image);
+    take(thread, chunk("agent_message_chunk", "A cat.", "b"));
+    take(thread, image);
+    EXPECT_EQ(shown(thread), "U:what is this?\n📎 Image|A:A cat.|U:📎 Image|");
+}
+
 TEST(Transcript, TellsHowAnEarlierTurnEnded) {
     ThreadState thread;
     take(thread, chunk("agent_message_chunk", "Half"));
