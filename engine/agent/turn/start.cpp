@@ -14,6 +14,7 @@
 #include "engine/agent/turn/effort.h"
 #include "engine/agent/turn/request_options.h"
 #include "engine/agent/turn/small_talk.h"
+#include "engine/config/agent_bridge.h"
 #include "engine/conversation/image.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
@@ -107,9 +108,18 @@ void take_tools(RunningTurn& turn) {
     for (const tools::Tool& tool : *turn.tools) turn.draft.request.tools.push_back(tool.definition);
 }
 
+// The window that serves agent programs may have another port by now.
+static bool is_at_bridge(const AgentSession& session) {
+    const auto now = session.settings->now();
+    const auto* connection =
+        config::find_connection(now->settings.connections, session.route.model.provider.connection);
+    return session.route.model.provider.kind == ProviderKind::connection && connection &&
+           config::is_agent_bridge(connection->base_url);
+}
+
 Result<void> choose_model(RunningTurn& turn) {
     const AgentSession& session = turn.session;
-    turn.model.provider = session.route.provider
+    turn.model.provider = session.route.provider && !is_at_bridge(session)
                               ? session.route.provider
                               : providers::select_provider(session.route.model.provider, session.settings);
     if (!turn.model.provider) return fail("ProviderNotConfigured");
