@@ -118,9 +118,17 @@ void SceneWindow::release(Point at) {
 
 bool SceneWindow::click(std::string_view id) {
     handle();
+    // What arrives from other threads meanwhile may move it: it is pressed where it rests.
     auto place = scene_->place_on(id);
+    for (int round = 0; place && round < 5; ++round) {
+        move(*place);
+        const auto before = std::exchange(place, scene_->place_on(id));
+        if (place && place->x == before->x && place->y == before->y) break;
+    }
     if (!place) return false;
-    press(*place, 1, {});
+    held_ = PointerEvent::left;
+    now().press({.at = *place, .button = held_, .clicks = 1, .with = {}});
+    handle();
     release(*place);
     return true;
 }
