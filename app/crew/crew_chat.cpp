@@ -1,6 +1,8 @@
 #include "app/crew/crew_chat.h"
 
 #include <algorithm>
+#include <iterator>
+#include <memory>
 
 #include "app/crew/crew_files.h"
 #include "app/crew/relay_run.h"
@@ -179,6 +181,21 @@ void begin_answer(MainWindow& window, Cx& cx, CrewAsk ask, TalkJob job) {
     cx.notify();
 }
 
+// What was said while the file was read isn't in it yet.
+void show_conversation(CrewMemory& crew, background::CrewConversation& read) {
+    constexpr size_t kMostSaidMeanwhile = 100;
+    auto& shown = crew.conversation.messages;
+    size_t known = shown.size();
+    while (known > 0 && shown.size() - known < kMostSaidMeanwhile &&
+           !contains(read.messages, shown[known - 1].id, &CrewMessage::id))
+        --known;
+    std::move(shown.begin() + static_cast<ptrdiff_t>(known), shown.end(), std::back_inserter(read.messages));
+    read.last_user_activity_ms =
+        std::max(read.last_user_activity_ms, crew.conversation.last_user_activity_ms);
+    std::swap(crew.conversation, read);
+    if (!crew.conversation.problem.empty()) crew.error = crew.conversation.problem;
+}
+
 bool crew_is_off(const MainWindow& window) { return !window.store->flag("beta_crew"); }
 
 void look_around(MainWindow& window, Cx& cx) {
@@ -258,9 +275,10 @@ void open_crew_chat(MainWindow& window, Cx& cx) {
     crew.relay_view = false;
     crew.wants_focus = crew.follows = true;
     crew.queue.add(cx, []() -> CrewFileQueue::Then {
-        return [conversation = background::read_crew_conversation()](MainWindow& in, Cx& now) {
+        auto read = std::make_shared<background::CrewConversation>(background::read_crew_conversation());
+        return [read](MainWindow& in, Cx& now) {
             CrewMemory& then = crew_of(in);
-            if (!then.answer && then.written.empty()) then.conversation = conversation;
+            if (then.written.empty()) show_conversation(then, *read);
             mark_seen(in, now);
             refresh_focused_teammate(in);
             if (then.files.choices.talks_first) look_around(in, now);

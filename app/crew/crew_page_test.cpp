@@ -4,6 +4,8 @@
 #include "app/crew/crew_words.h"
 #include "app/crew/mentions.h"
 #include "app/window/window_test.h"
+#include "base/git/run.h"
+#include "base/process/child.h"
 
 namespace zelk::app {
 namespace {
@@ -40,6 +42,13 @@ protected:
             return {.text = "Well", .end = test::ModelAnswer::End::silent};
         if (prompt.contains("You are Maker") && request.results.empty())
             return {.calls = {{"shell", R"({"action":"run","command":"echo bread >> notes.txt"})"}}};
+        if (const size_t diff = prompt.find("The diff to review is in ");
+            diff != prompt.npos && request.results.empty()) {
+            const size_t path = diff + std::string_view("The diff to review is in ").size();
+            return {
+                .calls = {{"read_file",
+                           R"({"path":")" + prompt.substr(path, prompt.find('\n', path) - path) + "\"}"}}};
+        }
         if (prompt.contains("You are Critic") && !std::exchange(blocked, true))
             return {.text =
                         "I read it.\n\n```baton\n{\"status\":\"block\",\"problem\":\"The butter is "
@@ -66,6 +75,14 @@ protected:
 };
 
 TEST_F(CrewPageTest, AGoalGoesFromHandToHandUntilItIsDone) {
+    home.write("work/notes.txt", "milk\n");
+    for (std::vector<std::string> words :
+         {std::vector<std::string>{"init", "-q"},
+          {"add", "-A"},
+          {"-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qm", "first"}}) {
+        const auto result = run(git::persons_git(home / "work", std::move(words)), {});
+        ASSERT_TRUE(result && result->end.ok());
+    }
     open_crew();
     ASSERT_TRUE(window->click("nav-crew-new"));
     window->type("Put bread on the list");
@@ -77,6 +94,8 @@ TEST_F(CrewPageTest, AGoalGoesFromHandToHandUntilItIsDone) {
     for (const auto& leg : legs) hands += crew().open->mates[leg.mate].name + " ";
     EXPECT_EQ(hands, "Scout Maker Critic Maker Critic Tester ");
     EXPECT_EQ(home.read("work/notes.txt"), "milk\nbread\nbread\n");
+    EXPECT_EQ(legs.at(2).tools.size(), 1u) << "the diff";
+    EXPECT_TRUE(legs.at(2).tools.at(0).ok);
     ASSERT_TRUE(window->click("nav-crew-chat"));
     EXPECT_TRUE(sees("crew-feed", "The butter is missing"));
     EXPECT_TRUE(sees("crew-feed", "We finished \"Put bread on the list\"."));

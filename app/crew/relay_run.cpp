@@ -223,7 +223,9 @@ void open_relay(MainWindow& window, Cx& cx, const std::string& id) {
         return [id, relay = background::load_relay(id)](MainWindow& in, Cx& now) {
             CrewMemory& then = crew_of(in);
             if (!then.relay_view || then.open) return;
-            if (relay)
+            if (relay && relay->state == State::running)  // in another window
+                then.error = translate("Another relay is running");
+            else if (relay)
                 then.open = relay;
             else
                 then.error = translate("This relay can't be opened. Its file is missing or damaged.");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "background/crew/words.h"
+#include "base/contains.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -56,12 +57,15 @@ Result<json::Document> read_object(std::string_view text) {
 
 // A path as git tells it: relative, within the folder. Empty: no such one.
 std::string clean_path(std::string_view path) {
-    path = trim(path, " \t\r\n\"'`");
-    while (path.starts_with("./")) path.remove_prefix(2);
-    if (path.empty() || path.starts_with('/') || path.starts_with('~')) return {};
-    for (std::string_view part : split(path, '/'))
-        if (part == "..") return {};
-    return clip_chars(flatten_to_line(path), 160);
+    constexpr size_t kLongest = 160;
+    std::string line = flatten_to_line(trim(path, " \t\r\n\"'`"));
+    while (line.starts_with("./")) line.erase(0, 2);
+    if (line.empty() || count_characters(line) > kLongest || std::string_view("-/\\~").contains(line[0]) ||
+        (line.size() > 1 && line[1] == ':'))
+        return {};
+    std::string parts = line;
+    std::ranges::replace(parts, '\\', '/');
+    return contains(split(parts, '/'), std::string_view("..")) ? std::string() : line;
 }
 
 Status status_of(std::string_view word) {

@@ -6,8 +6,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <unordered_map>
 
 #include "background/crew/teammates.h"
+#include "background/crew/words.h"
+#include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
@@ -20,7 +23,7 @@ namespace {
 
 constexpr std::string_view kLog = "conversation.jsonl",
                            kWords[] = {"like", "love", "laugh", "thanks", "question"};
-constexpr size_t kMostLogBytes = 256 << 20;
+constexpr size_t kMostLogBytes = 256 << 20, kMostText = 40'000;  // characters that are shown
 constexpr int64_t kLockMs = 3000;
 
 std::optional<std::string> filled(json::Value value) {
@@ -43,9 +46,16 @@ std::vector<CrewMessage> read_old_lists(const Folder& folder) {
     std::vector<CrewMessage> messages;
     const std::vector<CrewTeammate> teammates = stored_teammates();
     for (const CrewTeammate& teammate : teammates)
-        std::ranges::move(read_list(folder, crew_slug(teammate.id) + ".json"), std::back_inserter(messages));
+        std::ranges::move(read_list(folder, history_name(teammate.id)), std::back_inserter(messages));
     std::ranges::stable_sort(messages, {}, &CrewMessage::ts_ms);
     return messages;
+}
+
+void react(CrewMessage& message, std::string_view by, std::optional<ReactionKind> kind) {
+    constexpr size_t kMostReactions = 100;
+    std::erase_if(message.reactions, [&](const CrewReaction& one) { return one.by == by; });
+    if (kind && message.reactions.size() < kMostReactions)
+        message.reactions.push_back({std::string(by), *kind});
 }
 
 Result<void> append(std::string_view line) {
@@ -60,7 +70,10 @@ Result<void> append(std::string_view line) {
     if (end > 0 && ::pread(log.get(), &last, 1, end - 1) != 1) return fail_errno(errno);
     if (last != '\n') text.insert(0, "\n");  // a line that was cut off stays by itself
     text.append(line).append("\n");
-    return write_all(log.get(), text);
+    auto written = write_all(log.get(), text);
+    // A full disk: nothing of it may stay, and without a log the old lists still count.
+    if (!written && ::ftruncate(log.get(), end) == 0 && end == 0) (void)folder.remove_file(kLog);
+    return written;
 }
 
 }  // namespace
@@ -103,7 +116,7 @@ std::optional<CrewMessage> crew_message_from_json(json::Value value) {
     const std::string_view id = trim_white_space(value["id"].text());
     if (id.empty()) return std::nullopt;
     CrewMessage message{.id = std::string(id),
-                        .text = std::string(value["text"].text()),
+                        .text = clip_chars(value["text"].text(), kMostText),
                         .from_bot = filled(value["from_bot"]),
                         .forwarded_to = filled(value["forwarded_to"]),
                         .reply_to = filled(value["reply_to"]),
@@ -124,8 +137,7 @@ void apply_reaction(CrewConversation& conversation, std::string_view id, std::st
     const auto message = std::find_if(messages.rbegin(), messages.rend(),
                                       [&](const CrewMessage& one) { return one.id == id; });
     if (message == messages.rend()) return;
-    std::erase_if(message->reactions, [&](const CrewReaction& one) { return one.by == by; });
-    if (kind) message->reactions.push_back({std::string(by), *kind});
+    react(*message, by, kind);
     if (by == kPerson)
         conversation.last_user_activity_ms = std::max(conversation.last_user_activity_ms, at_ms);
 }
@@ -134,12 +146,19 @@ CrewConversation read_crew_conversation() {
     CrewConversation conversation;
     const auto folder = crew_folder({}, false);
     if (!folder) return conversation;
+    std::unordered_map<std::string, size_t> newest;  // where it stands, by id
     auto take = [&](CrewMessage message) {
+        newest[message.id] = conversation.messages.size();
         if (!message.from_bot)
             conversation.last_user_activity_ms = std::max(conversation.last_user_activity_ms, message.ts_ms);
         conversation.messages.push_back(std::move(message));
     };
     const auto log = read_file(*folder, std::string(kLog), kMostLogBytes);
+    if (!log && log.error() != "FileNotFound") {
+        conversation.problem =
+            fmt::format("{} can't be read, so it was left alone: {}", kLog, error_notice(log.error().name));
+        return conversation;
+    }
     if (!log) {
         for (CrewMessage& old : read_old_lists(*folder)) take(std::move(old));
         return conversation;
@@ -151,10 +170,15 @@ CrewConversation read_crew_conversation() {
             take(*std::move(message));
         } else if ((*entry)["react_to"].string() && (*entry)["by"].string()) {
             const auto word = std::ranges::find(kWords, (*entry)["with"].text());
-            apply_reaction(conversation, (*entry)["react_to"].text(), (*entry)["by"].text(),
-                           word == std::end(kWords) ? std::nullopt
-                                                    : std::optional(ReactionKind(word - std::begin(kWords))),
-                           (*entry)["ts_ms"].unsigned_().value_or(0));
+            const auto message = newest.find(std::string((*entry)["react_to"].text()));
+            if (message == newest.end()) continue;
+            const std::string_view by = (*entry)["by"].text();
+            react(conversation.messages[message->second], by,
+                  word == std::end(kWords) ? std::nullopt
+                                           : std::optional(ReactionKind(word - std::begin(kWords))));
+            if (by == kPerson)
+                conversation.last_user_activity_ms =
+                    std::max(conversation.last_user_activity_ms, (*entry)["ts_ms"].unsigned_().value_or(0));
         }
     }
     return conversation;

@@ -30,6 +30,7 @@ struct CrewMessage {
 struct CrewConversation {
     std::vector<CrewMessage> messages;
     uint64_t last_user_activity_ms{};
+    std::string problem{};  // the file can't be read, in a sentence
 };
 
 CrewMessage new_crew_message(std::optional<std::string> from_bot, std::string text);

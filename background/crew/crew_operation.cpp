@@ -103,7 +103,7 @@ Result<std::string> create(const CrewRequest& request) {
 // What is said to one mate from a shell lies in a file of its own.
 Result<SharedFile> open_history(const CrewTeammate& mate) {
     const Folder folder = TRY(crew_folder());
-    return SharedFile::open(folder, crew_slug(mate.id) + ".json", kMostHistory);
+    return SharedFile::open(folder, history_name(mate.id), kMostHistory);
 }
 
 Result<std::string> history(const CrewTeammate& mate) {
@@ -179,9 +179,7 @@ Result<std::string> run(const CrewRequest& request, int64_t now_ms) {
         return answer_of("bot", now);
     }
     TRY(remove_teammate(mate.id));
-    const std::string slug = crew_slug(mate.id);
-    if (auto folder = crew_folder({}, false); folder && slug != "relay")
-        (void)folder->remove_file(slug + ".json");
+    if (auto folder = crew_folder({}, false)) (void)folder->remove_file(history_name(mate.id));
     return "{\"removed\":" + json::quoted(mate.id) + "}";
 }
 

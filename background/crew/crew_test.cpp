@@ -32,7 +32,7 @@ TEST(Baton, IsReadHoweverModelsWriteIt) {
     const std::string fence = "```";
     for (const Case& c :
          {Case{"Done.\n```baton\n{\"status\":\"pass\",\"note\":\"use "
-               "b()\",\"files\":[\"./a.c\",\"../x\",\"/etc/x\"]}\n```",
+               "b()\",\"files\":[\"./a.c\",\"../x\",\"/etc/x\",\"-x\",\"a\\\\..\\\\x\",\"C:x\"]}\n```",
                scout,
                passed,
                "use b()",
@@ -182,6 +182,12 @@ TEST_F(CrewFilesTest, KeepRelaysAndSayWhichWereCutOff) {
     EXPECT_EQ(read->reason, "Zelk closed during this leg.");
     EXPECT_EQ(read->step, relay.step);
     EXPECT_EQ(relay_summary(*read).title, "fix it");
+    {
+        const RunningRelay runs("relay-7");
+        EXPECT_EQ(load_relays().at(0).state, CrewRelay::State::running) << "in another window";
+        EXPECT_TRUE(RunningRelay("relay-7").elsewhere());
+    }
+    EXPECT_TRUE(load_relay("relay-7")->interrupted);
     relay.id = "../../x";
     EXPECT_FALSE(save_relay(relay));
     home.write("z/crew/relays/relay-8.json", home.read("z/crew/relays/relay-7.json"));
@@ -196,8 +202,13 @@ TEST_F(CrewFilesTest, ChangeOnlyWhatWasMeantAndNothingUnreadable) {
     EXPECT_EQ(*add_teammate("Relay", {}), "relay-2") << "the crew's settings have that name";
     EXPECT_EQ(*add_teammate("Аня", {}), "bot");
     EXPECT_EQ(*add_teammate("Оля", {}), "bot-2");
+    ASSERT_TRUE(change_teammate("bot-2", {{"name", "\"\\u001b[2J\\n" + std::string(10'000, 'x') + "\""}}));
     const CrewFiles crew = read_crew();
     EXPECT_EQ(crew.roster.size(), 10u);
+    for (const CrewTeammate& teammate : crew.roster) {
+        EXPECT_TRUE(teammate.name.size() < 70 && !teammate.name.contains('\x1b')) << teammate.id;
+    }
+    EXPECT_EQ(history_name("relay"), "mate-relay.json") << "as earlier versions named somebody";
     EXPECT_EQ(crew.lineup.size(), 4u);
     EXPECT_EQ(crew.problem, "");
 

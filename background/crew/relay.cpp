@@ -149,12 +149,28 @@ bool is_relay_id(std::string_view id) {
            id.find_first_not_of("0123456789", kStart.size()) == id.npos;
 }
 
+std::string lock_name(const std::string& id) { return id + ".running"; }
+
+bool is_running_somewhere(const Folder& folder, const std::string& id) {
+    const std::string name = lock_name(id);
+    if (!folder.exists(name).value_or(false)) return false;
+    const auto lock = FileLock::take(folder, name, Deadline::in_ms(0));
+    if (lock) (void)folder.remove_file(name);  // a killed window's
+    return !lock && lock.error() == "LockBusy";
+}
+
 std::optional<CrewRelay> read_relay(const Folder& folder, const std::string& id) {
     if (!is_relay_id(id)) return std::nullopt;
     auto text = read_file(folder, id + ".json", kMostRelayBytes);
     auto document = text ? json::Document::parse(*std::move(text)) : std::unexpected(text.error());
     auto relay = document ? relay_from_json(document->root()) : std::nullopt;
-    return relay && relay->id == id ? std::move(relay) : std::nullopt;
+    if (!relay || relay->id != id) return std::nullopt;
+    if (relay->interrupted && is_running_somewhere(folder, id)) {
+        relay->interrupted = false;
+        relay->state = CrewRelay::State::running;
+        relay->reason.clear();
+    }
+    return relay;
 }
 
 }  // namespace
@@ -269,6 +285,19 @@ std::optional<CrewRelay> relay_from_json(json::Value value) {
         relay.interrupted = true;
     }
     return relay;
+}
+
+RunningRelay::RunningRelay(const std::string& id) {
+    constexpr int64_t kOthersLook = 200;
+    auto folder = is_relay_id(id) ? crew_folder("relays") : fail("BadPathName");
+    if (!folder) return;
+    folder_ = *std::move(folder);
+    name_ = lock_name(id);
+    lock_ = FileLock::take(folder_, name_, Deadline::in_ms(kOthersLook));
+}
+
+RunningRelay::~RunningRelay() {
+    if (lock_) (void)folder_.remove_file(name_);
 }
 
 RelaySummary relay_summary(const CrewRelay& relay) {

@@ -8,6 +8,7 @@
 
 #include "background/crew/roles.h"
 #include "base/error.h"
+#include "base/files/file.h"
 #include "base/json/json.h"
 
 // One goal that goes from hand to hand: a value, and its file. What runs it stands in relay_leg.h.
@@ -75,9 +76,26 @@ struct RelaySummary {
 };
 RelaySummary relay_summary(const CrewRelay& relay);
 
+// A leg of it runs as long as this lives: other windows see that, and don't take the relay for one that was
+// cut off.
+class RunningRelay {
+public:
+    explicit RunningRelay(const std::string& id);
+    ~RunningRelay();
+    RunningRelay(const RunningRelay&) = delete;
+    RunningRelay& operator=(const RunningRelay&) = delete;
+    bool elsewhere() const { return !lock_ && lock_.error() == "LockBusy"; }
+
+private:
+    Folder folder_;
+    std::string name_;
+    Result<FileLock> lock_ = fail("");
+};
+
 // Their files, in the crew's folder. Errors carry a sentence for people.
 Result<void> save_relay(const CrewRelay& relay);
-std::optional<CrewRelay> load_relay(std::string_view id);  // missing, damaged, or another's file
-std::vector<CrewRelay> load_relays();                      // the newest 200, the newest first
+// Nothing: it is missing, damaged, or another's file. One that runs in another window is `running`.
+std::optional<CrewRelay> load_relay(std::string_view id);
+std::vector<CrewRelay> load_relays();  // the newest 200, the newest first
 
 }  // namespace zelk::background

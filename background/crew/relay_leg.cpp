@@ -136,6 +136,8 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
         ended.ms = static_cast<uint64_t>(monotonic_ms() - began);
         return leg_from_run(std::move(ended));
     };
+    const RunningRelay running(relay.id);
+    if (running.elsewhere()) return over({.error = translate("Another relay is running")});
     if (!is_folder(relay.cwd))
         return over({.error = translate("The folder {path} isn't there any more.", {{"path", relay.cwd}})});
 
@@ -159,6 +161,8 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
     TeammateOrder order{.folder = relay.cwd, .prompt = leg_prompt(relay, review.path(), nothing_changed)};
     order.model = mate.model ? mate.model : std::optional(usual_model);
     order.read_only = !writes;
+    order.readable = relay.attached;
+    if (!review.path().empty()) order.readable.push_back(review.path());
     if (!relay.handoff || mate.kind == RoleKind::maker) order.images = relay.attached;
     TeammateRun run = run_teammate(order, store, stop, watcher.activity);
     if (writes && before) {

@@ -308,18 +308,23 @@ struct Directive {
 std::string take_directives(std::string_view line, std::vector<Directive>& found) {
     constexpr std::string_view kReact = "[[react:", kTask = "[[task:";
     std::string visible;
-    while (!line.empty()) {
-        const std::string lower = lower_ascii(line);
-        const size_t react = lower.find(kReact), task = lower.find(kTask), at = std::min(react, task);
-        if (at == lower.npos) return visible.append(line);
-        visible += line.substr(0, at);
-        const size_t begin = at + (at == task ? kTask : kReact).size(), end = line.find("]]", begin);
+    const std::string lower = lower_ascii(line);
+    size_t rest = 0;
+    for (size_t at = lower.find("[["); at != lower.npos; at = lower.find("[[", at)) {
+        const std::string_view here = std::string_view(lower).substr(at);
+        const bool is_task = here.starts_with(kTask);
+        if (!is_task && !here.starts_with(kReact)) {
+            ++at;
+            continue;
+        }
+        visible += line.substr(rest, at - rest);
+        const size_t begin = at + (is_task ? kTask : kReact).size(), end = line.find("]]", begin);
         if (end == line.npos) return visible;
         found.push_back(
-            {at == task, without_ticks(visible).empty(), std::string(line.substr(begin, end - begin))});
-        line.remove_prefix(end + 2);
+            {is_task, without_ticks(visible).empty(), std::string(line.substr(begin, end - begin))});
+        at = rest = end + 2;
     }
-    return visible;
+    return visible.append(line.substr(rest));
 }
 
 std::optional<ReactionKind> reaction_named(std::string_view word) {
@@ -451,6 +456,7 @@ TeammateOrder talk_order(const TalkJob& job) {
             .prompt = job.notice ? notice_prompt(job) : message_prompt(job),
             .model = job.model,
             .images = job.message ? job.message->files : std::vector<std::string>(),
+            .readable = job.message ? job.message->files : std::vector<std::string>(),
             .system = system_text(job),
             .read_only = true,
             .permission_mode = {},

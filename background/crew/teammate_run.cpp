@@ -137,6 +137,7 @@ Command teammate_command(const TeammateOrder& order, const AppStore& store) {
     } else if (!order.permission_mode.empty()) {
         set.emplace_back("ZELK_PERMISSION_MODE", order.permission_mode);
     }
+    if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", join(order.readable, "\n"));
     if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
     for (std::string& word : model_words(order.model.value_or(""))) words.push_back(std::move(word));
     if (order.system) words.insert(words.end(), {"--system", *order.system});

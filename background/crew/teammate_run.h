@@ -18,6 +18,7 @@ struct TeammateOrder {
     std::string folder, prompt;
     std::optional<std::string> model{};   // "provider/model", or a model of the usual provider
     std::vector<std::string> images{};    // what isn't one is left out
+    std::vector<std::string> readable{};  // files outside the folder that they were given
     std::optional<std::string> system{};  // in place of the engine's own instructions
     bool read_only{};
     // Of the task that gives the order: a teammate may do no more. Empty: as the settings say.

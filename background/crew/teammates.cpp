@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "background/crew/words.h"
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
@@ -20,7 +21,8 @@ namespace zelk::background {
 namespace {
 
 constexpr std::string_view kCrewFile = "crew.json", kSettingsFile = "relay.json";
-constexpr size_t kMostCrewFileBytes = 4 << 20, kMostSlug = 48, kMostTeammates = 64;
+constexpr size_t kMostCrewFileBytes = 4 << 20, kMostSlug = 48, kMostTeammates = 64, kMostShown = 200,
+                 kMostName = 60;
 
 std::string trimmed(json::Value value) { return std::string(trim_white_space(value.text())); }
 std::optional<std::string> filled(json::Value value) {
@@ -224,8 +226,14 @@ CrewFiles read_crew() {
     for (size_t kind = 0; kind < kRoles; ++kind)
         files.roster.push_back(character(settings.document.root(), RoleKind(kind)));
     for (json::Value item : teammates_in(crew.document.root()).items())
-        if (auto teammate = teammate_from_json(item); teammate && !is_old_sample(*teammate))
+        if (auto teammate = teammate_from_json(item);
+            teammate && !is_old_sample(*teammate) && files.roster.size() < kMostShown &&
+            !contains(files.roster, teammate->id, &CrewTeammate::id))
             files.roster.push_back(*std::move(teammate));
+    for (CrewTeammate& teammate : files.roster) {  // whatever stands in the file: a page has a line for it
+        teammate.name = clip_chars(flatten_to_line(teammate.name), kMostName);
+        if (teammate.name.empty()) teammate.name = clip_chars(flatten_to_line(teammate.id), kMostName);
+    }
     std::ranges::stable_sort(files.roster, {}, role_kind);
     for (json::Value id : settings.document["lineup"].items())
         if (id.string() && contains(files.roster, id.text(), &CrewTeammate::id))
@@ -313,6 +321,11 @@ std::string crew_slug(std::string_view name) {
     }
     while (slug.ends_with('-')) slug.pop_back();
     return slug.empty() ? "bot" : slug;
+}
+
+std::string history_name(std::string_view id) {
+    const std::string slug = crew_slug(id);
+    return (is_own_name(slug) ? "mate-" + slug : slug) + ".json";
 }
 
 }  // namespace zelk::background

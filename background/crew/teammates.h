@@ -66,5 +66,7 @@ Result<std::string> add_teammate(std::string_view name, const CrewFields& fields
 Result<void> remove_teammate(std::string_view id);
 
 std::string crew_slug(std::string_view name);  // "Design Mate!" is "design-mate"; "bot" where nothing is left
+std::string history_name(
+    std::string_view id);  // their own file in the crew's folder, never one of the crew's
 
 }  // namespace zelk::background

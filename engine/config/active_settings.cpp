@@ -127,8 +127,9 @@ Result<ActiveSettings::Layers> ActiveSettings::read(bool first) {
     }
     for (const auto& [key, json] : origin_->set) TRY(apply_value(key, json, layers.told));
     TRY(apply_overrides(overrides, settings));
-    settings.permission_rules.insert(settings.permission_rules.end(), origin_->rules.begin(),
-                                     origin_->rules.end());
+    auto& rules = settings.permission_rules;  // the last that matches decides
+    for (const PermissionRule& rule : origin_->rules)
+        rules.insert(rule.decision == PermissionRule::Decision::allow ? rules.begin() : rules.end(), rule);
     return layers;
 }
 

@@ -17,8 +17,9 @@ using SettingValues = std::vector<std::pair<std::string, std::string>>;  // dott
 struct SettingsOrigin {
     std::string workspace;
     LaunchFlags flags;
-    SettingValues set;                  // `--config key=value`
-    std::vector<PermissionRule> rules;  // after all others, for a run that only reads
+    SettingValues set;  // `--config key=value`
+    std::vector<PermissionRule>
+        rules;  // of this run: those that forbid come after all others, the rest before
 };
 
 // The settings of one folder, for all who work there: who reads takes them anew at each step. Any thread.

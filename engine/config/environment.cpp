@@ -122,6 +122,10 @@ Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider) {
 
 std::vector<PermissionRule> environment_rules() {
     std::vector<PermissionRule> rules;
+    const std::string readable(environment_text("ZELK_READABLE_FILES").value_or(""));
+    for (std::string_view path : split(readable, '\n'))
+        if (path.starts_with('/') && path.find_first_of("*?") == path.npos)
+            rules.push_back({"read", std::string(path), PermissionRule::Decision::allow});
     if (environment_text("ZELK_READ_ONLY") != "1") return rules;
     for (std::string_view tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent", "install_skill",
                                   "ask_user_question", "mcp_*"})

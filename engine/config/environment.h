@@ -20,7 +20,8 @@ void take_variables(LoadedSettings& loaded,
 // file's stay; only a provider that isn't one is an error, as no other should get the prompt.
 Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider);
 
-// What ZELK_READ_ONLY=1 forbids a run, whatever the files allow; none without it.
+// What ZELK_READ_ONLY=1 forbids a run, whatever the files allow; and the files outside its folder that it may
+// read by ZELK_READABLE_FILES, a path on each line, unless the files forbid it.
 std::vector<PermissionRule> environment_rules();
 
 // The proxy variables and ZELK_GATEWAY_BASE_URL, which other rooms read: only what is wrong with them.
