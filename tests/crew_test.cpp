@@ -24,6 +24,8 @@ TEST(CrewCommand, KeepsTeammatesThatTheWindowHasAsWell) {
     EXPECT_EQ(zelk.run({"crew", "history", "design-mate"}).out, "you: hello there\n");
     EXPECT_EQ(zelk.run({"crew", "rm", "nobody"}).err, "zelk crew: No Crew mate matches that id or name\n");
     EXPECT_EQ(zelk.run({"crew", "bots"}).end.value, 2);
+    zelk.home.write(".zelk/crew.json", "[{");
+    EXPECT_TRUE(zelk.run({"crew", "list"}).err.starts_with("zelk crew: crew.json can't be read"));
 }
 
 // Legs in front of a model that answers by the role in the prompt.

@@ -45,11 +45,11 @@ TelegramSettings settings_of(const TelegramMemory& memory, bool enabled) {
 }
 
 // What the bot is told, and what is kept, change together, beside the UI thread.
-void apply(MainWindow&, Cx& cx, TelegramSettings settings, std::string_view success) {
+void apply(MainWindow& window, Cx& cx, TelegramSettings settings, std::string_view success) {
     cx.run(
-          [settings = std::move(settings), &store = *cx.weak().lock()->store](const Cancel&) -> Result<void> {
+          [settings = std::move(settings), store = window.store](const Cancel&) -> Result<void> {
               TRY(background::save_telegram_settings(settings));
-              if (settings.enabled) return TelegramBot::of_window().start(store, settings);
+              if (settings.enabled) return TelegramBot::of_window().start(*store, settings);
               TelegramBot::of_window().stop();
               return {};
           },

@@ -65,15 +65,15 @@ Element import_page(MainWindow& window, Cx& cx) {
     const auto& memory = window.memory.of<ImportMemory>();
     if (comes_into_sight(cx, "set-import-page")) look_for_histories(window, cx);
     Element page = ui::column().id("set-import-page");
-    if (memory.running)
-        return std::move(page).child(
-            ui::working_indicator("import-progress", translate("Reading chat history"), theme));
     page.add(settings_header(
         "Import",
         "Bring your existing projects, chats, and session history from Claude Code, Codex, "
         "OpenCode, Antigravity, Gemini CLI, Cursor, Aider, and Continue right into Zelk so you "
         "can keep going.",
         theme));
+    if (memory.running)
+        return std::move(page).child(
+            ui::working_indicator("import-progress", translate("Reading chat history"), theme));
     HistoryCounts all;
     for (const HistoryCounts& found : memory.found)
         all.sessions += found.sessions, all.projects += found.projects;

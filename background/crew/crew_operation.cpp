@@ -166,6 +166,8 @@ Result<std::string> send(const CrewRequest& request, int64_t now_ms) {
 }
 
 Result<std::string> run(const CrewRequest& request, int64_t now_ms) {
+    if (std::string problem = stored_teammates_problem(); !problem.empty())
+        return fail("UnreadableCrew", std::move(problem));
     if (request.op == "list") return list();
     if (request.op == "create") return create(request);
     if (request.op == "send") return send(request, now_ms);

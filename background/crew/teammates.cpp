@@ -219,6 +219,8 @@ std::vector<CrewTeammate> stored_teammates() {
     return teammates;
 }
 
+std::string stored_teammates_problem() { return read(state_folder_for(StateUse::read), kCrewFile).problem; }
+
 CrewFiles read_crew() {
     const ReadFile crew = read(state_folder_for(StateUse::read), kCrewFile);
     const ReadFile settings = read(crew_folder({}, false), kSettingsFile);

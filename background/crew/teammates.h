@@ -52,6 +52,7 @@ struct CrewFiles {
 };
 CrewFiles read_crew();
 std::vector<CrewTeammate> stored_teammates();  // of crew.json alone, in its order
+std::string stored_teammates_problem();        // why that can't be read, in a sentence
 
 // One member of a stored teammate, or of a character's settings: "name", "extra", "model", "look". No value:
 // removed. Errors carry a sentence for people.
