@@ -3,6 +3,7 @@
 #include "app/crew/crew_chat.h"
 #include "app/crew/crew_words.h"
 #include "app/crew/mentions.h"
+#include "app/state/busy_folders.h"
 #include "app/window/window_test.h"
 #include "base/git/run.h"
 #include "base/process/child.h"
@@ -109,6 +110,7 @@ TEST_F(CrewPageTest, WhoFitsAnswersAndOffersATask) {
     ASSERT_TRUE(sees("crew-feed", "I can tidy it up."));
     ASSERT_TRUE(window->click("crew-offer/2"));
     ASSERT_TRUE(sees("crew-bar", "Scout is finding the code"));
+    EXPECT_TRUE(window->wait_for([&] { return is_task_running_in(main->app, home / "work"); }));
     ASSERT_TRUE(window->click("crew-bar-stop"));
     ASSERT_TRUE(window->wait_for([&] { return !crew().running; }));
     EXPECT_EQ(crew().open->reason, "You stopped it.");

@@ -8,6 +8,7 @@
 #include "app/crew/crew_chat.h"
 #include "app/crew/crew_files.h"
 #include "app/state/app_state.h"
+#include "app/state/busy_folders.h"
 #include "background/crew/relay_leg.h"
 #include "base/contains.h"
 #include "base/files/file.h"
@@ -129,6 +130,7 @@ void start_relay_leg(MainWindow& window, Cx& cx, CrewRelay relay) {
         [relay, tell, stop = crew.leg.stop, model = usual_model(window),
          store = window.store](const Cancel& end) {
             const Cancel::Callback with_window(end, [stop] { stop.request(); });
+            const BusyFolder busy(relay.cwd);  // nobody may remove a worktree under them
             return run_relay_leg(
                 relay, model, *store, background::FolderClaims::of_process(), stop,
                 {.waits_for_folder =

@@ -69,7 +69,7 @@ bool is_task_running_in(const App& app, const std::string& folder) {
         if (const auto other = thread.running ? real_path(thread.folder) : fail("");
             other && overlap(real, *other))
             return true;
-    return is_task_running_elsewhere(real);
+    return is_any_task_running_in(real);  // in another window, or the crew in this one
 }
 
 bool is_task_running_elsewhere(const std::string& folder) { return is_running(folder, false); }
