@@ -192,7 +192,7 @@ void show_conversation(CrewMemory& crew, background::CrewConversation& read) {
     std::move(shown.begin() + static_cast<ptrdiff_t>(known), shown.end(), std::back_inserter(read.messages));
     read.last_user_activity_ms =
         std::max(read.last_user_activity_ms, crew.conversation.last_user_activity_ms);
-    std::swap(crew.conversation, read);
+    crew.replace_conversation(read);
     if (!crew.conversation.problem.empty()) crew.error = crew.conversation.problem;
 }
 
@@ -225,7 +225,7 @@ void look_around(MainWindow& window, Cx& cx) {
             CrewMemory& then = crew_of(in);
             if (found.conversation && !std::exchange(then.loaded, true)) {
                 then.files = std::move(found.files);
-                then.conversation = *std::move(found.conversation);
+                then.replace_conversation(*found.conversation);
                 turn_stage(then, false);
             }
             if (then.notices.empty())

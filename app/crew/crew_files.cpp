@@ -46,8 +46,15 @@ const CrewTeammate* CrewMemory::teammate(std::string_view id) const {
 
 const background::CrewMessage* CrewMemory::message(std::string_view id) const {
     const auto& all = conversation.messages;
-    const auto found = std::find_if(all.rbegin(), all.rend(), [&](const auto& one) { return one.id == id; });
-    return id.empty() || found == all.rend() ? nullptr : &*found;
+    for (; placed < all.size(); ++placed) places[all[placed].id] = placed;
+    const auto found = places.find(std::string(id));
+    return found == places.end() ? nullptr : &all[found->second];
+}
+
+void CrewMemory::replace_conversation(background::CrewConversation& other) {
+    std::swap(conversation, other);
+    places.clear();
+    placed = 0;
 }
 
 void save_crew(MainWindow& window, Cx& cx, std::function<Result<void>()> work, std::string complaint) {

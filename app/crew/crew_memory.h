@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "app/crew/file_queue.h"
@@ -29,6 +30,9 @@ struct CrewMemory {
     // and it was settled where the crew works.
     background::CrewFiles files;
     background::CrewConversation conversation;
+    // Where each message stands, by id, as far as that was asked for. Cleared with the conversation.
+    mutable std::unordered_map<std::string, size_t> places;
+    mutable size_t placed = 0;
     std::vector<background::RelaySummary> relays;  // the newest first
     bool loaded = false, knows_project = false;
     std::string error;  // of what was tried last
@@ -105,6 +109,7 @@ struct CrewMemory {
     const background::CrewTeammate* teammate(std::string_view id) const;
     const background::CrewRelay* shown_relay() const { return open ? &*open : running ? &*running : nullptr; }
     const background::CrewMessage* message(std::string_view id) const;  // the newest with that id
+    void replace_conversation(background::CrewConversation& other);     // which gets the one before
 };
 
 inline CrewMemory& crew_of(MainWindow& window) { return window.memory.of<CrewMemory>(); }
