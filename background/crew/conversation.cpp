@@ -170,10 +170,10 @@ CrewConversation read_crew_conversation() {
             take(*std::move(message));
         } else if ((*entry)["react_to"].string() && (*entry)["by"].string()) {
             const auto word = std::ranges::find(kWords, (*entry)["with"].text());
-            const auto message = newest.find(std::string((*entry)["react_to"].text()));
-            if (message == newest.end()) continue;
+            const auto answered = newest.find(std::string((*entry)["react_to"].text()));
+            if (answered == newest.end()) continue;
             const std::string_view by = (*entry)["by"].text();
-            react(conversation.messages[message->second], by,
+            react(conversation.messages[answered->second], by,
                   word == std::end(kWords) ? std::nullopt
                                            : std::optional(ReactionKind(word - std::begin(kWords))));
             if (by == kPerson)
