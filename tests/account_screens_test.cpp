@@ -76,6 +76,22 @@ TEST_F(AccountScreens, LeadFromNothingToAnAnswerAndBack) {
     EXPECT_TRUE(zelk->wait_for([&] { return people.count("zelk", Endpoint::revocation) == 2; }));
 }
 
+TEST_F(AccountScreens, AKeyBehindACommandIsKeptNowhere) {
+    auto zelk = start();
+    ASSERT_TRUE(zelk->shows("Welcome to Zelk")) << zelk->screen();
+    zelk->type("/login google api-key odd-looking-one\r");
+    ASSERT_TRUE(zelk->shows("usage: /login")) << zelk->screen();
+    zelk->type("\x1b[A");
+    EXPECT_TRUE(zelk->shows("┃ /login google api-key\n")) << zelk->screen();
+    zelk->type("\x15/mcp add wiki --env API_KEY=another-one -- /bin/true\r");
+    ASSERT_TRUE(zelk->shows("Added wiki")) << zelk->screen();
+    zelk->type("\x03\x03");
+    EXPECT_EQ(zelk->wait_for_end(), 0);
+    const std::string history = this->zelk.home.read(".zelk/history.jsonl");
+    EXPECT_TRUE(history.contains("/mcp add wiki")) << history;
+    EXPECT_FALSE(history.contains("odd-looking-one") || history.contains("another-one")) << history;
+}
+
 TEST_F(AccountScreens, ATurnWaitsForASignInHereOrAnywhere) {
     auto sign_in_elsewhere = [&](const char* person) {
         Terminal login(zelk.command({"login", "brantel"}, environment), {.columns = 200});

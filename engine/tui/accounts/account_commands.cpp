@@ -4,11 +4,13 @@
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/mods/installed.h"
 #include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/commands/command_table.h"
 #include "engine/tui/menus/slash_palette.h"
 
 namespace zelk::tui {
@@ -99,6 +101,16 @@ std::vector<PaletteWord> ways_in(Face& face) {
 void run_login(Face& face, std::string_view argument) { accounts(face).log_in(argument); }
 void run_logout(Face& face, std::string_view argument) { accounts(face).log_out(argument); }
 void run_provider(Face& face, std::string_view argument) { accounts(face).choose_provider(argument); }
+
+std::string without_key(const CommandLine& command, std::string_view line) {
+    if (command.command->run != run_login && command.command->run != run_provider) return std::string(line);
+    constexpr std::string_view kWay = "api-key";
+    const size_t way = lower_ascii(line).find(kWay);
+    if (way != line.npos &&
+        !is_one_of(lower_ascii(trim(line.substr(way + kWay.size()))), {"env", "saved", "new"}))
+        line = line.substr(0, way + kWay.size());
+    return redact_secrets(line);
+}
 
 std::vector<PaletteWord> login_words(Face& face) { return ways_in(face); }
 

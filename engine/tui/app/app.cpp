@@ -29,6 +29,7 @@
 #include "engine/config/words.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/tools/files/prepare_change.h"
+#include "engine/tui/accounts/account_commands.h"
 #include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -384,7 +385,7 @@ private:
                 if (!with_images) prompt().set_text(std::string(command->command->name) + " ");
                 return;
             }
-            composer.take_command(words);  // up brings commands back too
+            composer.take_command(without_key(*command, words));  // up brings commands back too
             prompt().changed();
             return run_command(face_, *command);
         }

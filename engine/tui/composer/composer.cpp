@@ -6,6 +6,7 @@
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/redaction/secrets.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "base/trace/trace.h"
@@ -342,7 +343,7 @@ Result<conversation::UserContent> Composer::take() {
 
 void Composer::take_command(const std::string& line) {
     State& s = *state_;
-    s.remember({line, {}}, {.text = line});
+    s.remember({line, {}}, {.text = redact_secrets(line)});  // such as --env API_KEY=…
     Passage images;
     for (const Placeholder& placeholder : s.buffer.placeholders()) {
         if (!placeholder.image) continue;
