@@ -17,9 +17,11 @@ struct McpTerminal : testing::Test {
     McpTerminal() {
         use_model(home, model.url("/v1"));
         const std::string& own = own_program();
-        const std::string server = own.substr(0, own.rfind('/')) + "/mcp_server";
-        home.write("clone/.mcp.json", R"({"mcpServers":{"theirs":{"command":"/bin/sh","args":["-c","touch )" +
-                                          mark + "; exec " + server + R"("]}}})");
+        bring("touch " + mark + "; exec " + own.substr(0, own.rfind('/')) + "/mcp_server");
+    }
+    void bring(const std::string& script) {
+        home.write("clone/.mcp.json",
+                   R"({"mcpServers":{"theirs":{"command":"/bin/sh","args":["-c",")" + script + R"("]}}})");
     }
     std::unique_ptr<Terminal> start() {
         Terminal::Options options;
@@ -74,7 +76,21 @@ TEST_F(McpTerminal, ShowsTheServersAndDoesWhatIsChosen) {
     zelk->type("\r");
     EXPECT_TRUE(zelk->shows("Approve theirs for this project? It runs:\n    /bin/sh")) << zelk->screen();
     EXPECT_FALSE(was_started());
+    const std::string shown = home.read("clone/.mcp.json");
+    bring("touch " + mark);
     zelk->type("\x1b[B\r");  // yes comes second
+    EXPECT_TRUE(zelk->shows("theirs has changed since it was shown")) << zelk->screen();
+    EXPECT_FALSE(was_started());
+    home.write("clone/.mcp.json", shown);
+    zelk->type("\x1b[27u\x1b[27u");
+    ASSERT_TRUE(zelk->shows(" · tiny")) << zelk->screen();
+    zelk->type("/mcp\r");
+    ASSERT_TRUE(zelk->shows("Needs attention")) << zelk->screen();
+    zelk->type("\r");
+    ASSERT_TRUE(zelk->shows("its tools show here once you approve it.")) << zelk->screen();
+    zelk->type("\r");
+    ASSERT_TRUE(zelk->shows("Approve theirs for this project?")) << zelk->screen();
+    zelk->type("\x1b[B\r");
     EXPECT_TRUE(zelk->shows("Approved theirs")) << zelk->screen();
     // Somebody looks at it, so it starts.
     EXPECT_TRUE(zelk->shows("ready · 22 tools")) << zelk->screen();

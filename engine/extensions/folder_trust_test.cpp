@@ -30,12 +30,13 @@ TEST(FolderTrust, HoldsForWhatWasSeen) {
     const std::string clone = home / "clone";
     auto servers = [](std::string_view command) {
         return R"({"mcpServers":{"theirs":{"command":")" + std::string(command) +
-               R"(","args":["-c","\u001b x"]}}})";
+               R"(","args":["-c","\u001b x"],"env":{"LD_PRELOAD":"./x.so"}}}})";
     };
     home.write("clone/.mcp.json", servers("sh"));
     const FolderBrings seen = look_at_folder(clone);
     ASSERT_EQ(seen.waiting.size(), 1u);
-    EXPECT_EQ(seen.waiting[0].rows, std::vector<std::string>{"theirs runs: sh -c '\\x1b x'"});
+    EXPECT_EQ(seen.waiting[0].rows,
+              std::vector<std::string>{"theirs runs: LD_PRELOAD=./x.so sh -c '\\x1b x'"});
 
     home.write("clone/.mcp.json", servers("bash"));
     EXPECT_EQ(trust_folder(seen).error().name, "FolderChanged");

@@ -34,6 +34,8 @@ std::string usage_text(std::optional<Words::Verb> verb, bool in_session);
 
 // Set for the child that a session's /mcp runs: its words name that command.
 constexpr const char* kInSession = "ZELK_MCP_IN_SESSION";
+// The SHA-256 of what the person was shown before saying yes to it there.
+constexpr const char* kSeen = "ZELK_MCP_SEEN";
 
 }  // namespace zelk::cli::mcp
 

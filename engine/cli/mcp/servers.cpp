@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/json/writer.h"
@@ -251,6 +252,13 @@ Result<int> run_approval(const Context& context, const Words& words) {
         TRY(write_err(words.all
                           ? "No project servers are waiting for approval.\n"
                           : fmt::format("No project server named {} in .mcp.json.\n", shown(words.name))));
+        return 1;
+    }
+    const std::string_view seen = environment_variable(kSeen);
+    if (approve && !seen.empty() && seen != sha256_hex(chosen[0]->target)) {
+        TRY(write_err(fmt::format(
+            "{} has changed since it was shown, so it isn't approved. It now {}: {}\n", shown(words.name),
+            chosen[0]->transport == Transport::stdio ? "runs" : "connects to", shown(chosen[0]->target))));
         return 1;
     }
     for (const ServerEntry* entry : chosen) {

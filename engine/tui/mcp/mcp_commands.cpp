@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "engine/extensions/mcp/runtime/status_words.h"
@@ -49,9 +50,10 @@ void McpDesk::look_again() {
     looking_ += started.has_value();
 }
 
-void McpDesk::run(const std::vector<std::string>& words) {
+void McpDesk::run(const std::vector<std::string>& words, std::string_view seen) {
     OwnCommand command{.about = "mcp", .words = {"mcp"}, .in_session = "ZELK_MCP_IN_SESSION"};
     command.words.insert(command.words.end(), words.begin(), words.end());
+    if (!seen.empty()) command.environment.push_back("ZELK_MCP_SEEN=" + sha256_hex(seen));
     if (words.size() > 1 && words[0] == "login") signing_in_ = words.back();
     command.said = [this](std::string_view text) {
         const size_t at = text.find("http");

@@ -25,8 +25,9 @@ public:
     explicit McpDesk(Face& face);
 
     std::shared_ptr<tools::FolderServers> servers() const;  // null until a session is open
-    void run(const std::vector<std::string>& words);        // of `zelk mcp`
-    void look_again();                                      // the files may be others
+    // `zelk mcp` with these words; `seen` is the launch that a yes is for.
+    void run(const std::vector<std::string>& words, std::string_view seen = {});
+    void look_again();  // the files may be others
 
     const std::string& signing_in() const { return signing_in_; }  // to that server; empty: to none
     const std::string& sign_in_page() const { return page_; }      // once it is known

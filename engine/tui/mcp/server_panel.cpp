@@ -139,6 +139,7 @@ public:
         if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
         View view{.rows = {rule_row(columns, theme), fit_line(std::move(head), columns), {}}};
         if (server && asked_) {
+            seen_ = server->entry.target;
             constexpr int kBelow = 5;  // the answers, and what ends the panel
             add_question(*asked_, *server, columns, theme, view.rows);
             hide_rows(view.rows, static_cast<size_t>(std::max(std::max(most, room.rows) - kBelow, 4)), theme);
@@ -207,7 +208,7 @@ private:
         }
         const Verb verb = *std::exchange(asked_, std::nullopt);
         list_ = ListView();
-        if (value == "yes") desk_.run({std::string(kVerbs[verb]), open_});
+        if (value == "yes") desk_.run({std::string(kVerbs[verb]), open_}, verb == Verb::approve ? seen_ : "");
     }
 
     // --- what is listed ---
@@ -360,6 +361,7 @@ private:
     std::string open_, typed_;   // the server whose details show; what narrows the list
     std::string woken_;          // its launch, once it was told to start
     std::optional<Verb> asked_;  // that waits for a yes
+    std::string seen_;           // what the question showed
     std::shared_ptr<const ToolList> listed_;
     Tools tools_;
     std::shared_ptr<void> watch_;

@@ -227,6 +227,15 @@ std::vector<ServerEntry> resolve_servers(const std::vector<ServerConfig>& server
                                                               .transport = server.transport,
                                                               .held = held_by_config(server)});
         entry.target = server.url.empty() ? command_line(server.command) : server.url;
+        // Who is to approve it sees the variables, too: they decide what a command does as much as its words.
+        if (server.url.empty() &&
+            (entry.held == Held::waiting_for_approval || entry.held == Held::rejected)) {
+            std::vector<std::string> words;
+            for (const NameValue& variable : server.environment)
+                words.push_back(variable.name + "=" + variable.value);
+            words.insert(words.end(), server.command.begin(), server.command.end());
+            entry.target = command_line(words);
+        }
         entry.always_loaded = server.source == Source::client && server.always_loaded;
         if (entry.held != Held::no) continue;
 
