@@ -83,7 +83,8 @@ struct Order {
     std::string_view kind;  // as it is told
     std::string rule;
 };
-Jobs::Done carry_out(const Order& order, AgentTab& tab) {
+// The tab may be closed meanwhile: only what comes back to the loop may look at it.
+Jobs::Done carry_out(const Order& order, config::ActiveSettings& settings, AgentTab& tab) {
     using Action = RuleChange::Action;
     const std::string_view scope = order.change.workspace.empty() ? "global" : "workspace";
     const View view = order.change.workspace.empty() ? View::global : View::workspace;
@@ -103,8 +104,7 @@ Jobs::Done carry_out(const Order& order, AgentTab& tab) {
     }
     auto after = config::load_settings(order.workspace);
     if (after)
-        if (auto taken = tab.settings()->reload({"permission"}); !taken)
-            after = std::unexpected(taken.error());
+        if (auto taken = settings.reload({"permission"}); !taken) after = std::unexpected(taken.error());
     if (!after)
         return tell(notice(Tone::warning, fmt::format("saved but effective source unknown and runtime reload "
                                                       "failed ({})",
@@ -202,8 +202,8 @@ void run_allowlist(Face& face, std::string_view argument) {
     } else {
         return say(notice(Tone::error, std::string(kAllowlistUsage)));
     }
-    (void)tab.jobs().start("allowlist",
-                           [&tab, order = std::move(order)](const Cancel&) { return carry_out(order, tab); });
+    (void)tab.jobs().start("allowlist", [&tab, settings = tab.settings(), order = std::move(order)](
+                                            const Cancel&) { return carry_out(order, *settings, tab); });
 }
 
 }  // namespace zelk::tui

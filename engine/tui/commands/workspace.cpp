@@ -79,15 +79,14 @@ Jobs::Done tell(AgentTab& tab, Tone tone, std::string text, std::string_view abo
     };
 }
 
-Jobs::Done list(Face& face, AgentTab& tab, bool as_menu) {
-    // While a turn runs the folders stay those that it began with.
-    if (!has_work(tab))
-        if (auto renewed = face.settings->reload({"additional_directories"}); !renewed)
+Jobs::Done list(Face& face, config::ActiveSettings& settings, AgentTab& tab, bool renews, bool as_menu) {
+    if (renews)
+        if (auto renewed = settings.reload({"additional_directories"}); !renewed)
             return tell(tab, Tone::error,
                         fmt::format("Workspace refresh rejected: {}",
                                     config::directory_error_text(renewed.error().name)));
     if (as_menu) return [&face] { open_menu(face); };
-    return tell(tab, Tone::info, config::directory_report(*face.settings, nullptr, ""));
+    return tell(tab, Tone::info, config::directory_report(settings, nullptr, ""));
 }
 
 std::string_view headline(const Error& error) {
@@ -122,10 +121,13 @@ void run_workspace(Face& face, std::string_view argument) {
     if (!lists && has_work(*tab))
         return say(*tab, Tone::info, "workspace",
                    "Workspace changes are unavailable until the active and queued work finishes.");
-    (void)tab->jobs().start(
-        "workspace", [&face, tab, command = *command, lists, as_menu = argument.empty()](const Cancel&) {
-            return lists ? list(face, *tab, as_menu) : change(*face.settings, *tab, command);
-        });
+    (void)tab->jobs().start("workspace",
+                            // While a turn runs the folders stay those that it began with.
+                            [&face, tab, settings = face.settings, command = *command, lists,
+                             renews = !has_work(*tab), as_menu = argument.empty()](const Cancel&) {
+                                return lists ? list(face, *settings, *tab, renews, as_menu)
+                                             : change(*settings, *tab, command);
+                            });
 }
 
 void run_undo(Face& face, std::string_view) {
