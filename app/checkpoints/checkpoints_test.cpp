@@ -293,5 +293,24 @@ TEST_F(CheckpointsTest, ADamagedStoreMakesRoomForANewOne) {
     EXPECT_EQ(project_.read("a"), "1");
 }
 
+// An editor empties the file first, and writes a moment later.
+TEST_F(CheckpointsTest, AFileThatIsBeingSavedStays) {
+    project_.write("a", "1");
+    project_.write("b", "1");
+    const auto from = start();
+    project_.write("a", "2");
+    project_.write("b", "2");
+    project_.write("new", "2");
+    auto record = end(from);
+    ASSERT_TRUE(record);
+    {
+        std::ofstream a(project_ / "a"), added(project_ / "new");
+        EXPECT_EQ(restore(*record, RestoreMode::replace_changed), "kept 0, failed: new a");
+        a << "theirs";
+        added << "theirs";
+    }
+    EXPECT_EQ(project_.read("a") + project_.read("b") + project_.read("new"), "theirs1theirs");
+}
+
 }  // namespace
 }  // namespace zelk::app

@@ -254,6 +254,7 @@ private:
 
     MayGo is_known(const Place& place) const {
         return [this, &place](const std::string& at) {
+            if (is_being_written(place.folder, at)) return false;  // an editor that saves just now
             const WorkEntry out = read_work_entry(place.folder, at, sha256_);
             return out.kind == WorkEntry::Kind::content && out.state == place.state;
         };
