@@ -1,14 +1,23 @@
 #include "app/worktrees/remove.h"
 
+#include <fcntl.h>
+#include <stdio.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
+#include <iterator>
 #include <utility>
 
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/folder.h"
 #include "base/files/path.h"
+#include "base/git/config.h"
+#include "base/git/repository.h"
+#include "base/git/stamped_index.h"
+#include "base/sync/deadline.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -44,10 +53,36 @@ Result<uint64_t> count_unique(const GitCaller& caller, const WorktreeRecord& rec
                                   : GitWords{branch, "--not", "--exclude=" + record.branch, "--branches"});
 }
 
-Result<bool> has_submodules(const GitCaller& caller, const std::string& folder) {
-    const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "--stage", "-z"}));
+struct TrackedFiles {
+    bool has_submodules{};
+    std::vector<std::string> unseen;  // changed ones of which git was told to take no notice
+};
+
+Result<TrackedFiles> look_at_tracked(const GitCaller& caller, const std::string& folder) {
+    const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "-v", "--stage", "-z"}));
     constexpr std::string_view kSubmodule = "160000 ";
-    return staged.starts_with(kSubmodule) || staged.contains(std::string(1, '\0') + std::string(kSubmodule));
+    TrackedFiles found;
+    for (std::string_view entry : split(staged, '\0')) {  // "H 100644 ID 0", a tab, the path
+        if (entry.size() < 2) continue;
+        found.has_submodules = found.has_submodules || entry.substr(2).starts_with(kSubmodule);
+        const std::string path(entry.substr(entry.find('\t') + 1));
+        const bool is_passed_over = entry[0] == 'S' || (entry[0] >= 'a' && entry[0] <= 'z');
+        if (is_passed_over && is_there(join_path(folder, path))) found.unseen.push_back(path);
+    }
+    if (found.unseen.empty()) return found;
+    const auto repository = git::repository_at(folder);
+    if (!repository) return found;
+    const auto index = git::read_stamped_index(
+        repository->git_dir + "/index",
+        git::file_settings(git::read_git_config(*repository), *repository).sha256_objects);
+    if (!index) return found;
+    std::erase_if(found.unseen, [&](const std::string& path) {
+        const auto entry = std::ranges::lower_bound(index->entries, path, {}, &git::StampedEntry::path);
+        struct stat status{};
+        return entry != index->entries.end() && entry->path == path &&
+               ::lstat(join_path(folder, path).c_str(), &status) == 0 && entry->fits(status);
+    });
+    return found;
 }
 
 // What would go with the folder, which may have another name by now. The questions are asked side by side:
@@ -55,7 +90,7 @@ Result<bool> has_submodules(const GitCaller& caller, const std::string& folder) 
 Result<RemovalReport> look_into(const GitCaller& caller, const WorktreeRecord& record,
                                 const std::string& folder) {
     Result<uint64_t> unique, detached;
-    Result<bool> submodules;
+    Result<TrackedFiles> tracked;
     Result<StatusEntries> status;
     const auto ask = [](const char* name, std::function<void()> question) {
         auto thread = Thread::start(name, question);
@@ -67,16 +102,18 @@ Result<RemovalReport> look_into(const GitCaller& caller, const WorktreeRecord& r
         const auto two = ask("lost-commits", [&] {
             detached = count_commits(caller, folder, {"HEAD", "--not", "--branches", "--tags", "--remotes"});
         });
-        const auto three = ask("submodules", [&] { submodules = has_submodules(caller, folder); });
+        const auto three = ask("tracked-files", [&] { tracked = look_at_tracked(caller, folder); });
         status = status_entries(caller, folder,
                                 {"--ignored", "--untracked-files=normal", "--ignore-submodules=dirty"});
     }  // waits for them
     RemovalReport report;
     report.unique_commits = TRY(std::move(unique));
     report.detached_commits = TRY(std::move(detached));
-    report.has_submodules = TRY(std::move(submodules));
+    TrackedFiles files = TRY(std::move(tracked));
+    report.has_submodules = files.has_submodules;
     StatusEntries entries = TRY(std::move(status));
     report.changed = std::move(entries.changed);
+    std::ranges::move(files.unseen, std::back_inserter(report.changed));
     report.ignored = std::move(entries.ignored);
     return report;
 }
@@ -109,6 +146,37 @@ void remove_folder(const std::string& path) {
         std::string(parent_path(path)).c_str());  // of this repository's worktrees; stays where others are
 }
 
+// What stands in its way gets a name beside it.
+void move_into(const Folder& from, const Folder& to) {
+    const auto names = from.names();
+    if (!names) return;
+    for (const std::string& name : *names) {
+        if (!to.exists(name).value_or(true)) {
+            (void)from.rename(name, to, name);
+            continue;
+        }
+        const auto inner = from.folder(name), there = to.folder(name);
+        if (inner && there) {
+            move_into(*inner, *there);
+            ::unlinkat(from.fd(), name.c_str(), AT_REMOVEDIR);
+        } else {
+            (void)from.rename(name, to, name + ".saved-" + std::to_string(wall_ms()));
+        }
+    }
+}
+
+// The worktree has its name again. An editor, or a server that still runs, may have made the folder anew in
+// the meantime: what they wrote is then in the worktree as well.
+Result<void> bring_back(const std::string& away, const std::string& root) {
+    auto back = rename_folder(away, root);
+    if (back || !is_there(root)) return back;
+    if (::renameat2(AT_FDCWD, away.c_str(), AT_FDCWD, root.c_str(), RENAME_EXCHANGE) != 0) return back;
+    const auto late = Folder::open(away), worktree = Folder::open(root);
+    if (late && worktree) move_into(*late, *worktree);
+    ::rmdir(away.c_str());  // unless something had to stay
+    return {};
+}
+
 // Whether git still knows the worktree whose folder this is.
 bool is_registered(const std::string& folder) {
     constexpr std::string_view kMark = "gitdir: ";
@@ -131,11 +199,13 @@ Result<RemovalReport> removal_report(const GitCaller& caller, const WorktreeReco
 
 Result<RemoveOutcome> remove_worktree(const GitCaller& caller, const WorktreeRecord& record,
                                       const std::optional<RemovalReport>& confirmed) {
+    const std::string away = aside(record.root);
+    // Left there by a removal that failed: it isn't gone, and nobody has agreed to that.
+    if (!is_there(record.root) && is_registered(away)) TRY(bring_back(away, record.root));
     const RemovalReport report = TRY(removal_report(caller, record));
     const bool at_risk = report.has_unique_work() || report.has_submodules || report.unique_commits > 0;
     if (confirmed ? *confirmed != report : at_risk) return report;
 
-    const std::string away = aside(record.root);
     const bool stands = is_there(record.root);
     if (stands) {
         TRY(rename_folder(record.root, away));
@@ -143,7 +213,7 @@ Result<RemoveOutcome> remove_worktree(const GitCaller& caller, const WorktreeRec
         auto last = look_into(caller, record, away);
         auto gone = last && *last == report ? unregister(caller, record) : Result<void>();
         if (!last || *last != report || !gone) {
-            TRY(rename_folder(away, record.root));
+            TRY(bring_back(away, record.root));
             if (!last) return std::unexpected(last.error());
             if (!gone) return std::unexpected(gone.error());
             return *std::move(last);
@@ -160,8 +230,13 @@ Result<void> undo_worktree(const GitCaller& caller, const WorktreeRecord& record
     const std::string away = aside(record.root);
     if (is_there(record.root)) TRY(rename_folder(record.root, away));
     // Git may never have heard of it, and the repository may be gone.
-    if (auto gone = unregister(caller, record, true); !gone)
+    if (auto gone = unregister(caller, record, true); !gone) {
+        if (gone.error() == "Cancelled") {
+            if (is_there(away)) TRY(bring_back(away, record.root));
+            return gone;
+        }
         trace("worktrees", "{}: {}", record.root, gone.error().text);
+    }
     remove_folder(away);
     (void)delete_merged_branch(caller, record, "-D");
     return {};
@@ -169,12 +244,13 @@ Result<void> undo_worktree(const GitCaller& caller, const WorktreeRecord& record
 
 Result<bool> settle_removal(const GitCaller& caller, const WorktreeRecord& record) {
     const std::string away = aside(record.root);
-    if (is_there(record.root)) return false;  // it never began
-    if (is_registered(away)) {
-        TRY(rename_folder(away, record.root));
+    // Git can't be asked about a repository that isn't there, as on a disk that comes later.
+    if (is_there(away) && (is_registered(away) || !is_there(record.repo))) {
+        TRY(bring_back(away, record.root));
         return false;
     }
-    (void)unregister(caller, record);  // mostly done already
+    if (is_there(record.root)) return false;  // it never began
+    (void)unregister(caller, record);         // mostly done already
     remove_folder(away);
     TRY(delete_merged_branch(caller, record));
     return true;

@@ -83,10 +83,11 @@ bool stands_at(const std::string& path) {
 
 // Whether somebody has worked there all the same. Git locks a worktree until it is whole.
 bool holds_work(const GitCaller& person, const WorktreeRecord& record) {
+    if (!stands_at(record.repo)) return stands_at(record.root);  // as on a disk that comes later
     const auto repository = git::repository_at(record.root);
     if (!repository || stands_at(repository->git_dir + "/locked")) return false;
     const auto report = removal_report(person, record);
-    if (!report) return false;
+    if (!report) return true;  // it may well, and what git can't tell today it tells tomorrow
     return report->unique_commits > 0 || report->detached_commits > 0 ||
            std::ranges::any_of(report->changed, [&](const std::string& path) {
                return stands_at(join_path(record.root, path));

@@ -257,6 +257,37 @@ TEST_F(WorktreesTest, RemovesOnlyWhatThePersonAgreedTo) {
     EXPECT_EQ(remove(record), "removed with its branch");
 }
 
+TEST_F(WorktreesTest, NamesFilesThatGitWasToldToPassOver) {
+    const WorktreeRecord record = made();
+    git({"update-index", "--assume-unchanged", "a.txt"}, record.root);
+    git({"update-index", "--skip-worktree", "sub/b.txt"}, record.root);
+    EXPECT_EQ(shown(*removal_report(person_, record)), "changed: , ignored: , unique 0, detached 0");
+    write(record, "a.txt", "passwords and settings of their own\n");
+    EXPECT_EQ(remove(record), "changed: a.txt, ignored: , unique 0, detached 0");
+}
+
+// A server that runs on makes the folder anew while it is looked at under its other name.
+TEST_F(WorktreesTest, ARemovalThatFailsLeavesAllInItsPlace) {
+    const WorktreeRecord record = made();
+    write(record, "a.txt", "work\n");
+    home_.write("bin/git", "#!/bin/sh\ncase \"$*\" in *'worktree remove'*) mkdir -p '" + record.root +
+                               "/sub'\nfor late in a.txt sub/new; do echo late > '" + record.root +
+                               "'/$late; done;; esac\nexec /usr/bin/git \"$@\"\n");
+    ::chmod((home_ / "bin/git").c_str(), 0700);
+    const auto confirmed = removal_report(person_, record);
+    {
+        const test::TempEnvironment path("PATH", (home_ / "bin:/usr/bin:/bin").c_str());
+        EXPECT_TRUE(remove(record, *confirmed).contains("cannot remove"));
+    }
+    EXPECT_EQ(read_file(record.root + "/a.txt", 100).value_or(""), "work\n");
+    EXPECT_EQ(read_file(record.root + "/sub/new", 100).value_or(""), "late\n");
+    EXPECT_EQ(read_file(record.root + "/sub/b.txt", 100).value_or(""), "b\n");
+    const auto report = removal_report(person_, record);
+    ASSERT_TRUE(report);
+    EXPECT_EQ(report->changed.size(), 3u) << "a.txt, what was saved beside it, sub/new: " << shown(*report);
+    EXPECT_EQ(std::distance(fs::directory_iterator(fs::path(record.root).parent_path()), {}), 1);
+}
+
 // What the window asks by itself starts no filter, and yet takes their files for what they are.
 TEST_F(WorktreesTest, FilesThatAFilterWroteAreNoChanges) {
     git({"config", "filter.up.clean", "tr A-Z a-z"});
