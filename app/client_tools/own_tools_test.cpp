@@ -89,7 +89,9 @@ TEST_F(OwnTools, DocumentsAreWrittenInTheTasksFolderAndNowhereElse) {
          Case{R"({"output_path":"link/deep/x.md"})", "must stay inside", "", ""}}) {
         const std::string said = call("document_create", c.input);
         EXPECT_TRUE(said.contains(c.answer)) << said;
-        if (!c.file.empty()) EXPECT_TRUE(home.read(c.file).contains(c.content)) << home.read(c.file);
+        if (!c.file.empty()) {
+            EXPECT_TRUE(home.read(c.file).contains(c.content)) << home.read(c.file);
+        }
     }
     EXPECT_FALSE(read_file(home / "outside/deep/x.md", 10));
     EXPECT_NE(::access((home / "outside/deep").c_str(), F_OK), 0);
