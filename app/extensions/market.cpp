@@ -212,7 +212,8 @@ std::vector<std::string> html_texts(std::string_view html) {
 std::string humanized(std::string_view slug) {
     std::string name, words(slug);
     std::ranges::replace_if(words, [](char c) { return c == '-' || c == '_' || c == '.'; }, ' ');
-    for (std::string_view word : split(collapse_white_space(words), ' '))
+    words = collapse_white_space(words);
+    for (std::string_view word : split(words, ' '))
         if (!word.empty()) name += (name.empty() ? "" : " ") + capitalized(word);
     return name;
 }

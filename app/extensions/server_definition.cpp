@@ -21,8 +21,9 @@ std::string name_from(std::string_view source) {
 }
 
 std::vector<std::string> words_of(std::string_view text) {
+    const std::string flat = collapse_white_space(text);
     std::vector<std::string> words;
-    for (std::string_view word : split(collapse_white_space(text), ' '))
+    for (std::string_view word : split(flat, ' '))
         if (!word.empty()) words.emplace_back(word);
     return words;
 }

@@ -50,14 +50,13 @@ Element server_row(Cx& cx, const ExtensionsMemory& memory, const McpServerRow& s
 void add_typed_server(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<ExtensionsMemory>();
     const std::string name(trim_white_space(memory.server_name->text())),
-        target(trim_white_space(memory.server_target->text()));
+        target = collapse_white_space(trim_white_space(memory.server_target->text()));
     if (name.empty() || target.empty() || !memory.busy.empty()) return;
     ServerDefinition definition;
     if (target.starts_with("http://") || target.starts_with("https://"))
         definition.url = target;
     else
-        for (std::string_view word : split(collapse_white_space(target), ' '))
-            definition.command.emplace_back(word);
+        for (std::string_view word : split(target, ' ')) definition.command.emplace_back(word);
     memory.server_name.cell().value.clear();
     memory.server_target.cell().value.clear();
     change_extensions(window, cx, name, words_to_add(name, definition), "Server added");

@@ -276,8 +276,9 @@ std::vector<std::string> named_in(std::string_view lower, const std::vector<Crew
 }
 
 const CrewTeammate* best_for_topic(std::string_view lower, const std::vector<CrewTeammate>& teammates) {
+    const std::string flat = collapse_white_space(lower);
     std::string without_names;
-    for (std::string_view piece : split(collapse_white_space(lower), ' '))
+    for (std::string_view piece : split(flat, ' '))
         if (!piece.contains('@')) without_names.append(piece).append(" ");
     const std::vector<std::string> words = words_of(without_names);
     const CrewTeammate* best = nullptr;

@@ -321,8 +321,9 @@ const TelegramProject* find_project(const Projects& projects, std::string_view q
 }
 
 TaggedText split_project_tag(std::string_view text, const Projects& projects) {
+    const std::string flat = collapse_white_space(text);
     TaggedText found{};
-    for (std::string_view word : split(collapse_white_space(text), ' ')) {
+    for (std::string_view word : split(flat, ' ')) {
         if (!found.project && word.starts_with('@') && (found.project = find_project(projects, word)))
             continue;
         found.text.append(found.text.empty() ? "" : " ").append(word);
