@@ -48,7 +48,9 @@ void begin_select(Writer& out, std::string_view id, std::string_view name, std::
 }
 void end_select(Writer& out) { out.end_array().end_object(); }
 
-std::string_view shown_effort(const Effort& effort) { return effort == "auto" ? "default" : effort; }
+std::string_view shown_effort(const Effort& effort) {
+    return effort == "auto" ? std::string_view("default") : effort;
+}
 
 void add_model(Writer& out, const std::string& provider, const std::string& model,
                const std::vector<Effort>& efforts) {
