@@ -17,7 +17,8 @@ using ui::Element, ui::Theme;
 std::string facts_of(const McpServerRow& server) {
     std::string text = translate(server.is_of_project() ? "Project" : "Global");
     if (server.tools) text += fmt::format(" · {} {}", *server.tools, translate("tools"));
-    const std::string_view status = !server.status.empty() ? server.status : server.tools ? "Ready" : "Idle";
+    std::string_view status = server.status;
+    if (status.empty()) status = server.tools ? "Ready" : "Idle";
     return text + " · " + translate(status);
 }
 
