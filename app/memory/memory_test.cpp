@@ -80,11 +80,12 @@ TEST(MemoryList, FindsAllWordsInOneScope) {
                             .enabled = id != 2,
                             .created_ms = created};
     };
-    const std::vector<MemoryRecord> all{record(1, "/work", "Bakes ÄPFEL", 5), record(2, "/work/", "Äpfel", 9),
-                                        record(3, "", "äpfel", 1), record(4, "/other", "äpfel", 1)};
+    const std::vector<MemoryRecord> all{record(1, "/garden", "Bakes ÄPFEL", 5),
+                                        record(2, "/garden/", "Äpfel", 9), record(3, "", "äpfel", 1),
+                                        record(4, "/other", "äpfel", 1)};
     auto ids = [&](MemoryScope scope, std::string_view query) {
         std::string found;
-        for (const MemoryRecord& memory : filter_memories(all, scope, "/work", query))
+        for (const MemoryRecord& memory : filter_memories(all, scope, "/garden", query))
             found += std::to_string(memory.id);
         return found;
     };
