@@ -2,12 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "app/assets/assets.h"
-#include "app/state/app.h"
 #include "app/state/backstage.h"
-#include "app/window/open_window.h"
-#include "tests/temp_folder.h"
-#include "ui/application.h"
+#include "app/window/window_test.h"
 
 namespace zelk::app {
 namespace {
@@ -34,27 +30,10 @@ TEST(TableRows, AreFilteredSortedAndCopied) {
     EXPECT_EQ(cells_from_text(" a || c | d", 3), (std::vector<std::string>{"a", "", "c"}));
 }
 
-class AttentionPageTest : public testing::Test {
+// No engine runs here.
+class AttentionPageTest : public MainWindowTest {
 protected:
-    AttentionPageTest() {
-        store = background::AppStore::open(home / ".zelk");
-        (void)store->set_flag("onboarded", true);
-        (void)store->set_text("last_cwd", home.path());
-        application = *ui::Application::start({.headless = true, .asset = asset});
-        main = open_main_window(*application, *store);
-        window = application->windows()[0];
-    }
-    ~AttentionPageTest() override {
-        stop_app(main.cell().value.app);
-        window.reset();
-        main = {};
-        application.reset();
-    }
-    bool sees(std::string_view id, std::string_view words) {
-        const bool found = window->wait_for([&] { return window->text_of(id).contains(words); });
-        if (!found) ADD_FAILURE() << id << " shows: " << window->text_of("main");
-        return found;
-    }
+    AttentionPageTest() { open(); }
     void type_into(const ui::Entity<ui::TextInput>& input, std::string_view text) {
         window->focus(input->focus);
         window->type(text);
@@ -62,13 +41,7 @@ protected:
     }
     AttentionMemory& memory() { return main.cell().value.memory.of<AttentionMemory>(); }
 
-    test::TempFolder home;
-    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr},
-        program{"ZELK_BIN", "/bin/false"};
-    std::unique_ptr<background::AppStore> store;
-    std::unique_ptr<ui::Application> application;
-    ui::Entity<MainWindow> main;
-    std::shared_ptr<ui::Window> window;
+    test::TempEnvironment program{"ZELK_BIN", "/bin/false"};
 };
 
 TEST_F(AttentionPageTest, TasksGoFromTheListToTheHistory) {

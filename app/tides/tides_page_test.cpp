@@ -2,12 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "app/assets/assets.h"
-#include "app/state/app.h"
 #include "app/tides/tide_words.h"
-#include "app/window/open_window.h"
-#include "tests/temp_folder.h"
-#include "ui/application.h"
+#include "app/window/window_test.h"
 
 namespace zelk::app {
 namespace {
@@ -32,34 +28,15 @@ TEST(TideWords, SayWhenItRuns) {
     EXPECT_EQ(tide_last_run_text(tide, 5'400'001), "");
 }
 
-class TidesPage : public testing::Test {
+// No engine runs here.
+class TidesPage : public MainWindowTest {
 protected:
     TidesPage() {
         home.write("work/notes.txt", "milk\n");
-        store = background::AppStore::open(home / ".zelk");
-        (void)store->set_flag("onboarded", true);
-        (void)store->set_text("last_cwd", home / "work");
-        application = *ui::Application::start({.headless = true, .asset = asset});
-        main = open_main_window(*application, *store);
-        window = application->windows()[0];
-    }
-    ~TidesPage() override {
-        stop_app(main.cell().value.app);
-        window.reset();
-        main = {};
-        application.reset();
-    }
-    bool sees(std::string_view id, std::string_view words) {
-        return window->wait_for([&] { return window->text_of(id).contains(words); });
+        open();
     }
 
-    test::TempFolder home;
-    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr},
-        program{"ZELK_BIN", "/bin/false"};
-    std::unique_ptr<background::AppStore> store;
-    std::unique_ptr<ui::Application> application;
-    ui::Entity<MainWindow> main;
-    std::shared_ptr<ui::Window> window;
+    test::TempEnvironment program{"ZELK_BIN", "/bin/false"};
 };
 
 TEST_F(TidesPage, MakesATideByItsFormOrInOneSentenceAndRemovesItWithASecondClick) {

@@ -5,6 +5,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/free_with.h"
 #include "base/text/base64.h"
 
 namespace zelk::background {
@@ -12,16 +13,9 @@ namespace {
 
 constexpr size_t kKeyBytes = 32, kNonceBytes = 12, kTagBytes = 16;
 
-template <auto free_it>
-struct Freed {
-    template <typename T>
-    void operator()(T* it) const {
-        free_it(it);
-    }
-};
-using KeyPair = std::unique_ptr<EVP_PKEY, Freed<EVP_PKEY_free>>;
-using KeyWork = std::unique_ptr<EVP_PKEY_CTX, Freed<EVP_PKEY_CTX_free>>;
-using Cipher = std::unique_ptr<EVP_CIPHER_CTX, Freed<EVP_CIPHER_CTX_free>>;
+using KeyPair = std::unique_ptr<EVP_PKEY, FreeWith<EVP_PKEY_free>>;
+using KeyWork = std::unique_ptr<EVP_PKEY_CTX, FreeWith<EVP_PKEY_CTX_free>>;
+using Cipher = std::unique_ptr<EVP_CIPHER_CTX, FreeWith<EVP_CIPHER_CTX_free>>;
 
 const unsigned char* bytes_of(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());

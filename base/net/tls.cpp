@@ -13,18 +13,11 @@
 #include <map>
 #include <mutex>
 
+#include "base/free_with.h"
 #include "base/trace/trace.h"
 
 namespace zelk {
 namespace {
-
-template <auto free>
-struct Free {
-    template <typename T>
-    void operator()(T* object) const {
-        free(object);
-    }
-};
 
 // Where Linux systems keep the authorities that they trust.
 constexpr const char* kBundles[] = {
@@ -69,7 +62,7 @@ const BIO_METHOD* bio_method() {
 
 // Folders whose certificates can be found by the hash of their subject hold links like "5ed36f99.0".
 bool has_hashed_names(const std::string& folder) {
-    std::unique_ptr<DIR, Free<closedir>> open(opendir(folder.c_str()));
+    std::unique_ptr<DIR, FreeWith<closedir>> open(opendir(folder.c_str()));
     while (const dirent* entry = open ? readdir(open.get()) : nullptr) {
         std::string_view name = entry->d_name;
         if (name.size() == 10 && name.ends_with(".0") &&
@@ -87,10 +80,10 @@ bool is_file(const char* path) {
 }  // namespace
 
 struct TlsContext::State {
-    std::unique_ptr<SSL_CTX, Free<SSL_CTX_free>> context;
+    std::unique_ptr<SSL_CTX, FreeWith<SSL_CTX_free>> context;
     std::mutex mutex;
     std::string bundle;  // not read yet; empty: none is left to read
-    std::map<std::string, std::unique_ptr<SSL_SESSION, Free<SSL_SESSION_free>>, std::less<>> sessions;
+    std::map<std::string, std::unique_ptr<SSL_SESSION, FreeWith<SSL_SESSION_free>>, std::less<>> sessions;
 
     bool read_bundle() {
         std::lock_guard lock(mutex);
@@ -108,7 +101,7 @@ struct TlsContext::State {
     static int verify(X509_STORE_CTX* check, void* self) {
         if (X509_verify_cert(check) == 1) return 1;
         if (!static_cast<State*>(self)->read_bundle()) return 0;
-        std::unique_ptr<X509_STORE_CTX, Free<X509_STORE_CTX_free>> again(X509_STORE_CTX_new());
+        std::unique_ptr<X509_STORE_CTX, FreeWith<X509_STORE_CTX_free>> again(X509_STORE_CTX_new());
         if (!again || !X509_STORE_CTX_init(
                           again.get(), SSL_CTX_get_cert_store(static_cast<State*>(self)->context.get()),
                           X509_STORE_CTX_get0_cert(check), X509_STORE_CTX_get0_untrusted(check)))
@@ -146,12 +139,12 @@ Result<void> TlsContext::State::trust_system(bool needed) {
 Result<void> TlsContext::State::trust_file(const char* path) {
     auto unusable = [&] { return fail("SslCertFileUnusable", tls_failure()); };
     if (!is_file(path)) return unusable();
-    std::unique_ptr<BIO, Free<BIO_free>> file(BIO_new_file(path, "r"));
+    std::unique_ptr<BIO, FreeWith<BIO_free>> file(BIO_new_file(path, "r"));
     if (!file) return unusable();
     X509_STORE* store = SSL_CTX_get_cert_store(context.get());
     int count = 0;
     for (;; ++count) {
-        std::unique_ptr<X509, Free<X509_free>> certificate(
+        std::unique_ptr<X509, FreeWith<X509_free>> certificate(
             PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr));
         if (!certificate) break;
         if (X509_STORE_add_cert(store, certificate.get()) != 1) return unusable();
