@@ -1,4 +1,5 @@
 #pragma once
+#include <concepts>
 #include <initializer_list>
 #include <string>
 #include <string_view>
@@ -9,6 +10,8 @@ namespace zelk {
 std::string_view trim(std::string_view text, std::string_view characters = " \t\r\n");
 std::string_view take_word(std::string_view& text);  // the first one; the text loses it and the blanks around
 std::vector<std::string_view> split(std::string_view text, char separator);
+template <std::same_as<std::string> Text>  // the parts would outlive it
+std::vector<std::string_view> split(Text&& text, char separator) = delete;
 std::string lower_ascii(std::string_view text);
 bool equal_ignoring_case(std::string_view a, std::string_view b);  // ASCII letters
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words);
