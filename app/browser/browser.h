@@ -1,0 +1,97 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "base/sync/cancel.h"
+#include "ui/paint/image.h"
+
+// Web pages, drawn behind the scenes by Chromium where that is installed, for whoever shows them: the panel,
+// documents, films in answers, the agent's tools.
+namespace zelk::app {
+
+// What a page may get from elsewhere, be it a picture, a script or where a link leads.
+enum class Reach : uint8_t {
+    nothing,       // for what a model or a stranger wrote: it can carry nothing away
+    this_machine,  // servers at work here; for root, whose Chromium has no sandbox, never more
+    everywhere,
+};
+
+struct PageState {
+    std::string url, title;  // where it is now, which follows links
+    bool loading = false, can_back = false, can_forward = false;
+    bool inspecting = false;           // the next click picks an element
+    std::vector<std::string> console;  // "[error] message (file.js:3)", the last 80; levels log, warn, error
+    uint64_t errors = 0;               // since it was opened or the console was cleared
+    ui::Image picture;                 // none: nothing has been drawn yet
+    uint64_t pictures = 0;             // how many there were
+    std::string problem;               // the page or its browser has ended, in words; `open` begins anew
+};
+
+// One page, from any thread: all that isn't said to wait returns at once, and what it does shows in `now`.
+// Windows are drawn anew when that changes. It closes when its last holder lets go.
+class BrowserPage {
+public:
+    struct Inside;
+    explicit BrowserPage(std::shared_ptr<Inside> inside) : inside_(std::move(inside)) {}
+    ~BrowserPage();
+    BrowserPage(const BrowserPage&) = delete;
+    BrowserPage& operator=(const BrowserPage&) = delete;
+
+    std::shared_ptr<const PageState> now() const;
+
+    // http, https, file, "data:text/html…" and "about:blank"; others are ignored. A file's own pictures,
+    // films and scripts load, whatever it reaches else. A PDF shows where Browser::shows_pdf().
+    void open(std::string address);
+    // A page that is text. It sees no files: one that is to has to be a file itself.
+    void show(std::string html);
+    void film(std::string address);  // plays it, and shows nothing else
+
+    void reload();
+    void back();
+    void forward();
+    void clear_console();
+    void inspect(bool wanted);
+    // {"selector":…,"text":…} of the element that was picked, once; empty: none was.
+    std::string take_picked();
+
+    // It is drawn in that size, `scale` pixels of the screen for one of it; not at all while it is hidden.
+    // app/browser/page_view.h does this, and passes on clicks and the wheel.
+    void resize(float width, float height, float scale);
+    void hide();
+    void click(float x, float y);
+    void scroll(float x, float y, float right, float down);
+
+    // These wait, for a page that doesn't answer until the deadline: Timeout, Cancelled, EndOfStream.
+    Result<void> loaded(Deadline deadline, const Cancel& cancel);
+    Result<std::string> png(Deadline deadline, const Cancel& cancel);
+    // {"title":…,"url":…,"headings":[…],"text":…}
+    Result<std::string> summary(Deadline deadline, const Cancel& cancel);
+
+private:
+    const std::shared_ptr<Inside> inside_;
+};
+
+// The one child process behind all pages. It starts with the first of them and goes with the last, and its
+// profile with it.
+class Browser {
+public:
+    static Browser& of_window();
+    static bool is_installed();  // looked for once
+    static bool shows_pdf();
+
+    Browser();
+    ~Browser();
+    // Never fails: what went wrong is the page's `problem`.
+    std::shared_ptr<BrowserPage> open(Reach reach);
+
+private:
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace zelk::app
