@@ -130,7 +130,7 @@ public:
         const std::string kept_before = TRY(files.part(before, paths));
         const std::string kept_after = TRY(files.part(after, paths));
         TRY(files.keep({{name + "/before", kept_before}, {name + "/after", kept_after}}));
-        if (request_.shared) record.shared = not_reported(record.changes);
+        if (request_.busy && request_.busy->was_shared()) record.shared = not_reported(record.changes);
         return {};
     }
 

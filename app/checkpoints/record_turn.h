@@ -1,10 +1,12 @@
 #pragma once
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "app/checkpoints/record.h"
 #include "app/checkpoints/store.h"
+#include "app/state/busy_folders.h"
 
 // The two looks at a folder, before and after a turn, which tell what the turn did. Both run git: never on
 // the UI thread.
@@ -21,7 +23,7 @@ Captured<TurnStartCapture> record_turn_start(const std::string& folder, const Ca
 struct TurnEndRequest {
     std::string folder, thread, prompt;
     uint64_t ord{};
-    bool shared{};                            // another task may have worked there too
+    std::shared_ptr<BusyFolder> busy;         // knows whether another task worked there too
     std::vector<std::string> reported_paths;  // what the turn's own tools changed
 };
 // Keeps both sides of what has changed. Nothing when there is nothing to tell.

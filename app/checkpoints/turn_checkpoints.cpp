@@ -14,6 +14,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
@@ -46,11 +47,6 @@ void run_in_folder(App& app, const std::string& folder, FolderJob job) {
     const auto [queue, is_idle] = app.backstage->folder_jobs.try_emplace(folder);
     queue->second.push_back(std::move(job));
     if (is_idle) run_next(app, folder);
-}
-
-bool overlap(std::string_view one, std::string_view other) {
-    if (one.size() > other.size()) std::swap(one, other);
-    return other.starts_with(one) && (one.size() == other.size() || one == "/" || other[one.size()] == '/');
 }
 
 // By these words a turn is found again in a transcript.
@@ -204,10 +200,6 @@ void send_after_snapshot(App& app, ThreadState& thread, const QueuedPrompt& prom
         return send(app, thread);
     }
     turn->folder = *folder;
-    for (auto& [id, other] : app.threads)
-        if (id != thread.id && other.pending_turn && overlap(other.pending_turn->folder, turn->folder))
-            other.pending_turn->shared = turn->shared = true;
-    turn->shared = turn->shared || is_task_running_elsewhere(turn->folder);
     thread.pending_turn = turn;
 
     const Cancel saved;
@@ -276,8 +268,9 @@ void finish_turn_checkpoint(App& app, ThreadState& thread, bool heard) {
                            .thread = thread.id,
                            .prompt = turn->prompt,
                            .ord = turn->ord,
-                           .shared = turn->shared || is_task_running_elsewhere(turn->folder),
+                           .busy = thread.busy_folder,
                            .reported_paths = reported_paths(thread)};
+    if (request.busy) request.busy->rest();
     // Behind its first look: that one has ended when this begins.
     run_in_folder(app, turn->folder,
                   [turn, request = std::move(request)](const Cancel& stop) -> StageDoor::Act {
@@ -307,17 +300,21 @@ void load_checkpoints(App& app, const std::string& thread) {
                 if (const auto* message = std::get_if<UserMessage>(&item))
                     messages.push_back(without_white_space(message->text));
             CheckpointRecords placed = std::move(found->second.checkpoints);  // the newer ones
+            CheckpointRecords read;
             for (auto& [ord, record] : stored) {
                 const std::string& key = record.prompt;
-                uint64_t place = ord;
-                if (ord >= messages.size() || !messages[ord].contains(key)) {
-                    auto has_key = [&](const std::string& message) { return message.contains(key); };
-                    if (key.size() < kSureKey || std::ranges::count_if(messages, has_key) != 1) continue;
-                    place = static_cast<uint64_t>(std::ranges::find_if(messages, has_key) - messages.begin());
-                    if (stored.contains(place) && place != ord) continue;
+                if (ord < messages.size() && messages[ord].contains(key)) {
+                    read.insert_or_assign(ord, std::move(record));
+                    continue;
                 }
-                placed.try_emplace(place, std::move(record));
+                // Where the oldest messages aren't shown, the others have moved up.
+                auto has_key = [&](const std::string& message) { return message.contains(key); };
+                if (count_characters(key) < kSureKey || std::ranges::count_if(messages, has_key) != 1)
+                    continue;
+                const auto place = std::ranges::find_if(messages, has_key) - messages.begin();
+                read.try_emplace(static_cast<uint64_t>(place), std::move(record));
             }
+            placed.merge(read);
             found->second.checkpoints = std::move(placed);
         });
 }

@@ -16,7 +16,6 @@ namespace zelk::app {
 struct PendingTurn {
     std::string prompt, folder;
     uint64_t ord{};
-    bool shared = false;  // another task's turn runs in that folder too
     bool sent = false;
     Captured<TurnStartCapture> start = std::unexpected(CaptureProblem::slow);
     std::map<uint64_t, std::vector<std::string>> told;  // undone files that the prompt names, by turn

@@ -13,6 +13,7 @@
 #include "app/state/submit.h"
 #include "app/state/test_window.h"
 #include "app/state/threads.h"
+#include "app/state/transcript.h"
 #include "app/state/turn.h"
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
@@ -232,6 +233,22 @@ TEST_F(Window, TakesBackWhatATurnDidAndTellsTheAgent) {
     ASSERT_TRUE(until([&] { return current_thread(*app) && !shown().checkpoints.empty(); }));
     EXPECT_EQ(restore(), "bread");
     EXPECT_TRUE(tell("and now?").contains("before and are now back in place: new, notes.txt."));
+    close();
+}
+
+// The oldest messages of a long task aren't always shown.
+TEST_F(Window, AStoredTurnIsFoundByItsWords) {
+    open();
+    ASSERT_TRUE(until_ready());
+    for (uint64_t i = 0; i < 4; ++i)
+        ASSERT_TRUE(store_checkpoint_record(
+            shown().id, {.ord = i, .prompt = "question" + std::to_string(i), .why = CaptureProblem::failed}));
+    for (const char* words : {"question 2", "question 3"}) add_item(shown(), UserMessage{.text = words});
+    load_checkpoints(*app, shown().id);
+    ASSERT_TRUE(until([&] { return !shown().checkpoints.empty(); }));
+    ASSERT_EQ(shown().checkpoints.size(), 2u);
+    EXPECT_EQ(shown().checkpoints[0].prompt, "question2");
+    EXPECT_EQ(shown().checkpoints[1].prompt, "question3");
     close();
 }
 

@@ -1,5 +1,6 @@
 #include "app/state/busy_folders.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,24 +15,33 @@ namespace {
 
 constexpr const char* kPlace = "running";
 
+// A file holds the folder, and behind a zero byte that somebody else came to work there. Once the task has
+// ended it begins with this instead of a slash.
+constexpr char kRests = '-';
+
 std::string own_names() { return std::to_string(::getpid()) + "-"; }
 
-std::vector<std::string> busy_folders(bool own_too) {
-    std::vector<std::string> folders;
-    const auto place = Folder::open(state_path(kPlace));
-    const auto names = place ? place->names() : Result<std::vector<std::string>>(fail(""));
-    if (!names) return folders;
+struct Busy {
+    std::string name, folder;
+    bool works{}, was_met{};
+};
+
+std::vector<Busy> busy_folders(const Folder& place) {
+    std::vector<Busy> all;
+    const auto names = place.names();
+    if (!names) return all;
     for (const std::string& name : *names) {
-        if (!own_too && name.starts_with(own_names())) continue;
-        const auto lock = FileLock::take(*place, name, Deadline::in_ms(0));
-        auto folder = read_file(*place, name, PATH_MAX);
-        if (!folder || folder->empty()) continue;  // it is just being written
-        if (lock)
-            (void)place->remove_file(name);  // a killed window's
-        else
-            folders.push_back(*std::move(folder));
+        const auto lock = FileLock::take(place, name, Deadline::in_ms(0));
+        auto text = read_file(place, name, 2 * PATH_MAX);
+        if (!text || text->empty()) continue;  // it is just being written
+        if (lock) {
+            (void)place.remove_file(name);  // a killed window's
+            continue;
+        }
+        const size_t end = text->find('\0');
+        all.push_back({name, "/" + text->substr(1, end - 1), text->front() != kRests, end != text->npos});
     }
-    return folders;
+    return all;
 }
 
 bool overlap(const std::string& folder, const std::string& task) {
@@ -39,12 +49,6 @@ bool overlap(const std::string& folder, const std::string& task) {
     // A task that works anywhere has no business among our own files.
     const bool is_around = is_inside(folder, task) && !(is_inside(folder, own) && is_inside(own, task));
     return is_around || is_inside(task, folder);
-}
-
-bool is_running(const std::string& folder, bool own_too) {
-    const std::string real = real_path(folder).value_or(folder);
-    return std::ranges::any_of(busy_folders(own_too),
-                               [&](const std::string& other) { return overlap(real, other); });
 }
 
 }  // namespace
@@ -56,7 +60,26 @@ BusyFolder::BusyFolder(const std::string& folder) {
     place_ = *std::move(place);
     name_ = own_names() + std::to_string(next++);
     lock_ = FileLock::take(place_, name_, Deadline::in_ms(100));
-    if (lock_) (void)write_all(lock_->fd(), real_path(folder).value_or(folder));
+    const std::string real = real_path(folder).value_or(folder);
+    if (!lock_ || !write_all(lock_->fd(), real)) return;
+    // Of two that begin at once each sees the other.
+    for (const Busy& other : busy_folders(place_)) {
+        if (other.name == name_) continue;
+        was_shared_ = was_shared_ || (other.works && overlap(real, other.folder));
+        // This window looks at a task's files before it lets the next one begin.
+        const bool may_mix = other.works || !other.name.starts_with(own_names());
+        if (!may_mix || other.was_met || !overlap(other.folder, real)) continue;
+        if (const auto file = place_.file(other.name, O_WRONLY | O_APPEND))
+            (void)write_all(file->get(), std::string_view("\0", 1));
+    }
+}
+
+void BusyFolder::rest() {
+    if (lock_) (void)::pwrite(lock_->fd(), &kRests, 1, 0);
+}
+
+bool BusyFolder::was_shared() const {
+    return was_shared_ || (lock_ && read_file(place_, name_, 2 * PATH_MAX).value_or("").contains('\0'));
 }
 
 BusyFolder::~BusyFolder() {
@@ -72,7 +95,12 @@ bool is_task_running_in(const App& app, const std::string& folder) {
     return is_any_task_running_in(real);  // in another window, or the crew in this one
 }
 
-bool is_task_running_elsewhere(const std::string& folder) { return is_running(folder, false); }
-bool is_any_task_running_in(const std::string& folder) { return is_running(folder, true); }
+bool is_any_task_running_in(const std::string& folder) {
+    const auto place = Folder::open(state_path(kPlace));
+    if (!place) return false;
+    const std::string real = real_path(folder).value_or(folder);
+    return std::ranges::any_of(busy_folders(*place),
+                               [&](const Busy& other) { return other.works && overlap(real, other.folder); });
+}
 
 }  // namespace zelk::app

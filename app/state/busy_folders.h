@@ -16,16 +16,21 @@ public:
     BusyFolder(const BusyFolder&) = delete;
     BusyFolder& operator=(const BusyFolder&) = delete;
 
+    // Nobody works there any more; who comes is noted all the same.
+    void rest();
+    // Whether another task has worked there meanwhile, be it for a moment.
+    bool was_shared() const;
+
 private:
     Folder place_;
     std::string name_;
     Result<FileLock> lock_ = fail("");
+    bool was_shared_ = false;
 };
 
 // Whether a task works there, in a folder around it or in one inside it, in any window: nobody else may
 // change its files then.
 bool is_task_running_in(const App& app, const std::string& folder);
-bool is_task_running_elsewhere(const std::string& folder);  // in another window
-bool is_any_task_running_in(const std::string& folder);     // for threads that don't see the state
+bool is_any_task_running_in(const std::string& folder);  // for threads that don't see the state
 
 }  // namespace zelk::app

@@ -34,17 +34,24 @@ TEST(BusyFolders, AnotherWindowIsHeardAsLongAsItLives) {
         ::kill(window, SIGKILL);
         ::waitpid(window, nullptr, 0);
     };
+    {
+        const BusyFolder own(home / "work/sub");
+        end(begin(home / "work/other"));
+        EXPECT_FALSE(own.was_shared());
+        end(begin(home / "work"));
+        EXPECT_TRUE(own.was_shared()) << "it came and went";
+    }
     pid_t window = begin(home / "work");
     for (const char* folder : {"work", "work/sub", ""})
-        EXPECT_TRUE(is_task_running_elsewhere(home / folder)) << folder;
-    EXPECT_FALSE(is_task_running_elsewhere(home / ".zelk"));
+        EXPECT_TRUE(is_any_task_running_in(home / folder)) << folder;
+    EXPECT_FALSE(is_any_task_running_in(home / ".zelk"));
     end(window);
-    EXPECT_FALSE(is_task_running_elsewhere(home / "work"));
+    EXPECT_FALSE(is_any_task_running_in(home / "work"));
     EXPECT_TRUE(std::filesystem::is_empty(home / ".zelk/running")) << "it left nothing";
 
     window = begin(home.path());
-    EXPECT_TRUE(is_task_running_elsewhere(home / "work"));
-    EXPECT_FALSE(is_task_running_elsewhere(home / ".zelk/worktrees/shop/abc"))
+    EXPECT_TRUE(is_any_task_running_in(home / "work"));
+    EXPECT_FALSE(is_any_task_running_in(home / ".zelk/worktrees/shop/abc"))
         << "a task that works anywhere holds up no worktree";
     end(window);
 }
