@@ -90,8 +90,9 @@ struct Listeners {
     std::function<void(PointerEvent&)> drag, drag_end;  // after a press on it, wherever the pointer goes
     std::function<void(bool inside)> hover, focus;      // comes into the element, or leaves it
     std::function<void(WheelEvent&)> wheel;
+    std::function<void(PinchEvent&)> pinch;
     // While the focus is in it; `key_first` before those inside.
-    std::function<void(KeyEvent&)> key, key_first;
+    std::function<void(KeyEvent&)> key, key_first, key_up;
     // Wherever the focus is, and before the key does anything: an open menu goes with it.
     std::function<void(KeyEvent&)> any_key;
     std::function<void(DropEvent&)> drop;
@@ -270,11 +271,17 @@ public:
     Element&& on_wheel(std::function<void(WheelEvent&)> f) && {
         return on().wheel = std::move(f), std::move(*this);
     }
+    Element&& on_pinch(std::function<void(PinchEvent&)> f) && {
+        return on().pinch = std::move(f), std::move(*this);
+    }
     Element&& on_key(std::function<void(KeyEvent&)> f) && {
         return on().key = std::move(f), std::move(*this);
     }
     Element&& on_key_first(std::function<void(KeyEvent&)> f) && {
         return on().key_first = std::move(f), std::move(*this);
+    }
+    Element&& on_key_up(std::function<void(KeyEvent&)> f) && {
+        return on().key_up = std::move(f), std::move(*this);
     }
     Element&& on_any_key(std::function<void(KeyEvent&)> f) && {
         return on().any_key = std::move(f), std::move(*this);

@@ -37,6 +37,13 @@ struct WheelEvent : Event {
     Modifiers with;
 };
 
+// Two fingers on a touchpad, as they move apart or together.
+struct PinchEvent : Event {
+    Point at;          // the pointer
+    float factor = 1;  // since the last one: above 1 they move apart
+    Modifiers with;
+};
+
 struct KeyEvent : Event {
     std::string key;   // "a", "enter", "left", "f1", ","
     std::string text;  // what it would type, empty for most

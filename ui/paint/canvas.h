@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 #include <variant>
 #include <vector>
@@ -19,6 +20,26 @@ struct Path {
         return verbs.push_back(curve), points.insert(points.end(), {a, b, p}), *this;
     }
     Path& closed() { return verbs.push_back(close), *this; }
+};
+
+// A path as frames share it. Equal ones are known by their sum: painters keep what a path covers, and don't
+// make it anew while only its place or its colour changes. A long one is best kept by whoever draws it often.
+class SharedPath {
+public:
+    SharedPath() = default;
+    SharedPath(Path path);  // implicit: Draw{Path().move_to(…), …}
+    const Path& path() const { return content_->path; }
+    const Box& box() const { return content_->box; }  // of its points
+    uint64_t sum() const { return content_->sum; }
+    explicit operator bool() const { return content_ != nullptr; }  // has points, all of them finite
+
+private:
+    struct Content {
+        Path path;
+        Box box;
+        uint64_t sum;
+    };
+    std::shared_ptr<const Content> content_;
 };
 
 // What a frame paints, in order, as values: two painters read the same list (OpenGL, and Qt's raster
@@ -47,10 +68,12 @@ public:
         Shadow shadow;
     };  // outside the box alone
     struct Draw {
-        Path path;
+        SharedPath path;
         Colour colour;
-        float width = 0;
-    };  // width 0: filled
+        float width = 0;  // of the line; 0: filled
+        Point at;         // where the path's own 0, 0 is
+        float zoom = 1;   // of the path, not of the line's width
+    };
     struct Write {
         ShapedText text;
         Point at;

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <unordered_map>
 
 #include "ui/paint/extent.h"
 #include "ui/paint/painter.h"
+#include "ui/paint/sum.h"
 #include "ui/text/shaped.h"
 
 namespace zelk::ui {
@@ -38,13 +38,11 @@ struct Extent {
         return {box.x + c.shadow.x, box.y + c.shadow.y, box.width, box.height};
     }
     Box operator()(const Canvas::Draw& c) const {
-        if (c.path.points.empty()) return {};
-        Point low = c.path.points[0], high = low;
-        for (Point p : c.path.points) {
-            low = {std::min(low.x, p.x), std::min(low.y, p.y)};
-            high = {std::max(high.x, p.x), std::max(high.y, p.y)};
-        }
-        return grown({low.x, low.y, high.x - low.x, high.y - low.y}, c.width / 2 + 1);
+        if (!c.path) return {};
+        const Box& box = c.path.box();
+        return grown(
+            {c.at.x + box.x * c.zoom, c.at.y + box.y * c.zoom, box.width * c.zoom, box.height * c.zoom},
+            c.width / 2 + 1);
     }
     Box operator()(const Canvas::Write& c) const {
         if (!c.text) return {};
@@ -60,36 +58,8 @@ struct Extent {
     Box operator()(const Canvas::End&) const { return {}; }
 };
 
-// A number that tells commands apart. Texts and images are told apart by their place in memory: the frames
+// Commands are told apart by their sums. Texts and images are told apart by their place in memory: the frames
 // that are compared keep theirs alive.
-class Sum {
-public:
-    template <typename... T>
-    Sum& add(const T&... values) {
-        (mix(&values, sizeof values), ...);
-        return *this;
-    }
-    Sum& mix(const void* bytes, size_t size) {
-        auto* at = static_cast<const char*>(bytes);
-        for (; size >= 8; at += 8, size -= 8) {
-            uint64_t word;
-            std::memcpy(&word, at, 8);
-            step(word);
-        }
-        uint64_t rest = size;
-        std::memcpy(&rest, at, size);
-        if (size) step(rest);
-        return *this;
-    }
-    uint64_t value = 0x9e3779b97f4a7c15;
-
-private:
-    void step(uint64_t word) {
-        value = (value ^ word) * 0xff51afd7ed558ccd;
-        value ^= value >> 32;
-    }
-};
-
 void sum_up(Sum& s, const Canvas::Fill& c) { s.add(c.box, c.radius, c.colour); }
 void sum_up(Sum& s, const Canvas::Blend& c) {
     s.add(c.box, c.radius, c.gradient.angle, c.gradient.from, c.gradient.to, c.gradient.from_at,
@@ -100,8 +70,7 @@ void sum_up(Sum& s, const Canvas::Cast& c) {
     s.add(c.box, c.radius, c.shadow.x, c.shadow.y, c.shadow.blur, c.shadow.spread, c.shadow.colour);
 }
 void sum_up(Sum& s, const Canvas::Draw& c) {
-    s.add(c.colour, c.width).mix(c.path.points.data(), c.path.points.size() * sizeof(Point));
-    s.mix(c.path.verbs.data(), c.path.verbs.size());
+    s.add(c.path ? c.path.sum() : 0, c.colour, c.width, c.at, c.zoom);
 }
 void sum_up(Sum& s, const Canvas::Write& c) { s.add(c.text.get(), c.at, c.colour); }
 void sum_up(Sum& s, const Canvas::Show& c) { s.add(c.image.pixels(), c.box, c.radius, c.fit); }

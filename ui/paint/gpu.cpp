@@ -68,6 +68,75 @@ private:
     int x_ = 0, y_ = 0, row_ = 0;
 };
 
+// The coverage of paths, cut in tiles: most of a path's box is empty, and many paths fit into one texture.
+class Tiles {
+public:
+    static constexpr int kTile = 16, kSide = 4096, kAcross = kSide / kTile;
+    struct Tile {
+        int x = 0, y = 0;  // as the coverage counts
+        int number = -1;   // in the texture; -1: all of it is covered
+    };
+
+    // `upload` takes the pixels of tiles that stand side by side. False: there is no room, all must be
+    // cleared.
+    template <typename Upload>
+    const std::vector<Tile>* get(const std::shared_ptr<const Coverage>& coverage, Upload upload) {
+        if (auto known = known_.find(coverage); known != known_.end()) return &known->second;
+        std::vector<Tile> tiles;
+        std::vector<uint8_t> shares;
+        cut(*coverage, tiles, shares);
+        const int count = static_cast<int>(shares.size()) / (kTile * kTile);
+        if (next_ + count > kAcross * kAcross) return nullptr;
+        for (int done = 0; done < count;) {
+            const int place = next_ + done, some = std::min(count - done, kAcross - place % kAcross);
+            std::vector<uint8_t> rows(static_cast<size_t>(some) * kTile * kTile);
+            for (int i = 0; i < some; i++)
+                for (int y = 0; y < kTile; y++)
+                    std::copy_n(shares.begin() + ((done + i) * kTile + y) * kTile, kTile,
+                                rows.begin() + (y * some + i) * kTile);
+            upload(place % kAcross * kTile, place / kAcross * kTile, some * kTile, kTile, rows.data());
+            done += some;
+        }
+        for (Tile& tile : tiles)
+            if (tile.number >= 0) tile.number += next_;
+        next_ += count;
+        return &known_.emplace(coverage, std::move(tiles)).first->second;
+    }
+    void clear() { known_.clear(), next_ = 0; }
+
+private:
+    static void cut(const Coverage& coverage, std::vector<Tile>& tiles, std::vector<uint8_t>& shares) {
+        const int across = (coverage.place.width() + kTile - 1) / kTile;
+        for (int top = coverage.place.y0; top < coverage.place.y1; top += kTile) {
+            std::vector<std::array<uint8_t, kTile * kTile>> row(static_cast<size_t>(across));
+            for (int y = top; y < std::min(top + kTile, coverage.place.y1); y++) {
+                const auto at = static_cast<size_t>(y - coverage.place.y0);
+                for (uint32_t i = coverage.row_begins[at]; i < coverage.row_begins[at + 1]; i++) {
+                    const Coverage::Span& span = coverage.spans[i];
+                    for (int x = span.x0; x < span.x1; x++) {
+                        const int in = x - coverage.place.x0;
+                        row[static_cast<size_t>(in / kTile)]
+                           [static_cast<size_t>((y - top) * kTile + in % kTile)] =
+                               span.at == Coverage::kAll
+                                   ? 255
+                                   : coverage.shares[span.at + static_cast<uint32_t>(x - span.x0)];
+                    }
+                }
+            }
+            for (int i = 0; i < across; i++) {
+                const auto& tile = row[static_cast<size_t>(i)];
+                if (std::ranges::all_of(tile, [](uint8_t c) { return c == 0; })) continue;
+                Tile& added = tiles.emplace_back(Tile{coverage.place.x0 + i * kTile, top});
+                if (std::ranges::all_of(tile, [](uint8_t c) { return c == 255; })) continue;
+                added.number = static_cast<int>(shares.size()) / (kTile * kTile);
+                shares.insert(shares.end(), tile.begin(), tile.end());
+            }
+        }
+    }
+    std::unordered_map<std::shared_ptr<const Coverage>, std::vector<Tile>> known_;
+    int next_ = 0;
+};
+
 class Painter : public GpuPainter, QOpenGLExtraFunctions {
 public:
     bool start() {
@@ -99,6 +168,7 @@ public:
     ~Painter() override {
         for (auto& [key, known] : images_) glDeleteTextures(1, &known.texture);
         glDeleteTextures(1, &atlas_texture_);
+        if (tiles_texture_) glDeleteTextures(1, &tiles_texture_);
         glDeleteBuffers(1, &buffer_);
         glDeleteVertexArrays(1, &array_);
     }
@@ -213,6 +283,45 @@ private:
                             .hole = known->texture,
                             .colour = parts(s.colour),
                             .more = {stencil, 1}});
+    }
+
+    void draw(const Plan::Covered& s) {
+        auto upload = [this](int x, int y, int width, int height, const uint8_t* shares) {
+            glBindTexture(GL_TEXTURE_2D, tiles_texture_);
+            glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+            glTexSubImage2D(GL_TEXTURE_2D, 0, x, y, width, height, GL_RED, GL_UNSIGNED_BYTE, shares);
+            glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+        };
+        if (!tiles_texture_) {
+            tiles_texture_ = make_texture(Tiles::kSide, Tiles::kSide, nullptr, 0, GL_R8, GL_RED);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_SWIZZLE_A, GL_RED);
+        }
+        use_texture(tiles_texture_);
+        const std::vector<Tiles::Tile>* tiles = tiles_.get(s.part.coverage, upload);
+        if (!tiles) {
+            flush();
+            tiles_.clear();
+            tiles = tiles_.get(s.part.coverage, upload);
+        }
+        if (!tiles) return;
+        const Four colour = parts(s.colour);
+        for (const Tiles::Tile& tile : *tiles) {
+            const int x = s.part.x + tile.x, y = s.part.y + tile.y;
+            const PixelBox place{x, y, x + Tiles::kTile, y + Tiles::kTile};
+            if (place.cut(clip_).empty()) continue;
+            if (tile.number < 0) {
+                waiting_.push_back(
+                    {.place = edges(place), .shape = edges(place), .colour = colour, .more = {box}});
+                continue;
+            }
+            constexpr float kShare = 1.0f / Tiles::kAcross;
+            const auto left = static_cast<float>(tile.number % Tiles::kAcross) * kShare;
+            const auto top = static_cast<float>(tile.number / Tiles::kAcross) * kShare;
+            waiting_.push_back({.place = edges(place),
+                                .hole = {left, top, left + kShare, top + kShare},
+                                .colour = colour,
+                                .more = {stencil, 1}});
+        }
     }
 
     void draw(const Plan::Picture& s) {
@@ -339,7 +448,8 @@ private:
         return {share(x), share(y), share(x + width), share(y + height)};
     }
 
-    GLuint make_texture(int width, int height, const void* pixels, int stride) {
+    GLuint make_texture(int width, int height, const void* pixels, int stride, GLint kept_as = GL_RGBA8,
+                        GLenum parts = GL_RGBA) {
         GLuint texture = 0;
         glGenTextures(1, &texture);
         glBindTexture(GL_TEXTURE_2D, texture);
@@ -347,7 +457,7 @@ private:
             glTexParameteri(GL_TEXTURE_2D, side, GL_CLAMP_TO_EDGE);
         for (GLenum size : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
             glTexParameteri(GL_TEXTURE_2D, size, GL_NEAREST);
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        glTexImage2D(GL_TEXTURE_2D, 0, kept_as, width, height, 0, parts, GL_UNSIGNED_BYTE, nullptr);
         if (pixels) upload(0, 0, width, height, pixels, stride);
         return texture;
     }
@@ -376,10 +486,11 @@ private:
     };
     QOpenGLShaderProgram program_;
     int size_place_ = -1, clip_place_ = -1, clip_radii_place_ = -1;
-    GLuint array_ = 0, buffer_ = 0, atlas_texture_ = 0, texture_ = 0;
+    GLuint array_ = 0, buffer_ = 0, atlas_texture_ = 0, tiles_texture_ = 0, texture_ = 0;
     GLint target_ = 0;
     Plan plan_;
     Atlas atlas_;
+    Tiles tiles_;
     std::unordered_map<qint64, Known> images_;
     std::vector<Instance> waiting_;
     PixelBox clip_, size_;

@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include <QImage>
+#include <cmath>
 
 #include "ui/paint/painter.h"
 #include "ui/paint/raster_qt.h"
@@ -31,6 +32,37 @@ void BM_PaintFullWindow(benchmark::State& state) {
     for (auto _ : state) paint(canvas, image, static_cast<float>(scale), {{0, 0, 1280, 820}});
 }
 BENCHMARK(BM_PaintFullWindow)->Arg(1)->Arg(2)->Arg(3)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// A board with 2,500 strokes of a pen that is moved by a pixel, or enlarged (1).
+void BM_PaintPaths(benchmark::State& state) {
+    std::vector<SharedPath> strokes;
+    for (int i = 0; i < 2500; i++) {
+        Path path;
+        path.move_to({0, 0});
+        for (int k = 1; k < 40; k++) {
+            const float t = static_cast<float>(k) * 0.2f;
+            path.line_to({t * 9 + 8 * std::sin(t + static_cast<float>(i)), 14 * std::sin(t * 1.7f)});
+        }
+        strokes.emplace_back(std::move(path));
+    }
+    QImage image(1440, 900, QImage::Format_ARGB32_Premultiplied);
+    int frame = 0;
+    for (auto _ : state) {
+        frame++;
+        Canvas canvas;
+        canvas.fill({0, 0, 1440, 900}, rgb(0x17181b));
+        const float zoom = state.range(0) ? 1 + static_cast<float>(frame % 400) * 0.001f : 1;
+        for (size_t i = 0; i < strokes.size(); i++)
+            canvas.add(Canvas::Draw{strokes[i],
+                                    rgb(0x6aa5f5),
+                                    2,
+                                    {static_cast<float>(i % 50 * 28 + static_cast<size_t>(frame % 20)),
+                                     static_cast<float>(i / 50 * 17 + 10)},
+                                    zoom});
+        paint(canvas, image, 1, {{0, 0, 1440, 900}});
+    }
+}
+BENCHMARK(BM_PaintPaths)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void BM_FindChanges(benchmark::State& state) {
     Canvas before = full_window(), now = full_window();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QImage>
+#include <cmath>
 #include <random>
 
 #include "ui/paint/image_qt.h"
@@ -18,6 +19,18 @@ Colour at(const Image& image, int x, int y) {
     return {static_cast<uint8_t>(c.red()), static_cast<uint8_t>(c.green()), static_cast<uint8_t>(c.blue()),
             static_cast<uint8_t>(c.alpha())};
 }
+
+const Path kFrame = Path()
+                        .move_to({4, 4})
+                        .line_to({28, 4})
+                        .line_to({28, 28})
+                        .line_to({4, 28})
+                        .closed()
+                        .move_to({10, 10})
+                        .line_to({22, 10})
+                        .line_to({22, 22})
+                        .line_to({10, 22})
+                        .closed();
 
 TEST(Paint, ColoursStandWhereTheyBelong) {
     const Colour red = rgb(0xff0000), blue = rgb(0x0000ff), none;
@@ -63,6 +76,25 @@ TEST(Paint, ColoursStandWhereTheyBelong) {
          none},
         {"a shadow under its box", {Canvas::Cast{box, 4, {0, 2, 8, 0, red}}}, 16, 16, none},
         {"an upright line", {Canvas::Draw{Path().move_to({8, 2}).line_to({8, 30}), red, 1}}, 8, 16, red},
+        {"a slanted line", {Canvas::Draw{Path().move_to({2, 2}).line_to({30, 30}), red, 4}}, 16, 16, red},
+        {"beside it", {Canvas::Draw{Path().move_to({2, 2}).line_to({30, 30}), red, 4}}, 20, 12, none},
+        {"a line elsewhere and larger",
+         {Canvas::Draw{Path().move_to({0, 0}).line_to({8, 9}), red, 4, {4, 4}, 2}},
+         20,
+         21,
+         red},
+        {"a filled path", {Canvas::Draw{kFrame, red}}, 5, 16, red},
+        {"its hole", {Canvas::Draw{kFrame, red}}, 16, 16, none},
+        {"a path that reaches far beyond the window",
+         {Canvas::Draw{Path().move_to({-4e6f, -4e6f}).line_to({4e6f, 4e6f}).line_to({-4e6f, 4e6f}), red}},
+         8,
+         20,
+         red},
+        {"a path without an end",
+         {Canvas::Draw{Path().move_to({0, 0}).line_to({NAN, 3}), red, 2}},
+         0,
+         0,
+         none},
         {"an icon", {Canvas::Icon{"disc.svg", box, blue, 0}}, 16, 16, blue},
         {"beside the icon", {Canvas::Icon{"disc.svg", box, blue, 0}}, 4, 4, none},
         {"an icon that isn't there", {Canvas::Icon{"none.svg", box, blue, 0}}, 16, 16, none},
@@ -132,6 +164,24 @@ TEST(Paint, PaintedChangesMakeTheWholeFrame) {
             EXPECT_TRUE(changes(now, now).empty());
             before = std::move(now);
         }
+    }
+}
+
+// A path's coverage is kept for places that differ by whole pixels, and made in parts where it is large:
+// neither may be seen.
+TEST(Paint, PathsLookAlikeWhereverTheyStand) {
+    const SharedPath curl = Path().move_to({0, 0}).curve_to({60, -40}, {90, 50}, {20, 60}).line_to({-10, 30});
+    auto drawn = [&](float x, float zoom, float width, Box seen) {
+        Canvas canvas;
+        canvas.add(Canvas::Draw{curl, kWhite, width, {x - seen.x, 50 - seen.y}, zoom});
+        return picture_of(canvas, seen.width, seen.height).pixels()->image;
+    };
+    const QImage first = drawn(20, 1, 3, {0, 0, 100, 120});
+    EXPECT_EQ(drawn(27, 1, 3, {7, 0, 100, 120}), first);
+    EXPECT_EQ(drawn(20, 1, 3, {0, 0, 200, 120}).copy(0, 0, 100, 120), first);
+    for (float width : {0.0f, 5.0f}) {
+        const QImage whole = drawn(200, 20, width, {0, 0, 1900, 1400});
+        EXPECT_EQ(drawn(200, 20, width, {900, 700, 400, 400}), whole.copy(900, 700, 400, 400));
     }
 }
 

@@ -1,7 +1,5 @@
 #include "ui/paint/plan.h"
 
-#include <QPainter>
-#include <QPainterPath>
 #include <algorithm>
 #include <cmath>
 
@@ -14,6 +12,11 @@ namespace {
 
 int whole(float value) { return static_cast<int>(std::floor(value + 0.5f)); }
 PixelBox grown(const PixelBox& box, int by) { return {box.x0 - by, box.y0 - by, box.x1 + by, box.y1 + by}; }
+
+Coverings& coverings() {
+    static auto& kept = *new Coverings;
+    return kept;
+}
 
 class Planner {
 public:
@@ -81,43 +84,19 @@ private:
     }
 
     void draw(const Canvas::Draw& c) {
-        if (!c.colour.visible()) return;
-        if (c.width > 0 && c.path.points.size() == 2 && straight_line(c)) return;
-        PixelBox place = pixels(extent(c)).cut(clip_);
-        if (place.empty()) return;
-        QPainterPath path;
-        size_t next = 0;
-        auto take = [&] {
-            Point p = c.path.points[next++];
-            return QPointF(p.x, p.y);
-        };
-        for (Path::Verb verb : c.path.verbs) {
-            if (verb == Path::move) path.moveTo(take());
-            if (verb == Path::line) path.lineTo(take());
-            if (verb == Path::close) path.closeSubpath();
-            if (verb == Path::curve) {
-                QPointF a = take(), b = take();
-                path.cubicTo(a, b, take());
-            }
-        }
-        QImage image(place.width(), place.height(), QImage::Format_ARGB32_Premultiplied);
-        image.fill(0);
-        QPainter painter(&image);
-        painter.setRenderHint(QPainter::Antialiasing);
-        painter.translate(-place.x0, -place.y0);
-        painter.scale(scale_, scale_);
-        QColor colour(c.colour.r, c.colour.g, c.colour.b, c.colour.a);
-        if (c.width > 0)
-            painter.strokePath(path, QPen(colour, c.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-        else
-            painter.fillPath(path, colour);
-        painter.end();
-        plan_.steps.emplace_back(Plan::Picture{RoundBox(place, {}, 1), image, place.x0, place.y0});
+        if (!c.colour.visible() || !c.path) return;
+        if (c.width > 0 && c.path.path().points.size() == 2 && straight_line(c)) return;
+        if (hidden(pixels(extent(c)))) return;
+        coverings().find(c.path, c.zoom * scale_, c.width * scale_, double{c.at.x} * scale_,
+                         double{c.at.y} * scale_, clip_, parts_);
+        for (Coverings::Part& part : parts_)
+            plan_.steps.emplace_back(Plan::Covered{std::move(part), premultiplied(c.colour)});
     }
 
     // Level and upright lines are as sharp as borders.
     bool straight_line(const Canvas::Draw& c) {
-        Point a = c.path.points[0], b = c.path.points[1];
+        auto place = [&](Point p) { return Point{c.at.x + p.x * c.zoom, c.at.y + p.y * c.zoom}; };
+        const Point a = place(c.path.path().points[0]), b = place(c.path.path().points[1]);
         if (a.x != b.x && a.y != b.y) return false;
         int thick = static_cast<int>(border_pixels(c.width, scale_));
         auto start = [&](float middle) { return whole(middle * scale_ - static_cast<float>(thick) / 2); };
@@ -251,6 +230,7 @@ private:
     PixelBox clip_;
     Plan& plan_;
     std::vector<Open> open_;
+    std::vector<Coverings::Part> parts_;
     const Canvas::Command *next_ = nullptr, *end_ = nullptr;
 };
 
@@ -262,6 +242,7 @@ void make_plan(const Canvas& canvas, float scale, const PixelBox& area, Plan& pl
     forget_old_glyphs();
     forget_old_corners();
     Planner(scale, area, plan).run(canvas.commands);
+    coverings().make_missing();
 }
 
 GradientLine gradient_line(const Gradient& gradient, const PixelBox& box) {

@@ -6,6 +6,7 @@
 
 #include "ui/paint/blend.h"
 #include "ui/paint/canvas.h"
+#include "ui/paint/coverage.h"
 #include "ui/paint/glyphs.h"
 #include "ui/paint/masks.h"
 #include "ui/paint/round_box.h"
@@ -45,6 +46,10 @@ struct Plan {
         std::shared_ptr<const Mask> mask;
         Pixel colour;
     };
+    struct Covered {  // by a path
+        Coverings::Part part;
+        Pixel colour;
+    };
     struct Picture {
         RoundBox shape;
         QImage image;
@@ -58,7 +63,7 @@ struct Plan {
         float opacity;
     };
     struct End {};
-    using Step = std::variant<Fill, Shade, Ring, Soft, Glyphs, Stencil, Picture, Clip, Group, End>;
+    using Step = std::variant<Fill, Shade, Ring, Soft, Glyphs, Stencil, Covered, Picture, Clip, Group, End>;
 
     struct GlyphAt {
         int x, y;         // of its first pixel

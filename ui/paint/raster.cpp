@@ -107,6 +107,23 @@ private:
         fill(s.shape, Pixels{reinterpret_cast<const Pixel*>(s.image.constBits()), s.image.bytesPerLine() / 4,
                              s.x, s.y});
     }
+    void draw(const Plan::Covered& s) {
+        const Coverage& all = *s.part.coverage;
+        const Solid ink{s.colour};
+        const int first = std::max(all.place.y0, clip_.y0 - s.part.y);
+        const int end = std::min(all.place.y1, clip_.y1 - s.part.y);
+        for (int row = first; row < end; row++) {
+            const auto at = static_cast<size_t>(row - all.place.y0);
+            for (uint32_t i = all.row_begins[at]; i < all.row_begins[at + 1]; i++) {
+                const Coverage::Span& span = all.spans[i];
+                const int left = span.x0 + s.part.x, from = std::max(left, clip_.x0);
+                const int to = std::min(span.x1 + s.part.x, clip_.x1);
+                if (from >= to) continue;
+                put(row + s.part.y, from, to, ink,
+                    span.at == Coverage::kAll ? nullptr : all.shares.data() + span.at + (from - left));
+            }
+        }
+    }
     void draw(const Plan::Stencil& s) {
         PixelBox seen = s.place.cut(clip_);
         for (int y = seen.y0; y < seen.y1; y++)

@@ -112,6 +112,16 @@ bool Scene::Inside::key(KeyEvent event) {
     return false;
 }
 
+bool Scene::Inside::key_up(KeyEvent event) {
+    const Dispatching keep(dispatching);
+    for (int i : focus_path()) {
+        if (const Extras* more = spots[i].element->more.get(); more && more->on.key_up)
+            more->on.key_up(event);
+        if (event.stopped) break;
+    }
+    return event.stopped;
+}
+
 bool Scene::Inside::focus_next(bool backwards) {
     // A dialog over the whole window keeps the keyboard in it.
     int from = 0;

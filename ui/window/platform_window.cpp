@@ -213,6 +213,19 @@ public:
             case QEvent::KeyPress:
                 event.setAccepted(now().key(key_event(static_cast<QKeyEvent&>(event))));
                 return true;
+            case QEvent::KeyRelease: {
+                const auto& key = static_cast<QKeyEvent&>(event);
+                // A key that is held is told as if it were let go again and again.
+                event.setAccepted(!key.isAutoRepeat() && now().key_up(key_event(key)));
+                return true;
+            }
+            case QEvent::NativeGesture: {
+                const auto& gesture = static_cast<QNativeGestureEvent&>(event);
+                if (gesture.gestureType() != Qt::ZoomNativeGesture) return false;
+                return now().pinch({.at = point(gesture.position()),
+                                    .factor = std::max(0.1f, 1 + static_cast<float>(gesture.value())),
+                                    .with = modifiers(gesture.modifiers())});
+            }
             case QEvent::InputMethodQuery:
                 answer_input_method(static_cast<QInputMethodQueryEvent&>(event), now().text_client().get());
                 return true;

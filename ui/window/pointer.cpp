@@ -181,6 +181,16 @@ bool Scene::Inside::wheel(WheelEvent event) {
     }
 }
 
+bool Scene::Inside::pinch(PinchEvent event) {
+    const Dispatching keep(dispatching);
+    hide_tip();
+    for (int i : path_at(event.at)) {
+        if (const Listeners* on = listeners(spots[i]); on && on->pinch) on->pinch(event);
+        if (event.stopped) break;
+    }
+    return event.stopped;
+}
+
 bool Scene::Inside::drag_over(const DropEvent& event) {
     uint64_t taker = 0;
     for (int spot : path_at(event.at))

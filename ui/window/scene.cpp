@@ -262,6 +262,8 @@ void Scene::pointer_left() {
 }
 bool Scene::wheel(WheelEvent event) { return inside_->root && inside_->wheel(std::move(event)); }
 bool Scene::key(KeyEvent event) { return inside_->root && inside_->key(std::move(event)); }
+bool Scene::key_up(KeyEvent event) { return inside_->root && inside_->key_up(std::move(event)); }
+bool Scene::pinch(PinchEvent event) { return inside_->root && inside_->pinch(event); }
 bool Scene::drag_over(DropEvent event) { return inside_->root && inside_->drag_over(event); }
 void Scene::drag_left() {
     if (std::exchange(inside_->dragged_over, 0) != 0) inside_->paint_due = true;

@@ -59,6 +59,8 @@ public:
     bool release(PointerEvent event);
     void pointer_left();
     bool wheel(WheelEvent event);
+    bool pinch(PinchEvent event);
+    bool key_up(KeyEvent event);
     bool key(KeyEvent event);         // actions, listeners, at last as text into the focused input
     bool drag_over(DropEvent event);  // files or text above the window; true: somebody there would take them
     void drag_left();

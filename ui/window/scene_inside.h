@@ -78,6 +78,7 @@ struct Scene::Inside {
     bool move(PointerEvent event);
     bool release(PointerEvent event);
     bool wheel(WheelEvent event);
+    bool pinch(PinchEvent event);
     bool drag_over(const DropEvent& event);
     bool drop(DropEvent event);
     void pointer_moved();
@@ -114,6 +115,7 @@ struct Scene::Inside {
 
     // The keyboard: keyboard.cpp.
     bool key(KeyEvent event);
+    bool key_up(KeyEvent event);
     bool act(std::string_view action);
     void set_focus(Focus focus);
     bool focus_next(bool backwards);

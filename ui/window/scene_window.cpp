@@ -145,6 +145,18 @@ void SceneWindow::key(std::string_view name) {
     handle();
 }
 
+void SceneWindow::key_up(std::string_view name) {
+    handle();
+    now().key_up(key_named(name));
+    handle();
+}
+
+void SceneWindow::pinch(Point at, float factor) {
+    handle();
+    now().pinch({.at = at, .factor = factor, .with = {}});
+    handle();
+}
+
 void SceneWindow::type(std::string_view text) {
     while (!text.empty()) {
         std::string_view letter = text.substr(0, utf8_step(text).size);

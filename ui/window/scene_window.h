@@ -41,7 +41,9 @@ public:
     void release(Point at) override;
     bool click(std::string_view id) override;
     void wheel(Point at, Point lines, Point pixels) override;
+    void pinch(Point at, float factor) override;
     void key(std::string_view name) override;
+    void key_up(std::string_view name) override;
     void type(std::string_view text) override;
     void compose(std::string_view marked, std::string_view settled) override;
     void drop(Point at, std::vector<std::string> files) override;

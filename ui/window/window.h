@@ -71,7 +71,9 @@ public:
     virtual void release(Point at) = 0;
     virtual bool click(std::string_view id) = 0;  // false: it isn't there, or something lies over it
     virtual void wheel(Point at, Point lines, Point pixels = {}) = 0;
+    virtual void pinch(Point at, float factor) = 0;
     virtual void key(std::string_view name) = 0;  // "ctrl-a"
+    virtual void key_up(std::string_view name) = 0;
     virtual void type(std::string_view text) = 0;
     virtual void compose(std::string_view marked, std::string_view settled = {}) = 0;  // an input method
     virtual void drop(Point at, std::vector<std::string> files) = 0;

@@ -1,0 +1,381 @@
+#include "ui/paint/coverage.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+
+#include "base/sync/workers.h"
+#include "ui/paint/sum.h"
+
+namespace zelk::ui {
+namespace {
+
+constexpr double kFarthest = 1e9;  // pixels; nothing beyond can be counted
+constexpr int kPart = 1024;        // larger paths are covered in squares of this size, where they are seen
+constexpr int kPhases = 4;         // places in a pixel at which paths stand
+constexpr size_t kKept = 24 << 20;
+
+struct Place {  // in pixels from the part's corner
+    double x, y;
+};
+
+// Calls `line(a, b)` for each piece of the path, curves in short ones.
+template <typename Line>
+void walk(const Path& path, const PathOnPixels& how, bool closes, Line line) {
+    size_t next = 0;
+    auto take = [&] {
+        const Point p = path.points[next++];
+        return Place{double{p.x} * how.zoom + how.right - how.part.x0,
+                     double{p.y} * how.zoom + how.down - how.part.y0};
+    };
+    Place first{}, last{};
+    bool drawn = true;
+    auto end = [&](bool close) {
+        if (close || !drawn) line(last, first);  // a place alone is a dot
+        last = first, drawn = true;
+    };
+    for (Path::Verb verb : path.verbs) {
+        const size_t wanted = verb == Path::curve ? 3 : verb == Path::close ? 0 : 1;
+        if (next + wanted > path.points.size()) break;
+        if (verb == Path::move) {
+            end(closes);
+            first = last = take(), drawn = false;
+        } else if (verb == Path::line) {
+            const Place to = take();
+            line(last, to);
+            last = to, drawn = true;
+        } else if (verb == Path::close) {
+            end(true);
+        } else {
+            const Place a = last, b = take(), c = take(), d = take();
+            const double bend = std::hypot(a.x - 2 * b.x + c.x, a.y - 2 * b.y + c.y) +
+                                std::hypot(b.x - 2 * c.x + d.x, b.y - 2 * c.y + d.y);
+            const int steps = std::clamp(static_cast<int>(std::sqrt(bend) * 1.8) + 1, 1, 64);
+            for (int i = 1; i <= steps; i++) {
+                const double t = double(i) / steps, s = 1 - t;
+                const double p = s * s * s, q = 3 * s * s * t, r = 3 * s * t * t, u = t * t * t;
+                const Place to{p * a.x + q * b.x + r * c.x + u * d.x, p * a.y + q * b.y + r * c.y + u * d.y};
+                line(last, to);
+                last = to;
+            }
+            drawn = true;
+        }
+    }
+    end(closes);
+}
+
+// A part's rows while they are covered, and how far each is touched.
+template <typename T>
+struct Sheet {
+    Sheet(int width, int height, int room)
+        : width(width),
+          height(height),
+          stride(width + room),
+          values(static_cast<size_t>(stride) * static_cast<size_t>(height)),
+          reach(static_cast<size_t>(height), {width, 0}) {}
+    struct Reach {
+        int from, to;
+    };
+    T* row(int y) { return values.data() + static_cast<ptrdiff_t>(y) * stride; }
+    void touch(int y, int from, int to) {
+        Reach& r = reach[static_cast<size_t>(y)];
+        r.from = std::min(r.from, from), r.to = std::max(r.to, to);
+    }
+    int width, height, stride;
+    std::vector<T> values;
+    std::vector<Reach> reach;
+};
+
+// The piece of a line inside the box, longer than seen: its ends stay outside. False: none.
+bool cut_line(Place& a, Place& b, double x0, double y0, double x1, double y1) {
+    double from = 0, to = 1;
+    const double dx = b.x - a.x, dy = b.y - a.y;
+    for (auto [way, room] : {std::pair{-dx, a.x - x0}, {dx, x1 - a.x}, {-dy, a.y - y0}, {dy, y1 - a.y}}) {
+        if (way == 0 && room < 0) return false;
+        if (way < 0) from = std::max(from, room / way);
+        if (way > 0) to = std::min(to, room / way);
+    }
+    if (from > to) return false;
+    const Place begin = a;
+    if (to < 1) b = {begin.x + dx * to, begin.y + dy * to};
+    if (from > 0) a = {begin.x + dx * from, begin.y + dy * from};
+    return true;
+}
+
+// Lines with round ends: each pixel is covered by its distance to the nearest one, so that joints and
+// crossings look no darker.
+class Pen {
+public:
+    Pen(Sheet<uint8_t>& sheet, float width)
+        : sheet_(sheet), reach_(std::max(width, 1.0f) / 2 + 0.5f), most_(std::min(width, 1.0f) * 255) {}
+
+    void line(Place from, Place to) {
+        const double room = reach_ + 1;
+        if (!cut_line(from, to, -room, -room, sheet_.width + room, sheet_.height + room)) return;
+        const Point a{static_cast<float>(from.x), static_cast<float>(from.y)};
+        const Point b{static_cast<float>(to.x), static_cast<float>(to.y)};
+        const float length = std::hypot(b.x - a.x, b.y - a.y);
+        const Point way = length > 0 ? Point{(b.x - a.x) / length, (b.y - a.y) / length} : Point{0, 0};
+        const int top = std::max(0, static_cast<int>(std::floor(std::min(a.y, b.y) - reach_)));
+        const int bottom = std::min(sheet_.height, static_cast<int>(std::ceil(std::max(a.y, b.y) + reach_)));
+        for (int y = top; y < bottom; y++) row(y, a, b, way, length);
+    }
+
+private:
+    void row(int y, Point a, Point b, Point way, float length) {
+        const float middle = static_cast<float>(y) + 0.5f;
+        float left = 1e9f, right = -1e9f;
+        auto add = [&](float x0, float x1) { left = std::min(left, x0), right = std::max(right, x1); };
+        for (Point end : {a, b}) {
+            const float away = middle - end.y, half = reach_ * reach_ - away * away;
+            if (half > 0) add(end.x - std::sqrt(half), end.x + std::sqrt(half));
+        }
+        if (std::abs(way.y) > 1e-4f)
+            for (float side : {-reach_, reach_}) {  // the line's two edges
+                const float x = a.x - way.y * side, y0 = a.y + way.x * side, y1 = b.y + way.x * side;
+                if (middle < std::min(y0, y1) || middle > std::max(y0, y1)) continue;
+                const float at = x + (middle - y0) * way.x / way.y;
+                add(at, at);
+            }
+        const int from = std::max(0, static_cast<int>(std::floor(left)));
+        const int to = std::min(sheet_.width, static_cast<int>(std::ceil(right)));
+        if (from >= to) return;
+        sheet_.touch(y, from, to);
+        uint8_t* out = sheet_.row(y);
+        const float down = middle - a.y;
+        for (int x = from; x < to; x++) {
+            const float across = static_cast<float>(x) + 0.5f - a.x;
+            const float along = std::clamp(across * way.x + down * way.y, 0.0f, length);
+            const float dx = across - along * way.x, dy = down - along * way.y;
+            const float share = std::clamp(reach_ - std::sqrt(dx * dx + dy * dy), 0.0f, 1.0f) * most_;
+            out[x] = std::max(out[x], static_cast<uint8_t>(share + 0.5f));
+        }
+    }
+    Sheet<uint8_t>& sheet_;
+    const float reach_, most_;
+};
+
+// Adds up, for each pixel, by how much the area to the right of the edges changes there.
+class Filling {
+public:
+    explicit Filling(Sheet<float>& sheet) : sheet_(sheet) {}
+
+    void line(Place a, Place b) {
+        if (a.y == b.y) return;
+        const double height = sheet_.height, width = sheet_.width;
+        // Above and below nothing counts.
+        if (std::max(a.y, b.y) <= 0 || std::min(a.y, b.y) >= height) return;
+        auto to_height = [&](Place& p, const Place& other, double y) {
+            p.x += (other.x - p.x) * (y - p.y) / (other.y - p.y), p.y = y;
+        };
+        const Place from = a, to = b;
+        if (a.y < 0) to_height(a, to, 0);
+        if (a.y > height) to_height(a, to, height);
+        if (b.y < 0) to_height(b, from, 0);
+        if (b.y > height) to_height(b, from, height);
+        // Beside the part an edge counts as one on its border.
+        for (double side : {0.0, width})
+            if ((a.x < side) != (b.x < side) && a.x != side && b.x != side) {
+                const Place cut{side, a.y + (b.y - a.y) * (side - a.x) / (b.x - a.x)};
+                line(a, cut);
+                line(cut, b);
+                return;
+            }
+        for (Place* p : {&a, &b}) p->x = std::clamp(p->x, 0.0, width);
+        add({static_cast<float>(a.x), static_cast<float>(a.y)},
+            {static_cast<float>(b.x), static_cast<float>(b.y)});
+    }
+
+private:
+    void add(Point a, Point b) {
+        float sign = 1;
+        if (a.y > b.y) std::swap(a, b), sign = -1;
+        if (a.y == b.y) return;
+        const float slope = (b.x - a.x) / (b.y - a.y), widest = static_cast<float>(sheet_.width);
+        float x = a.x;
+        for (int y = static_cast<int>(a.y); y < sheet_.height && static_cast<float>(y) < b.y; y++) {
+            const float high =
+                std::min(static_cast<float>(y + 1), b.y) - std::max(static_cast<float>(y), a.y);
+            const float next = std::clamp(x + slope * high, 0.0f, widest);
+            row(y, std::min(x, next), std::max(x, next), high * sign);
+            x = next;
+        }
+    }
+    // An edge that goes from x0 to x1 within a row and is `high` in it.
+    void row(int y, float x0, float x1, float high) {
+        float* out = sheet_.row(y);
+        const int first = static_cast<int>(x0), end = std::max(first + 1, static_cast<int>(std::ceil(x1)));
+        sheet_.touch(y, std::min(first, sheet_.width), std::min(end + 1, sheet_.width));
+        if (end == first + 1) {
+            const float behind = (x0 + x1) / 2 - static_cast<float>(first);
+            out[first] += high * (1 - behind);
+            out[first + 1] += high * behind;
+            return;
+        }
+        // What lies to the right of the edge, pixel by pixel, less what the one before had.
+        const float share = high / (x1 - x0);
+        float before = 0;
+        for (int x = first; x < end; x++) {
+            const float left = std::max(x0, static_cast<float>(x)),
+                        right = std::min(x1, static_cast<float>(x + 1));
+            const float passed = (left - x0) * share, part = (right - left) * share;
+            const float covered = passed + part * (static_cast<float>(x + 1) - (left + right) / 2);
+            out[x] += covered - before;
+            before = covered;
+        }
+        out[end] += high - before;
+    }
+    Sheet<float>& sheet_;
+};
+
+// Goes through a row's shares and keeps what isn't empty.
+void keep_row(Coverage& coverage, const uint8_t* row, int from, int to) {
+    constexpr int kWorthASpan = 8;
+    auto same_until = [&](int x, uint8_t value) {
+        while (x < to && row[x] == value) x++;
+        return x;
+    };
+    for (int x = same_until(from, 0); x < to; x = same_until(x, 0)) {
+        const int whole = same_until(x, 255);
+        if (whole - x >= kWorthASpan) {
+            coverage.spans.push_back({x, whole, Coverage::kAll});
+            x = whole;
+            continue;
+        }
+        int end = std::max(whole, x + 1);  // until many are empty, or many are whole
+        while (end < to) {
+            const int same = row[end] == 0 || row[end] == 255 ? same_until(end, row[end]) : end + 1;
+            if (same - end >= kWorthASpan || (same == to && row[end] == 0)) break;
+            end = same;
+        }
+        coverage.spans.push_back({x, end, static_cast<uint32_t>(coverage.shares.size())});
+        coverage.shares.insert(coverage.shares.end(), row + x, row + end);
+        x = end;
+    }
+}
+
+}  // namespace
+
+SharedPath::SharedPath(Path path) {
+    if (path.points.empty()) return;
+    Point low = path.points[0], high = low;
+    for (Point p : path.points) {
+        if (!std::isfinite(p.x) || !std::isfinite(p.y)) return;
+        low = {std::min(low.x, p.x), std::min(low.y, p.y)};
+        high = {std::max(high.x, p.x), std::max(high.y, p.y)};
+    }
+    Sum sum;
+    sum.mix(path.points.data(), path.points.size() * sizeof(Point));
+    sum.mix(path.verbs.data(), path.verbs.size());
+    content_ = std::make_shared<const Content>(
+        Content{std::move(path), {low.x, low.y, high.x - low.x, high.y - low.y}, sum.value});
+}
+
+size_t Coverage::bytes_used() const {
+    return sizeof(Coverage) + row_begins.size() * sizeof(uint32_t) + spans.size() * sizeof(Span) +
+           shares.size();
+}
+
+Coverage cover(const Path& path, const PathOnPixels& how) {
+    const int width = how.part.width(), height = how.part.height();
+    Coverage coverage{.place = how.part, .row_begins = {0}, .spans = {}, .shares = {}};
+    auto keep = [&](auto& sheet, auto shares) {
+        for (int y = 0; y < height; y++) {
+            const auto [from, to] = sheet.reach[static_cast<size_t>(y)];
+            if (from < to) keep_row(coverage, shares(y, from, to), from, to);
+            coverage.row_begins.push_back(static_cast<uint32_t>(coverage.spans.size()));
+        }
+    };
+    if (how.width > 0) {
+        Sheet<uint8_t> sheet(width, height, 0);
+        Pen pen(sheet, how.width);
+        walk(path, how, false, [&](Place a, Place b) { pen.line(a, b); });
+        keep(sheet, [&](int y, int, int) { return sheet.row(y); });
+    } else {
+        Sheet<float> sheet(width, height, 2);
+        Filling filling(sheet);
+        walk(path, how, true, [&](Place a, Place b) { filling.line(a, b); });
+        std::vector<uint8_t> row(static_cast<size_t>(width));
+        keep(sheet, [&](int y, int from, int to) {
+            float sum = 0;
+            for (int x = from; x < to; x++) {
+                sum += sheet.row(y)[x];
+                // Where two pieces lie over each other there is a hole.
+                float share = std::abs(sum);
+                if (share > 1) share = std::abs(share - 2 * std::floor(share / 2 + 0.5f));
+                row[static_cast<size_t>(x)] = static_cast<uint8_t>(share * 255 + 0.5f);
+            }
+            return row.data();
+        });
+    }
+    for (Coverage::Span& span : coverage.spans) span.x0 += how.part.x0, span.x1 += how.part.x0;
+    return coverage;
+}
+
+void Coverings::find(const SharedPath& path, float zoom, float width, double x, double y,
+                     const PixelBox& area, std::vector<Part>& parts) {
+    parts.clear();
+    x = std::floor(x * kPhases + 0.5) / kPhases, y = std::floor(y * kPhases + 0.5) / kPhases;
+    const double left = std::floor(x), top = std::floor(y), reach = width / 2 + 1;
+    const Box& box = path.box();
+    const double x0 = x - left + double{box.x} * zoom - reach, x1 = x0 + double{box.width} * zoom + 2 * reach;
+    const double y0 = y - top + double{box.y} * zoom - reach, y1 = y0 + double{box.height} * zoom + 2 * reach;
+    for (double far : {left, top, x0, x1, y0, y1, left + x0, left + x1, top + y0, top + y1})
+        if (!(std::abs(far) < kFarthest)) return;
+    const int px = static_cast<int>(left), py = static_cast<int>(top);
+    const PixelBox all{static_cast<int>(std::floor(x0)), static_cast<int>(std::floor(y0)),
+                       static_cast<int>(std::ceil(x1)), static_cast<int>(std::ceil(y1))};
+    const PixelBox seen = all.cut({area.x0 - px, area.y0 - py, area.x1 - px, area.y1 - py});
+    if (seen.empty()) return;
+    PathOnPixels how{zoom, width, static_cast<float>(x - left), static_cast<float>(y - top), all};
+    if (all.width() <= kPart * 5 / 4 && all.height() <= kPart * 5 / 4) {
+        parts.push_back({px, py, get(path, how)});
+        return;
+    }
+    for (int row = (seen.y0 - all.y0) / kPart; all.y0 + row * kPart < seen.y1; row++)
+        for (int column = (seen.x0 - all.x0) / kPart; all.x0 + column * kPart < seen.x1; column++) {
+            const int part_x = all.x0 + column * kPart, part_y = all.y0 + row * kPart;
+            how.part = all.cut({part_x, part_y, part_x + kPart, part_y + kPart});
+            parts.push_back({px, py, get(path, how)});
+        }
+}
+
+std::shared_ptr<const Coverage> Coverings::get(const SharedPath& path, const PathOnPixels& how) {
+    const uint64_t key = Sum().add(path.sum(), how).value;
+    if (auto known = fresh_.find(key); known != fresh_.end()) return known->second;
+    if (auto known = old_.extract(key)) {
+        filled_ += known.mapped()->bytes_used();
+        return fresh_.insert(std::move(known)).position->second;
+    }
+    auto coverage = std::make_shared<Coverage>();
+    wanted_.push_back({coverage, path, how});
+    fresh_.emplace(key, coverage);
+    return coverage;
+}
+
+void Coverings::make_missing() {
+    constexpr size_t kWorthAThread = 4000;  // points
+    size_t points = 0;
+    for (const Wanted& wanted : wanted_) points += wanted.path.path().points.size() + 20;
+    const auto threads =
+        std::min({points / kWorthAThread + 1, wanted_.size(), size_t{processor_count()}, size_t{8}});
+    auto make = [this](size_t i) { *wanted_[i].coverage = cover(wanted_[i].path.path(), wanted_[i].how); };
+    if (threads > 1) {
+        std::atomic<size_t> next = 0;
+        run_workers(static_cast<unsigned>(threads), [&](unsigned) {
+            constexpr size_t kSome = 16;
+            for (size_t first = next.fetch_add(kSome); first < wanted_.size(); first = next.fetch_add(kSome))
+                for (size_t i = first; i < std::min(first + kSome, wanted_.size()); i++) make(i);
+        });
+    } else {
+        for (size_t i = 0; i < wanted_.size(); i++) make(i);
+    }
+    for (const Wanted& wanted : wanted_) filled_ += wanted.coverage->bytes_used();
+    wanted_.clear();
+    if (filled_ > kKept / 2) {
+        old_ = std::move(fresh_);
+        fresh_.clear(), filled_ = 0;
+    }
+}
+
+}  // namespace zelk::ui
