@@ -6,10 +6,10 @@
 #include "app/chat/offered_models.h"
 #include "app/chat/popups.h"
 #include "app/config/letters.h"
-#include "app/config/model_words.h"
 #include "app/state/page.h"
 #include "app/state/session_options.h"
 #include "background/cli_bridge/cli_bridge.h"
+#include "background/providers/model_words.h"
 #include "base/contains.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -94,7 +94,7 @@ std::string shown_choice(const ConfigChoice& choice) {
 
 std::string icon_of(const ConfigChoice& choice) {
     const size_t slash = choice.value.find('/');
-    return maker_icon(choice.value.substr(0, slash), choice.value.substr(slash + 1));
+    return background::maker_icon(choice.value.substr(0, slash), choice.value.substr(slash + 1));
 }
 
 // What the person's own connections serve, as it was found last.
@@ -137,7 +137,7 @@ std::vector<ConfigChoice> matching_models(const MainWindow& window, const Config
 Element model_row(Cx& cx, const ConfigOption& option, const ConfigChoice& choice, bool pointed) {
     const Theme& theme = cx.theme();
     const bool chosen = choice.value == option.current_value;
-    Element row = ui::menu_row("mm-" + choice.value, shown_model_name(choice.name), chosen, theme)
+    Element row = ui::menu_row("mm-" + choice.value, background::shown_model_name(choice.name), chosen, theme)
                       .on_click(choose(cx, option.id, choice.value));
     if (pointed && !chosen) row = std::move(row).fill(theme.tint_faint);
     const std::string icon = icon_of(choice);
@@ -228,7 +228,7 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
                        }));
     if (const std::string icon = current ? icon_of(*current) : ""; !icon.empty())
         chip.add(ui::icon(icon, 14, theme.text_soft));
-    chip.add(ui::text(shown_model_name(current ? current->name : option->current_value))
+    chip.add(ui::text(background::shown_model_name(current ? current->name : option->current_value))
                  .ellipsis()
                  .max_width(148));
     if (effort) {

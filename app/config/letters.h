@@ -3,13 +3,12 @@
 #include <string_view>
 
 #include "base/text/characters.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 
-// By the rules of Unicode, whatever the script.
-std::string lower_case(std::string_view text);
-std::string upper_case(std::string_view text);
-std::string capitalized(std::string_view text);  // the first letter alone
+inline std::string lower_case(std::string_view text) { return lower_letters(text); }
+inline std::string upper_case(std::string_view text) { return upper_letters(text); }
 
 bool is_all_letters(std::string_view text);
 

@@ -1,12 +1,12 @@
 #include <algorithm>
 
 #include "app/cli_bridge/agent_cli_rows.h"
-#include "app/config/model_words.h"
 #include "app/onboarding/pages.h"
 #include "app/settings/outcome.h"
 #include "app/settings/provider_row.h"
 #include "app/window/main_window.h"
 #include "background/cli_bridge/cli_kind.h"
+#include "background/providers/model_words.h"
 #include "background/sign_ins/sign_in.h"
 #include "base/contains.h"
 #include "base/sync/deadline.h"
@@ -101,7 +101,7 @@ Element card(MainWindow& window, Cx& cx, const Offer& offer, bool tall, bool lar
     const bool busy = window.memory.of<ProvidersMemory>().signing_in == offer.id,
                writes = window.memory.of<ProvidersMemory>().key_of == offer.id;
     const float mark = large ? 38 : 30;
-    const std::string maker = maker_icon(offer.id, "");
+    const std::string maker = background::maker_icon(offer.id, "");
     Element icon = ui::row().size(mark, mark).rigid().centred();
     icon.add(busy ? spinner(cx, 30) : ui::icon(maker.empty() ? "cube" : maker, mark - 6, theme.text));
     Element row = ui::row()

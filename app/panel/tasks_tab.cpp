@@ -4,8 +4,8 @@
 
 #include "app/chat/tool_words.h"
 #include "app/config/letters.h"
-#include "app/config/model_words.h"
 #include "app/window/main_window.h"
+#include "background/providers/model_words.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
@@ -103,7 +103,7 @@ Element agent_card(const ToolCallItem& call, size_t place, const Theme& theme) {
                       .rigid()
                       .radius(ui::kRound)
                       .fill(theme.tint_soft)
-                      .child(ui::text(model_display_name(delegation.model))
+                      .child(ui::text(background::model_display_name(delegation.model))
                                  .text_size(10, 14)
                                  .colour(theme.text_muted)));
     first.add(ui::row().fill_rest());

@@ -5,6 +5,7 @@
 #include "app/settings/blocks.h"
 #include "app/settings/outcome.h"
 #include "app/settings/pages.h"
+#include "app/settings/remote_section.h"
 #include "app/settings/route_section.h"
 #include "app/state/page.h"
 #include "app/state/threads.h"
@@ -164,6 +165,7 @@ void apply_motion(MainWindow&, bool reduced) { ui::Application::current().set_mo
 }  // namespace
 
 void enter_general(MainWindow& window) {
+    read_remote_settings(window);
     const Network network = load_network();
     auto& memory = window.memory.of<GeneralMemory>();
     const auto notes = window.store->in_database(background::load_memories);
@@ -203,6 +205,8 @@ Element general_page(MainWindow& window, Cx& cx) {
                                      .on_click(cx.listen(clear_cache)),
                                  theme)),
             theme))
+        .child(remote_section(window, cx))
+        .child(instances_section(window, cx))
         .child(settings_section("Network", rows_of(network(window, cx)), theme));
 }
 

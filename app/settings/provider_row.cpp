@@ -1,13 +1,13 @@
 #include "app/settings/provider_row.h"
 
 #include "app/config/letters.h"
-#include "app/config/model_words.h"
 #include "app/settings/blocks.h"
 #include "app/settings/outcome.h"
 #include "app/state/threads.h"
 #include "app/window/main_window.h"
 #include "background/engine/launch.h"
 #include "background/providers/model_list.h"
+#include "background/providers/model_words.h"
 #include "background/sign_ins/sign_in.h"
 #include "base/contains.h"
 #include "base/process/opener.h"
@@ -203,7 +203,7 @@ Element key_editor(MainWindow& window, Cx& cx, const std::string& id) {
 
 Element provider_mark(std::string_view id, std::string_view label, std::string_view model,
                       const Theme& theme) {
-    const std::string icon = maker_icon(id, model);
+    const std::string icon = background::maker_icon(id, model);
     Element mark = ui::row().size(20, 20).rigid().centred();
     if (!icon.empty()) return std::move(mark).child(ui::icon(icon, 18, theme.text));
     return std::move(mark).child(

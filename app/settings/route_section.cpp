@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "app/config/model_route.h"
-#include "app/config/model_words.h"
 #include "app/settings/outcome.h"
 #include "app/window/main_window.h"
+#include "background/providers/model_words.h"
 #include "base/contains.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -56,7 +56,7 @@ Element model_chip(Cx& cx, const ConfigChoice& model) {
         .colour(theme.text_secondary)
         .on_click(change_route(cx, toggle_route_model, model.value))
         .child(ui::icon("plus", 12))
-        .child(ui::text(shown_model_name(model.name)).ellipsis());
+        .child(ui::text(background::shown_model_name(model.name)).ellipsis());
 }
 
 }  // namespace
@@ -72,8 +72,8 @@ Element route_section(MainWindow& window, Cx& cx) {
     const std::vector<std::string> route = model_route(*window.store);
     for (size_t i = 0; i < route.size(); ++i) {
         const auto known = std::ranges::find(models, route[i], &ConfigChoice::value);
-        rows.push_back(
-            route_row(cx, route[i], known == models.end() ? route[i] : shown_model_name(known->name), i));
+        rows.push_back(route_row(
+            cx, route[i], known == models.end() ? route[i] : background::shown_model_name(known->name), i));
     }
     if (route.empty())
         rows.push_back(

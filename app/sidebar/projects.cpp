@@ -23,13 +23,6 @@ namespace {
 
 using Paths = std::vector<std::string>;
 
-// The last part of a path that is a name; empty for "/", "..", and such.
-std::string_view last_name(std::string_view path) {
-    while (path.ends_with('/') || path.ends_with("/.")) path.remove_suffix(1);
-    std::string_view name = path.substr(path.rfind('/') + 1);
-    return name == "." || name == ".." ? std::string_view() : name;
-}
-
 template <typename Store>  // or its edit
 Paths hidden_keys(const Store& store) {
     Paths keys;
@@ -113,22 +106,6 @@ bool is_internal(std::string_view folder, std::string_view title) {
 }
 
 }  // namespace
-
-std::string project_display_name(const background::AppStore& store, std::string_view path) {
-    auto names = json::Document::parse(store.pref("project_names"));
-    std::optional<std::string_view> given;
-    if (names) {
-        given = names->root()[path].string();
-        const std::string key = given ? std::string() : project_key(path);
-        for (const json::Member& name : names->root().members()) {
-            if (given) break;
-            if (project_key(name.key) == key) given = name.value.string();
-        }
-    }
-    if (given && !trim(*given).empty()) return std::string(*given);
-    std::string_view name = last_name(path);
-    return std::string(name.empty() ? path : name);
-}
 
 void rename_project(background::AppStore& store, std::string_view path, std::string_view name) {
     change(store, [&](background::StoreEdit& edit) {

@@ -12,8 +12,7 @@
 // said of them.
 namespace zelk::app {
 
-using background::project_key;
-std::string project_display_name(const background::AppStore& store, std::string_view path);
+using background::project_display_name, background::project_key;
 void rename_project(background::AppStore& store, std::string_view path,
                     std::string_view name);  // blank: its own name again
 

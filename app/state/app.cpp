@@ -15,9 +15,11 @@
 #include "app/state/threads.h"
 #include "app/worktrees/worktrees.h"
 #include "background/notes/memories.h"
+#include "background/remote/remote_settings.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/text/interface_language.h"
+#include "base/trace/trace.h"
 #include "engine/config/release_source.h"
 
 namespace zelk::app {
@@ -76,6 +78,14 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
     app.backstage->run(
         [&store, &server = app.backstage->tides_server](const Cancel&) {
             server.ensure(store);
+            return true;
+        },
+        [](App&, bool) {});
+    app.backstage->run(
+        [&store, &remote = app.backstage->remote](const Cancel&) {
+            if (!store.flag("remote_control") && !background::has_remote_password()) return true;
+            const auto started = remote.start(background::remote_port(store));
+            if (!started) trace("app", "remote control: {}", started.error().text);
             return true;
         },
         [](App&, bool) {});

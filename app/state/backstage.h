@@ -17,6 +17,7 @@
 #include "app/state/app.h"
 #include "background/attention/attention.h"
 #include "background/cli_bridge/cli_bridge.h"
+#include "background/remote/remote_server.h"
 #include "background/tides/scheduler.h"
 #include "base/files/home.h"
 #include "base/sync/cancel.h"
@@ -77,9 +78,10 @@ struct Backstage {
     bool navigating = false;                 // back or forward: such moves are not remembered
     std::string settings_page = "general";   // the one shown last
     background::Attention attention{state_folder()};
-    background::TidesServer tides_server;  // runs what is due, as long as the window is open
-    background::CliBridge cli_bridge;      // agent programs answer as models, for as long
-    std::optional<Child> awake;            // keeps the machine from sleeping while turns run
+    background::TidesServer tides_server;    // runs what is due, as long as the window is open
+    background::CliBridge cli_bridge;        // agent programs answer as models, for as long
+    background::RemoteServer remote{store};  // a phone drives this computer, where the person allows it
+    std::optional<Child> awake;              // keeps the machine from sleeping while turns run
 
     // For Engines::start: what that engine says comes to the state.
     background::EngineConnection::Events events() const;

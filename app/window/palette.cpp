@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "app/config/letters.h"
-#include "app/config/model_words.h"
 #include "app/settings/pages.h"
 #include "app/state/composer.h"
 #include "app/state/page.h"
@@ -12,6 +11,7 @@
 #include "app/state/session_options.h"
 #include "app/state/threads.h"
 #include "app/window/commands.h"
+#include "background/providers/model_words.h"
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -86,7 +86,7 @@ std::vector<PaletteItem> model_items(const App& app) {
     for (const ConfigChoice& choice : models->choices)
         if (choice.value != models->current_value)
             items.push_back(
-                {.label = shown_model_name(choice.name),
+                {.label = background::shown_model_name(choice.name),
                  .keywords = choice.group,
                  .icon = "retry",
                  .run = [value = choice.value](MainWindow& in, Cx&) { retry_with_model(in.app, value); }});

@@ -125,11 +125,13 @@ std::string CliBridge::base_url(CliKind kind) const {
 std::unique_ptr<http::Server> CliBridge::listen(uint16_t port) {
     auto server = http::Server::start(
         [this](const http::ServerRequest& request, http::Responder& out) { answer(request, out); }, port,
-        {.head_bytes = 64 << 10,
-         .body_bytes = kLongestBody,
-         .connections = kConnections,
-         .request = std::chrono::seconds(20)},
-        [this](const http::ServerRequest& head, http::Responder& out) { return admits(head, out); });
+        {.limits = {.head_bytes = 64 << 10,
+                    .body_bytes = kLongestBody,
+                    .connections = kConnections,
+                    .request = std::chrono::seconds(20)},
+         .gate = [this](const http::ServerRequest& head, http::Responder& out) {
+             return admits(head, out);
+         }});
     return server ? std::move(*server) : nullptr;
 }
 

@@ -8,6 +8,16 @@
 #include "base/text/letters.h"
 
 namespace zelk::background {
+namespace {
+
+// The last part of a path that is a name; empty for "/", "..", and such.
+std::string_view last_name(std::string_view path) {
+    while (path.ends_with('/') || path.ends_with("/.")) path.remove_suffix(1);
+    std::string_view name = path.substr(path.rfind('/') + 1);
+    return name == "." || name == ".." ? std::string_view() : name;
+}
+
+}  // namespace
 
 std::string project_key(std::string_view path) {
     std::string text(trim(path));
@@ -50,6 +60,22 @@ std::string project_of_folder(std::string_view worktrees, std::string_view folde
             return std::string(project);
     }
     return std::string(trimmed);
+}
+
+std::string project_display_name(const AppStore& store, std::string_view path) {
+    auto names = json::Document::parse(store.pref("project_names"));
+    std::optional<std::string_view> given;
+    if (names) {
+        given = names->root()[path].string();
+        const std::string key = given ? std::string() : project_key(path);
+        for (const json::Member& name : names->root().members()) {
+            if (given) break;
+            if (project_key(name.key) == key) given = name.value.string();
+        }
+    }
+    if (given && !trim(*given).empty()) return std::string(*given);
+    std::string_view name = last_name(path);
+    return std::string(name.empty() ? path : name);
 }
 
 }  // namespace zelk::background

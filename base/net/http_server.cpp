@@ -1,15 +1,18 @@
 #include "base/net/http_server.h"
 
+#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <charconv>
 #include <condition_variable>
 #include <mutex>
 
 #include "base/crypto/secret.h"
+#include "base/net/socket.h"
 #include "base/sync/thread.h"
 #include "base/trace/trace.h"
 
@@ -18,6 +21,18 @@ namespace {
 
 constexpr size_t kRequestRoom = 64 << 10;
 constexpr int64_t kIdleMs = 120'000;
+
+uint16_t port_of(const SocketAddress& address) {
+    if (address.storage.ss_family == AF_INET6)
+        return ntohs(reinterpret_cast<const sockaddr_in6&>(address.storage).sin6_port);
+    return ntohs(reinterpret_cast<const sockaddr_in&>(address.storage).sin_port);
+}
+
+std::string address_text(const SocketAddress& address) {
+    char text[NI_MAXHOST] = "";
+    ::getnameinfo(&address.get(), address.size, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+    return text;
+}
 
 std::string head_text(int status, const Headers& headers, std::string_view last) {
     std::string head =
@@ -40,8 +55,10 @@ std::string_view reason_phrase(int status) {
         case 403: return "Forbidden";
         case 404: return "Not Found";
         case 405: return "Method Not Allowed";
-        case 413: return "Content Too Large";
+        case 408: return "Request Timeout";
+        case 413: return "Payload Too Large";
         case 429: return "Too Many Requests";
+        case 431: return "Request Header Fields Too Large";
         case 500: return "Internal Server Error";
         case 502: return "Bad Gateway";
         case 503: return "Service Unavailable";
@@ -49,23 +66,29 @@ std::string_view reason_phrase(int status) {
     }
 }
 
-Result<Listener> Listener::open(uint16_t port) {
-    Listener listener;
-    listener.socket_ = Fd(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    if (!listener.socket_) return fail_errno(errno);
-    int on = 1;
-    setsockopt(listener.socket_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(port);
-    socklen_t size = sizeof address;
-    auto* generic = reinterpret_cast<sockaddr*>(&address);
-    if (::bind(listener.socket_.get(), generic, size) < 0 || ::listen(listener.socket_.get(), 128) < 0 ||
-        ::getsockname(listener.socket_.get(), generic, &size) < 0)
-        return fail_errno(errno);
-    listener.port_ = ntohs(address.sin_port);
-    return listener;
+Result<Listener> Listener::open(uint16_t port, const std::string& host) {
+    constexpr int64_t kLookupMs = 5000;
+    Error problem = fail("UnknownHostName").error();
+    const std::vector<SocketAddress> addresses =
+        TRY(resolve_host(host, port, Deadline::in_ms(kLookupMs), Cancel::never()));
+    for (const SocketAddress& address : addresses) {
+        Listener listener;
+        listener.socket_ =
+            Fd(::socket(address.storage.ss_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+        int on = 1;
+        setsockopt(listener.socket_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        SocketAddress own;
+        own.size = sizeof own.storage;
+        auto* bound = reinterpret_cast<sockaddr*>(&own.storage);
+        if (listener.socket_ && ::bind(listener.socket_.get(), &address.get(), address.size) == 0 &&
+            ::listen(listener.socket_.get(), 128) == 0 &&
+            ::getsockname(listener.socket_.get(), bound, &own.size) == 0) {
+            listener.port_ = port_of(own);
+            return listener;
+        }
+        problem = error_from_errno(errno);
+    }
+    return std::unexpected(std::move(problem));
 }
 
 Result<Connection> Listener::accept(Deadline deadline, const Cancel& cancel) const {
@@ -80,6 +103,17 @@ Result<Connection> Listener::accept(Deadline deadline, const Cancel& cancel) con
         if (errno != EAGAIN && errno != EINTR && errno != ECONNABORTED) return fail_errno(errno);
     }
 }
+
+namespace {
+
+uint64_t announced_bytes(const Head& head) {
+    const std::string_view text = head.header("Content-Length");
+    uint64_t bytes = 0;
+    std::from_chars(text.data(), text.data() + text.size(), bytes);
+    return bytes;
+}
+
+}  // namespace
 
 struct RequestReader::State {
     Connection& connection;
@@ -108,6 +142,7 @@ Result<std::optional<ServerRequest>> RequestReader::next(Deadline deadline, cons
         request.body += piece;
         return {};
     };
+    const std::string peer = address_text(peer_address(state.connection.fd()));
     bool seen = false;
     for (;;) {
         if (!state.unread.empty()) {
@@ -116,8 +151,10 @@ Result<std::optional<ServerRequest>> RequestReader::next(Deadline deadline, cons
             const bool new_head = state.parser.has_head() && !std::exchange(seen, true);
             if (new_head && check) {
                 const Head& head = state.parser.head();
-                TRY(check({head.method, head.target, head.headers, {}}));
+                TRY(check({head.method, head.target, head.headers, {}, peer}));
             }
+            if (new_head && announced_bytes(state.parser.head()) > state.limits.body_bytes)
+                return fail("BodyTooLarge");
             if (state.parser.done()) break;
             if (new_head) {
                 if (!find_header(state.parser.head().headers, "Expect").empty())
@@ -125,7 +162,10 @@ Result<std::optional<ServerRequest>> RequestReader::next(Deadline deadline, cons
                 continue;
             }
         }
-        size_t got = TRY(state.connection.read(state.room.get(), kRequestRoom, deadline, cancel));
+        const Deadline still = Deadline::in(state.limits.silence);
+        auto read = state.connection.read(state.room.get(), kRequestRoom, deadline.or_earlier(still), cancel);
+        if (!read && read.error() == "Timeout" && !deadline.passed()) return fail("ClientSilent");
+        const size_t got = TRY(std::move(read));
         if (!got && !state.parser.has_head() && state.unread.empty()) return std::nullopt;
         if (!got) return fail("HttpBodyCutOff");
         state.unread.append(state.room.get(), got);
@@ -134,6 +174,7 @@ Result<std::optional<ServerRequest>> RequestReader::next(Deadline deadline, cons
     request.method = std::move(head.method);
     request.target = std::move(head.target);
     request.headers = std::move(head.headers);
+    request.peer = peer;
     return request;
 }
 
@@ -214,13 +255,14 @@ void drop_the_rest(Connection& connection, const Cancel& stop) {
 
 struct Server::State {
     Handler handler;
-    Gate gate;
-    ServerLimits limits;
+    ServerOptions options;
     Listener listener;
-    Cancel stop;
+    uint16_t port = 0;
+    Cancel closing, stop;  // the second ends what is being served, too
     std::mutex mutex;
     std::condition_variable changed;
     size_t threads = 0;  // the one that listens, and one for each connection
+    bool listening = true;
 
     // Runs the work on a thread of its own, which the destructor waits for.
     static Result<void> start(const std::shared_ptr<State>& state, const char* name,
@@ -246,64 +288,99 @@ struct Server::State {
         changed.notify_all();
     }
 
-    bool full() {
+    size_t connections() {
         std::lock_guard lock(mutex);
-        return threads > limits.connections;
+        return threads - (listening ? 1 : 0);
+    }
+
+    // What is no request gets the answer for its kind, if there is one.
+    void refuse(Connection& connection, std::string_view problem) {
+        const int status = problem == "TooManyConnections"    ? 503
+                           : problem == "BodyTooLarge"        ? 413
+                           : problem == "HttpHeadersOversize" ? 431
+                           : problem == "Timeout"             ? 408
+                                                              : 400;
+        Responder responder(connection, {}, false, stop);
+        if (options.refuse) {
+            options.refuse(status, responder);
+        } else if (status == 413) {
+            responder.reply(status, {}, {});
+        } else {
+            return;
+        }
+        drop_the_rest(connection, stop);
     }
 
     void serve(Connection& connection) {
-        RequestReader reader(connection, limits);
+        RequestReader reader(connection, options.limits);
         const RequestReader::HeadCheck at_gate = [&](const ServerRequest& head) -> Result<void> {
             Responder responder(connection, head, false, stop);
-            if (gate(head, responder)) return {};
+            if (options.gate(head, responder)) return {};
             responder.finish();
             return fail("Refused");
         };
         for (;;) {
-            auto request =
-                reader.next(Deadline::in(limits.request), stop, gate ? at_gate : RequestReader::HeadCheck());
-            if (!request || !*request) {
-                if (!request) trace("http", "server: {}", request.error().name);
-                if (!request && request.error() == "BodyTooLarge") {
-                    Responder responder(connection, {}, false, stop);
-                    responder.reply(413, {}, {});
-                }
-                if (!request && (request.error() == "Refused" || request.error() == "BodyTooLarge"))
-                    drop_the_rest(connection, stop);
-                return;
+            auto request = reader.next(Deadline::in(options.limits.request), stop,
+                                       options.gate ? at_gate : RequestReader::HeadCheck());
+            if (!request) {
+                trace("http", "server: {}", request.error().name);
+                if (request.error() == "Refused") return drop_the_rest(connection, stop);
+                return refuse(connection, request.error().name);
             }
-            Responder responder(connection, **request, reader.keep_alive(), stop);
+            if (!*request) return;
+            Responder responder(connection, **request, options.keep_alive && reader.keep_alive(), stop);
             handler(**request, responder);
             responder.finish();
             if (!responder.reusable()) return;
         }
     }
+
+    void listen(const std::shared_ptr<State>& state) {
+        while (auto accepted = listener.accept({}, closing)) {
+            const size_t most = options.limits.connections, now = connections();
+            if (now >= most && (!options.refuse || now - most >= most)) continue;
+            auto connection = std::make_shared<Connection>(std::move(*accepted));
+            (void)start(state, "zelk-serve", [this, connection, full = now >= most] {
+                full ? refuse(*connection, "TooManyConnections") : serve(*connection);
+            });
+        }
+        const std::lock_guard lock(mutex);
+        listener = {};
+        listening = false;
+        changed.notify_all();
+    }
 };
 
-Result<std::unique_ptr<Server>> Server::start(Handler handler, uint16_t port, const ServerLimits& limits,
-                                              Gate gate) {
+Result<std::unique_ptr<Server>> Server::start(Handler handler, uint16_t port, ServerOptions options) {
     auto state = std::make_shared<State>();
     state->handler = std::move(handler);
-    state->gate = std::move(gate);
-    state->limits = limits;
-    state->listener = TRY(Listener::open(port));
-    TRY(State::start(state, "zelk-listen", [raw = state.get(), weak = std::weak_ptr(state)] {
-        while (auto accepted = raw->listener.accept({}, raw->stop)) {
-            if (raw->full()) continue;
-            auto connection = std::make_shared<Connection>(std::move(*accepted));
-            if (auto held = weak.lock())
-                (void)State::start(held, "zelk-serve", [raw, connection] { raw->serve(*connection); });
-        }
+    state->listener = TRY(Listener::open(port, options.host));
+    state->options = std::move(options);
+    state->port = state->listener.port();
+    TRY(State::start(state, "zelk-listen", [weak = std::weak_ptr(state)] {
+        if (auto held = weak.lock()) held->listen(held);
     }));
     return std::unique_ptr<Server>(new Server(std::move(state)));
 }
 
+void Server::close() {
+    state_->closing.request();
+    std::unique_lock lock(state_->mutex);
+    state_->changed.wait(lock, [&] { return !state_->listening; });
+}
+
+bool Server::idle() const {
+    const std::lock_guard lock(state_->mutex);
+    return state_->threads == 0;
+}
+
 Server::~Server() {
+    state_->closing.request();
     state_->stop.request();
     std::unique_lock lock(state_->mutex);
     state_->changed.wait(lock, [&] { return state_->threads == 0; });
 }
 
-uint16_t Server::port() const { return state_->listener.port(); }
+uint16_t Server::port() const { return state_->port; }
 
 }  // namespace zelk::http

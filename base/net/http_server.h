@@ -18,19 +18,21 @@ struct ServerRequest {
     std::string method, target;
     Headers headers;
     std::string body;
+    std::string peer{};  // the address that it came from, without the port
     std::string_view header(std::string_view name) const { return find_header(headers, name); }
 };
 
 struct ServerLimits {
     size_t head_bytes = 16 << 10, body_bytes = 64 << 20;
-    size_t connections = SIZE_MAX;               // at once; one more is closed as it comes
-    std::chrono::milliseconds request{120'000};  // for a request to arrive
+    size_t connections = SIZE_MAX;                                 // at once
+    std::chrono::milliseconds request{120'000}, silence{120'000};  // to arrive whole, and between two bytes
 };
 
-// Listens on 127.0.0.1, for programs of this machine.
 class Listener {
 public:
-    static Result<Listener> open(uint16_t port = 0);  // 0: any free one. AddressInUse
+    // 0: any free port. Only programs of this machine reach 127.0.0.1; others too reach "0.0.0.0".
+    // AddressInUse
+    static Result<Listener> open(uint16_t port = 0, const std::string& host = "127.0.0.1");
     uint16_t port() const { return port_; }
     int fd() const { return socket_.get(); }  // readable when somebody calls
     Result<Connection> accept(Deadline deadline, const Cancel& cancel) const;
@@ -46,9 +48,9 @@ public:
     RequestReader(Connection& connection, const ServerLimits& limits);
     ~RequestReader();
 
-    // Nothing when the client closed before the first byte. Timeout, HttpHeadersInvalid, HttpHeadersOversize,
-    // BodyTooLarge, HttpBodyCutOff… `head` sees the request before its body is read, and may end it by an
-    // error.
+    // Nothing when the client closed before the first byte. Timeout, ClientSilent, HttpHeadersInvalid,
+    // HttpHeadersOversize, BodyTooLarge, HttpBodyCutOff… `head` sees the request before its body is read, and
+    // may end it by an error.
     using HeadCheck = std::function<Result<void>(const ServerRequest& head)>;
     Result<std::optional<ServerRequest>> next(Deadline deadline, const Cancel& cancel,
                                               const HeadCheck& head = {});
@@ -90,16 +92,27 @@ private:
     State state_ = State::fresh;
 };
 
+struct ServerOptions {
+    ServerLimits limits{};
+    std::string host = "127.0.0.1";  // "0.0.0.0": for other machines too
+    bool keep_alive = true;          // one connection may carry several requests
+    // Asked before a body is read. False: the request has had its answer, and what still comes of it is
+    // dropped.
+    std::function<bool(const ServerRequest& head, Responder&)> gate{};
+    // Answers what never becomes a request: 400, 408, 413, 431, and 503 for a connection too many. None: only
+    // a body that is too large is told so.
+    std::function<void(int status, Responder&)> refuse{};
+};
+
 // Serves on a thread for each connection, until it is destroyed: that waits for all handlers.
 class Server {
 public:
     using Handler = std::function<void(const ServerRequest&, Responder&)>;
-    // Asked before a body is read. False: the request has had its answer, and what still comes of it is
-    // dropped.
-    using Gate = std::function<bool(const ServerRequest& head, Responder&)>;
     static Result<std::unique_ptr<Server>> start(Handler handler, uint16_t port = 0,
-                                                 const ServerLimits& limits = {}, Gate gate = {});
+                                                 ServerOptions options = {});
     ~Server();
+    void close();       // nobody new: who is being served still gets their answer
+    bool idle() const;  // closed, and nobody waits any more
     uint16_t port() const;
 
 private:

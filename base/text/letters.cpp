@@ -22,6 +22,29 @@ bool is_space(char32_t c) {
                           (unicode() && ::iswspace_l(static_cast<wint_t>(c), unicode()));
 }
 
+std::string change_case(std::string_view text, bool upper) {
+    std::string changed;
+    changed.reserve(text.size());
+    for (size_t at = 0; at < text.size();) {
+        const char c = text[at];
+        if (static_cast<unsigned char>(c) < 0x80) {
+            const bool other = upper ? c >= 'a' && c <= 'z' : c >= 'A' && c <= 'Z';
+            changed += static_cast<char>(other ? c ^ 0x20 : c);
+            ++at;
+            continue;
+        }
+        const Utf8Step step = utf8_step(text, at);
+        const auto letter = static_cast<wint_t>(step.character);
+        if (step.valid && unicode())
+            append_utf8(changed, static_cast<char32_t>(upper ? ::towupper_l(letter, unicode())
+                                                             : ::towlower_l(letter, unicode())));
+        else
+            changed.append(text, at, step.size);
+        at += step.size;
+    }
+    return changed;
+}
+
 }  // namespace
 
 bool is_word_character(char32_t c) {
@@ -29,22 +52,12 @@ bool is_word_character(char32_t c) {
     return unicode() && ::iswalnum_l(static_cast<wint_t>(c), unicode());
 }
 
-std::string lower_letters(std::string_view text) {
-    std::string lower = lower_ascii(text);
-    bool plain = true;
-    for (const char c : text) plain &= static_cast<unsigned char>(c) < 0x80;
-    if (plain || !unicode()) return lower;
-    lower.clear();
-    for (size_t at = 0; at < text.size();) {
-        const Utf8Step step = utf8_step(text, at);
-        if (step.valid)
-            append_utf8(lower,
-                        static_cast<char32_t>(::towlower_l(static_cast<wint_t>(step.character), unicode())));
-        else
-            lower += text[at];
-        at += step.size;
-    }
-    return lower;
+std::string lower_letters(std::string_view text) { return change_case(text, false); }
+std::string upper_letters(std::string_view text) { return change_case(text, true); }
+
+std::string capitalized(std::string_view text) {
+    const size_t first = text.empty() ? 0 : utf8_step(text).size;
+    return upper_letters(text.substr(0, first)) + std::string(text.substr(first));
 }
 
 std::string_view trim_white_space(std::string_view text) {

@@ -7,6 +7,8 @@ namespace zelk {
 
 bool is_word_character(char32_t c);  // a letter or a digit
 std::string lower_letters(std::string_view text);
+std::string upper_letters(std::string_view text);
+std::string capitalized(std::string_view text);  // the first letter alone
 std::string_view trim_white_space(std::string_view text);
 
 }  // namespace zelk

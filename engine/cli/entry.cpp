@@ -32,6 +32,7 @@
 #include "engine/cli/import_command.h"
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/memory_command.h"
+#include "engine/cli/remote_command.h"
 #include "engine/cli/telegram_command.h"
 #include "engine/cli/window.h"
 #include "engine/config/language/language.h"
@@ -156,12 +157,6 @@ bool is_internal_form(const Words& words) {
     return !words.empty() && (words[0].starts_with("__zelk_") || words[0].starts_with("--zelk-internal-"));
 }
 
-// Words of the window's side that this build doesn't have.
-bool is_missing_part(const Words& words) {
-    static constexpr std::string_view kNames[] = {"remote-serve"};
-    return !words.empty() && std::ranges::find(kNames, words[0]) != std::end(kNames);
-}
-
 // How a connection of the settings gets the key that was saved for it in the window.
 int print_provider_key(std::string_view id) {
     Secret key = config::stored_provider_key(id);
@@ -201,7 +196,8 @@ int run(Words words, std::string_view program, Secret token) {
     if (!words.empty() && words[0] == "telegram") return run_telegram();
     if (!words.empty() && words[0] == "telegram-send")
         return run_telegram_send({words.begin() + 1, words.end()});
-    if (is_missing_part(words)) return not_in_this_build(words[0]);
+    if (!words.empty() && words[0] == "remote-serve")
+        return run_remote_serve({words.begin() + 1, words.end()});
 
     bool host_managed = is_host_managed();
     auto line = parse_command_line(words);

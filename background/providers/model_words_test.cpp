@@ -1,8 +1,8 @@
-#include "app/config/model_words.h"
+#include "background/providers/model_words.h"
 
 #include <gtest/gtest.h>
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 TEST(ModelWords, NameModelsAsPeopleDo) {
@@ -32,4 +32,4 @@ TEST(ModelWords, ShowWhoMadeAModel) {
 }
 
 }  // namespace
-}  // namespace zelk::app
+}  // namespace zelk::background

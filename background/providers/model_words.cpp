@@ -1,14 +1,13 @@
-#include "app/config/model_words.h"
+#include "background/providers/model_words.h"
 
 #include <algorithm>
 
-#include "app/assets/assets.h"
-#include "app/config/letters.h"
 #include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 // Servers of others' models: there the maker says more than the host.
@@ -23,10 +22,10 @@ struct Maker {
     std::string_view icon = {};  // empty: the word itself
     bool first = false;          // the name begins with it
 };
-// The first that fits. "-": none, though a later one would fit.
+// The first that fits. "-": we carry none, though a later one would fit.
 constexpr Maker kMakers[] = {{"llama-cpp", "-"},
                              {"llama.cpp", "-"},
-                             {"volcengine"},
+                             {"volcengine", "-"},
                              {"byteplus", "bytedance"},
                              {"tencent"},
                              {"baidu"},
@@ -35,13 +34,13 @@ constexpr Maker kMakers[] = {{"llama-cpp", "-"},
                              {"replicate"},
                              {"cloudflare"},
                              {"bytedance"},
-                             {"alibaba"},
+                             {"alibaba", "-"},
                              {"ai21"},
                              {"siliconflow", "siliconcloud"},
-                             {"baseten"},
-                             {"chutes"},
+                             {"baseten", "-"},
+                             {"chutes", "-"},
                              {"novita"},
-                             {"venice"},
+                             {"venice", "-"},
                              {"inception"},
                              {"codex", "openai"},
                              {"chatgpt", "openai"},
@@ -64,7 +63,7 @@ constexpr Maker kMakers[] = {{"llama-cpp", "-"},
                              {"mistral"},
                              {"codestral", "mistral"},
                              {"groq"},
-                             {"opencode"},
+                             {"opencode", "-"},
                              {"kimi"},
                              {"moonshot", "kimi"},
                              {"glm", "zai"},
@@ -83,10 +82,10 @@ constexpr Maker kMakers[] = {{"llama-cpp", "-"},
                              {"cohere"},
                              {"command-", "cohere"},
                              {"huggingface"},
-                             {"apple"},
+                             {"apple", "-"},
                              {"mimo", "xiaomimimo"},
                              {"xiaomi", "xiaomimimo"},
-                             {"nebius"},
+                             {"nebius", "-"},
                              {"sambanova"},
                              {"deepinfra"},
                              {"nvidia"},
@@ -95,9 +94,8 @@ constexpr Maker kMakers[] = {{"llama-cpp", "-"},
 std::string icon_of(std::string_view name) {
     for (const Maker& maker : kMakers) {
         if (!(maker.first ? name.starts_with(maker.word) : name.contains(maker.word))) continue;
-        const std::string icon =
-            std::string("providers/").append(maker.icon.empty() ? maker.word : maker.icon);
-        return asset("icons/" + icon + ".svg").empty() ? "" : icon;
+        if (maker.icon == "-") return {};
+        return std::string("providers/").append(maker.icon.empty() ? maker.word : maker.icon);
     }
     return {};
 }
@@ -105,13 +103,13 @@ std::string icon_of(std::string_view name) {
 std::string shown_word(std::string_view written) {
     constexpr std::pair<std::string_view, std::string_view> kWords[] = {
         {"ai", "AI"}, {"gpt", "GPT"}, {"glm", "GLM"}, {"openai", "OpenAI"}, {"deepseek", "DeepSeek"}};
-    const std::string word = lower_case(written);
+    const std::string word = lower_letters(written);
     for (auto [own, shown] : kWords)
         if (word == own) return std::string(shown);
     const std::string_view size(word.data(), word.size() - 1);  // of "70b", "1.5b"
     const bool is_size = word.ends_with('b') && !size.empty() &&
                          std::ranges::all_of(size, [](char c) { return is_digit(c) || c == '.'; });
-    if (is_size || is_one_of(word, {"r1", "v3", "o3", "o4"})) return upper_case(word);
+    if (is_size || is_one_of(word, {"r1", "v3", "o3", "o4"})) return upper_letters(word);
     if (is_digit(word[0])) return word;
     return capitalized(word);
 }
@@ -136,11 +134,11 @@ std::string shown_model_name(std::string_view name) {
 }
 
 std::string maker_icon(std::string_view provider, std::string_view model) {
-    const std::string server = lower_case(provider), name = lower_case(model);
+    const std::string server = lower_letters(provider), name = lower_letters(model);
     const bool is_host =
         std::ranges::any_of(kHosts, [&](std::string_view host) { return server.contains(host); });
     std::string icon = icon_of(is_host ? name : server);
     return icon.empty() ? icon_of(is_host ? server : name) : icon;
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

@@ -3,7 +3,7 @@
 #include <string_view>
 
 // How models and their makers are shown.
-namespace zelk::app {
+namespace zelk::background {
 
 std::string model_display_name(std::string_view id);  // "openai/gpt-4o-mini" reads "GPT-4o Mini"
 std::string shown_model_name(std::string_view name);  // the same for an id; what somebody named so stays
@@ -12,4 +12,4 @@ std::string shown_model_name(std::string_view name);  // the same for an id; wha
 // empty: none is known.
 std::string maker_icon(std::string_view provider, std::string_view model);
 
-}  // namespace zelk::app
+}  // namespace zelk::background

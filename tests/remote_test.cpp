@@ -1,0 +1,156 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "background/remote/failed_logins.h"
+#include "background/remote/remote_lists.h"
+#include "background/remote/remote_settings.h"
+#include "background/remote/tunnel.h"
+#include "base/net/http_client.h"
+#include "base/net/http_server.h"
+#include "base/sync/deadline.h"
+#include "tests/model_server/model_server.h"
+#include "tests/prepared_home.h"
+#include "tests/program.h"
+
+namespace zelk {
+namespace {
+
+using std::chrono::seconds;
+
+// The server in a process of its own, as `zelk remote-serve` runs it, and a phone.
+class RemoteTest : public testing::Test {
+protected:
+    void SetUp() override {
+        test::use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+        Command command = zelk.command({"remote-serve", "--port", std::to_string(port)});
+        server.emplace(*Child::start(command));
+        const Deadline soon = Deadline::in(seconds(20));
+        while (ask("GET", "/health").status == 0 && !soon.passed()) (void)server->wait(Deadline::in_ms(20));
+    }
+    http::Response ask(std::string method, std::string_view path, std::string_view body = {},
+                       std::string_view credential = {}, http::Headers headers = {}) {
+        if (!credential.empty()) headers.push_back({"Authorization", "Bearer " + std::string(credential)});
+        http::Request request{.method = std::move(method),
+                              .url = *Url::parse(fmt::format("http://127.0.0.1:{}{}", port, path)),
+                              .headers = std::move(headers),
+                              .body = body};
+        return http::Client().send(request, Cancel::never()).value_or(http::Response());
+    }
+
+    const test::Program zelk;
+    const test::TempEnvironment state{"ZELK_HOME", (zelk.home / ".zelk").c_str()};
+    test::ModelServer model{std::vector<test::ModelAnswer>()};
+    const uint16_t port = http::Listener::open()->port();  // free a moment ago
+    std::optional<Child> server;
+};
+
+TEST_F(RemoteTest, StrangersCanDoNothingAndAPhoneWorks) {
+    using namespace background;
+    ASSERT_TRUE(set_remote_password("open sesame"));
+    const std::string passkey = *create_passkey();
+    struct Case {
+        std::string_view method, path, body, credential;
+        int status;
+    };
+    for (const Case& each : {Case{"GET", "/health?x", "", "", 200},
+                             {"GET", "/api/status", "", "", 401},
+                             {"POST", "/api/nothing", "", "1.2.3", 401},
+                             {"GET", "/api/nothing", "", passkey, 404},
+                             {"GET", "/", "", passkey, 404},
+                             {"POST", "/auth/login", R"({"password":"x"})", "", 401},
+                             {"POST", "/auth/login", "{", "", 400},
+                             {"GET", "/api/projects", "", passkey, 200},
+                             {"GET", "/api/crew", "", passkey, 200},
+                             {"POST", "/api/task", R"({"prompt":"go"})", passkey, 403},
+                             {"POST", "/api/notify", R"({"file":"/etc/passwd"})", passkey, 403}})
+        EXPECT_EQ(ask(std::string(each.method), each.path, each.body, each.credential).status, each.status)
+            << each.method << " " << each.path;
+
+    const auto answer = ask("POST", "/auth/login", R"({"password":"open sesame"})");
+    const std::string token(json::Document::parse(answer.body)->root()["token"].text());
+    ASSERT_TRUE(AppStore::open(zelk.home / ".zelk")->set_flag("remote_control", true));
+    model.add({.text = "It is done."});
+    const std::string work = zelk.home / "work";
+    EXPECT_EQ(ask("POST", "/api/task", fmt::format(R"({{"prompt":"go","cwd":"{}"}})", work), token).status,
+              400);
+    zelk.home.write("work/notes.txt", "");
+    EXPECT_EQ(ask("POST", "/api/task", fmt::format(R"({{"prompt":"go","cwd":"{}"}})", work), token).status,
+              403);
+    const std::string long_prompt = R"({"prompt":")" + std::string(200'000, 'a') + "\"}";
+    EXPECT_EQ(ask("POST", "/api/task", long_prompt, token).body, R"({"ok":true,"reply":"It is done."})");
+    EXPECT_TRUE(ask("GET", "/api/projects", "", token).body.contains(".zelk/sandbox"));
+
+    ASSERT_TRUE(set_remote_password("another"));  // a lost phone is out
+    EXPECT_EQ(ask("GET", "/api/status", "", token).status, 401);
+    EXPECT_EQ(ask("GET", "/api/status", "", passkey).status, 401);
+}
+
+TEST_F(RemoteTest, PagesOfOthersGetNoAnswerAndGuessingEnds) {
+    for (auto [origin, allowed] : {std::pair("http://localhost:8080", true),
+                                   {"http://localhost.example", false},
+                                   {"https://example.com", false}})
+        EXPECT_EQ(
+            ask("OPTIONS", "/api/task", "", "", {{"Origin", origin}}).header("Access-Control-Allow-Origin"),
+            allowed ? origin : "");
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(ask("POST", "/auth/login", R"({"passkey":"x"})").status, 401);
+    EXPECT_EQ(ask("POST", "/auth/login", R"({"passkey":"x"})").status, 429);
+    const std::string large(1 << 21, 'x');
+    EXPECT_EQ(
+        ask("POST", "/auth/login", large, "", {{"Content-Length", std::to_string(large.size())}}).status,
+        429);
+}
+
+TEST(Remote, ADamagedFileIsNotWrittenOver) {
+    test::TempFolder home;
+    home.write("remote.json", "{\"password_hash\": ");
+    const test::TempEnvironment state{"ZELK_HOME", home.path().c_str()};
+    EXPECT_FALSE(background::set_remote_password("x"));
+    EXPECT_FALSE(background::create_passkey());
+    EXPECT_EQ(home.read("remote.json"), "{\"password_hash\": ");
+}
+
+TEST(Remote, TidesAreFoundByTheirNames) {
+    test::TempFolder home;
+    home.write("Nightly.md", "  Check the build. ");
+    home.write("a.json", R"({"name": "Weekly ", "prompt": "Write the report", "folder": "/gone"})");
+    home.write("blank.json", R"({"id": "blank", "prompt": " "})");
+    home.write("b.txt", "---\nName: Morning\nfolder: " + home.path() + "\n---\nRead the mail");
+    struct Case {
+        std::string_view name, prompt;
+    };
+    for (const Case& each : {Case{" NIGHTLY", "Check the build."},
+                             {"weekly", "Write the report"},
+                             {"blank", ""},
+                             {"", ""},
+                             {"morning", "Read the mail"},
+                             {"b", "Read the mail"}}) {
+        const auto found = background::find_tide_file(home.path(), each.name);
+        EXPECT_EQ(found ? found->prompt : "", each.prompt) << each.name;
+    }
+    EXPECT_EQ(background::find_tide_file(home.path(), "b")->folder, home.path());
+}
+
+TEST(Remote, ATunnelTellsItsAddress) {
+    for (auto [line, url] :
+         {std::pair("|  https://Two-Words.trycloudflare.com/  |", "https://Two-Words.trycloudflare.com"),
+          {"lvl=info addr=http://localhost:80 url=https://a1.ngrok-free.app", "https://a1.ngrok-free.app"},
+          {"(https://box.tail1.ts.net/)", "https://box.tail1.ts.net"},
+          {"https://www.cloudflare.com/terms http://a.ngrok.io https://", ""}})
+        EXPECT_EQ(background::find_tunnel_url(line), url);
+
+    test::TempFolder home;
+    const test::TempEnvironment own{"HOME", home.path().c_str()};
+    home.write(".local/bin/ngrok",
+               "#!/bin/sh\necho \"$@\" >&2\necho url=https://a.ngrok.app\nexec sleep 60\n");
+    home.write(".local/bin/tailscale", "#!/bin/sh\nexit 3\n");
+    for (const char* tool : {".local/bin/ngrok", ".local/bin/tailscale"})
+        ::chmod((home / tool).c_str(), 0700);
+    background::Tunnel tunnel;
+    EXPECT_EQ(tunnel.start("ngrok", 7331).value_or(""), "https://a.ngrok.app");
+    EXPECT_EQ(tunnel.start("tailscale", 7331).error().text, "Tunnel process exited early with status 3");
+    EXPECT_EQ(tunnel.url(), "") << "the one before has ended";
+}
+
+}  // namespace
+}  // namespace zelk
