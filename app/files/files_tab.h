@@ -41,7 +41,7 @@ ui::Element files_tab(MainWindow& window, Cx& cx, std::string_view part);
 void read_tree(MainWindow& window, Cx& cx, std::string_view part);
 void refresh_files(MainWindow& window, Cx& cx, std::string_view part);  // the tree, and what is read
 
-// Shows the file in the panel: as a picture, or its text in colours.
+// Shows the file in the panel: as a document to work on, a picture, or its text in colours.
 void open_in_panel(MainWindow& window, Cx& cx, const std::string& path);
 
 }  // namespace zelk::app

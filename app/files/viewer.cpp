@@ -4,6 +4,7 @@
 #include "app/files/files_tab.h"
 #include "app/panel/panel.h"
 #include "app/state/composer.h"
+#include "app/studio/documents.h"
 #include "app/window/main_window.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -104,7 +105,7 @@ void read_open_file(MainWindow& window, Cx& cx, std::string path, bool shows) {
 }
 
 void open_in_panel(MainWindow& window, Cx& cx, const std::string& path) {
-    read_open_file(window, cx, path, true);
+    if (!open_studio_document(window, cx, path)) read_open_file(window, cx, path, true);
 }
 
 Element file_viewer(MainWindow& window, Cx& cx) {

@@ -218,6 +218,8 @@ void close_panel_tab(MainWindow& window, Cx& cx, const OpenTab& tab) {
     cx.notify();
 }
 
+float panel_width(MainWindow& window, Cx& cx) { return width_in(window, cx); }
+
 bool panel_shows(const MainWindow& window, std::string_view word) {
     const auto& panel = window.memory.of<PanelMemory>();
     return panel.slide.is_open() && panel.shown.word == word;

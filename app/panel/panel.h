@@ -29,6 +29,8 @@ void show_panel_tab(MainWindow& window, Cx& cx, OpenTab tab);  // opens the pane
 void close_panel_tab(MainWindow& window, Cx& cx, const OpenTab& tab);
 bool panel_shows(const MainWindow& window, std::string_view word);  // a tab of that kind, right now
 
+float panel_width(MainWindow& window, Cx& cx);  // when it is all there
+
 // How much of it is there in this frame, 0 to 1. In a window that has no room for sidebar and panel beside a
 // usable conversation, the one that was opened last stays.
 float panel_share(MainWindow& window, Cx& cx);

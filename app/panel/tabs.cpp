@@ -7,6 +7,7 @@
 #include "app/memory/memory_page.h"
 #include "app/panel/tasks_tab.h"
 #include "app/review/review_tab.h"
+#include "app/studio/documents.h"
 #include "app/window/main_window.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
@@ -32,6 +33,12 @@ constexpr PanelTab kTabs[] = {
      .shown = refresh_folios,
      .refresh = refresh_folios,
      .open = open_folio},
+    {.word = kDocumentTab,
+     .offered = false,
+     .head = document_head,
+     .view = document_tab,
+     .open = open_in_panel,
+     .may_close = close_studio_document},
     {.word = "tasks", .head = tasks_head, .view = tasks_tab},
     {.word = "memory",
      .head = [](MainWindow&, Cx&, std::string_view) { return TabHead{translate("Memory"), "mem-leaf"}; },

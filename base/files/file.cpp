@@ -10,7 +10,10 @@
 
 #include "base/crypto/random.h"
 #include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/files/user_file.h"
 #include "base/test_switches.h"
+#include "base/text/utf8.h"
 
 namespace zelk {
 namespace {
@@ -70,6 +73,12 @@ private:
     std::string name_;
     Fd fd_;
 };
+
+// Hidden, and short enough where the name itself is as long as one may be.
+std::string temporary_beside(const std::string& path) {
+    return join_path(parent_path(path),
+                     "." + std::string(utf8_prefix(file_name(path), 200)) + "." + random_hex(6) + ".tmp");
+}
 
 Result<Fd> open_lock_file(const Folder& folder, std::string_view name) {
     auto file = folder.file(name, O_RDWR, 0600, true);
@@ -183,17 +192,31 @@ Result<void> replace_file(const Folder& folder, std::string_view name, std::stri
 }
 
 Result<void> replace_user_file(const std::string& path, std::string_view bytes) {
+    return replace_user_file(path, bytes, UserFileOptions());
+}
+
+Result<void> replace_user_file(const std::string& path, std::string_view bytes,
+                               const UserFileOptions& options) {
     before_durable_change();
+    std::string target = path;
+    if (options.follow_links)
+        if (auto real = real_path(path)) target = *std::move(real);
     struct stat old;
-    mode_t mode = 0666;
-    if (::stat(path.c_str(), &old) == 0 && S_ISREG(old.st_mode)) {
-        mode = old.st_mode & 0777;
-        if ((mode & 0222) == 0) return fail("AccessDenied");
-    }
-    NewFile file = TRY(NewFile::make(AT_FDCWD, path + ".tmp." + random_hex(8), mode, false));
+    const bool is_there = ::stat(target.c_str(), &old) == 0 && S_ISREG(old.st_mode);
+    const mode_t mode = is_there ? old.st_mode & 0777 : 0666;
+    if ((mode & 0222) == 0) return fail("AccessDenied");
+    NewFile file = TRY(NewFile::make(AT_FDCWD, temporary_beside(target), mode, false));
     TRY(write_all(file.fd(), bytes));
+    if (is_there && ::fchmod(file.fd(), mode) != 0) return fail_errno(errno);  // what the umask took
     TRY(sync_file(file.fd()));
-    return file.rename(path);
+    if (options.still) TRY(options.still(target));
+    TRY(file.rename(target));
+    // It stands; a folder that can't be synced is no reason to tell that it doesn't.
+    const std::string folder(parent_path(target));
+    if (const Fd opened(::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        opened)
+        (void)sync_file(opened.get());
+    return {};
 }
 
 Result<FileLock> FileLock::take(const Folder& folder, std::string_view name, Deadline deadline,

@@ -43,7 +43,9 @@ Marker marker_of(std::string_view item) {
 }  // namespace
 
 void EditBuffer::load(std::string text) {
+    const uint64_t changes = changes_;
     *this = {};
+    changes_ = changes;
     change(0, 0, text);
 }
 
@@ -67,6 +69,7 @@ std::string_view EditBuffer::selected() const {
 std::string EditBuffer::change(size_t begin, size_t end, std::string_view with) {
     std::string removed = text_.substr(begin, end - begin);
     text_.replace(begin, end - begin, with);
+    ++changes_;
     // Only lines from here on move.
     size_t first = line_of(begin) + 1;
     line_starts_.resize(first);

@@ -1,6 +1,7 @@
 #pragma once
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,7 +20,8 @@ public:
     size_t anchor = 0, head = 0;  // the selection; `head` is the end that moves, the caret
 
     const std::string& text() const { return text_; }
-    void load(std::string text);  // without a history; the caret at the start
+    uint64_t changes() const { return changes_; }  // grows with each change of the text
+    void load(std::string text);                   // without a history; the caret at the start
 
     size_t lines() const { return line_starts_.size(); }
     size_t line_of(size_t offset) const;
@@ -60,6 +62,7 @@ private:
     void keep_history_small();
 
     std::string text_;
+    uint64_t changes_ = 0;
     std::vector<size_t> line_starts_ = {0};
     std::vector<Edit> undo_, redo_;
     std::optional<Clock::time_point> last_edit_;

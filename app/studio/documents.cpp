@@ -1,0 +1,100 @@
+#include "app/studio/documents.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "app/panel/panel.h"
+#include "app/studio/frame.h"
+#include "app/window/main_window.h"
+#include "base/files/resolve_path.h"
+#include "base/text/cut.h"
+#include "ui/application.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kMostOpen = 8;  // then the oldest that agrees makes room
+
+// One spelling for each path; ".." stays: what it leads to depends on links.
+std::string absolute_path(std::string path) {
+    if (!path.starts_with('/'))
+        if (const auto here = current_folder(); here) path = *here + "/" + path;
+    std::string clean;
+    for (const std::string_view part : split(std::string_view(path), '/'))
+        if (!part.empty() && part != ".") clean.append("/").append(part);
+    return clean;
+}
+
+auto find_document(Studio& studio, std::string_view path) {
+    return std::ranges::find(studio.documents, path, [](const OpenDocument& each) {
+        return std::string_view(each.view.file->path());
+    });
+}
+
+// What can't be saved where it belongs is kept beside it: nobody is asked at the end.
+void save_all(Studio& studio) {
+    for (OpenDocument& document : studio.documents)
+        if (!document.view.file->save_now()) document.view.file->save_beside();
+}
+
+void make_room(MainWindow& window, Cx& cx, Studio& studio) {
+    if (studio.documents.size() < kMostOpen) return;
+    std::vector<std::string> paths;
+    for (const OpenDocument& document : studio.documents) paths.push_back(document.view.file->path());
+    for (const std::string& path : paths)
+        if (close_studio_document(window, cx, path)) {
+            std::erase(window.memory.of<PanelMemory>().tabs, OpenTab{std::string(kDocumentTab), path});
+            return;
+        }
+}
+
+}  // namespace
+
+bool open_studio_document(MainWindow& window, Cx& cx, const std::string& path) {
+    const auto kind = document_kind(path);
+    struct stat status{};
+    if (!kind || !studio_kind(*kind).open || ::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode))
+        return false;
+    auto& studio = window.memory.of<Studio>();
+    const std::string place = absolute_path(path);
+    if (find_document(studio, place) == studio.documents.end()) {
+        make_room(window, cx, studio);
+        if (!studio.watch) {
+            studio.watch = std::make_unique<DocumentWatch>();
+            ui::Application::current().on_quit([in = cx.weak()] {
+                in.update([](MainWindow& at_end, Cx&) { save_all(at_end.memory.of<Studio>()); });
+            });
+        }
+        studio.documents.push_back({*kind, studio_kind(*kind).open(place)});
+        studio.documents.back().view.file->open(*studio.watch);
+    }
+    show_panel_tab(window, cx, {std::string(kDocumentTab), place});
+    return true;
+}
+
+bool close_studio_document(MainWindow& window, Cx&, std::string_view path) {
+    auto& studio = window.memory.of<Studio>();
+    const auto document = find_document(studio, path);
+    if (document == studio.documents.end()) return true;
+    if (!document->view.file->save_now()) return false;
+    studio.documents.erase(document);
+    return true;
+}
+
+TabHead document_head(MainWindow& window, Cx&, std::string_view path) {
+    auto& studio = window.memory.of<Studio>();
+    const auto document = find_document(studio, path);
+    return {document_file_name(path),
+            document == studio.documents.end() ? "file" : studio_kind(document->kind).icon};
+}
+
+ui::Element document_tab(MainWindow& window, Cx& cx, std::string_view path) {
+    auto& studio = window.memory.of<Studio>();
+    const auto document = find_document(studio, path);
+    if (document == studio.documents.end()) return ui::column().fill_rest();
+    const StudioView view = document->view;  // it may be closed while it is drawn
+    return document_frame(window, cx, view, panel_width(window, cx));
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,45 @@
+#pragma once
+#include <cstdint>
+#include <ctime>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/crypto/hash.h"
+#include "base/error.h"
+
+// How documents are read and told apart, on whatever thread. Errors of these functions carry their sentence
+// for the person as text.
+namespace zelk::app {
+
+struct FilePrefix {
+    std::string bytes;
+    bool whole = true;  // there is no more
+};
+// Of a regular file: a pipe or a device is never waited for.
+Result<FilePrefix> read_file_prefix(const std::string& path, size_t most);
+
+struct DecodedText {
+    std::string text;  // without a byte-order mark
+    bool had_bom = false;
+    bool crlf = false;  // as the first line ends
+};
+Result<DecodedText> decode_document_text(std::string bytes);
+std::string encode_document_text(std::string_view text, bool with_bom);
+
+// Size and time of a file, a database's log included. None: it isn't there.
+struct FileStamp {
+    uint64_t size = 0;
+    int64_t seconds = 0;
+    uint32_t nanoseconds = 0;
+    bool operator==(const FileStamp&) const = default;
+};
+std::optional<FileStamp> file_stamp(const std::string& path);
+bool is_sqlite_path(std::string_view path);
+
+Result<std::optional<Digest>> content_hash(const std::string& path);  // none: it isn't there
+
+// A sentence for the person: the error's own, else from its name.
+std::string document_error(const Error& error);
+
+}  // namespace zelk::app

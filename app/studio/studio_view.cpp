@@ -1,0 +1,22 @@
+#include "app/studio/studio_view.h"
+
+#include <algorithm>
+
+#include "app/studio/text_view.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr StudioKind kKinds[] = {
+    {DocumentKind::sheet, "st-sheet", nullptr},          {DocumentKind::data, "st-sheet", nullptr},
+    {DocumentKind::board, "st-board", nullptr},          {DocumentKind::doc, "st-doc", open_text_view},
+    {DocumentKind::design, "st-design", open_text_view}, {DocumentKind::model, "st-model", nullptr},
+};
+
+}  // namespace
+
+const StudioKind& studio_kind(DocumentKind kind) {
+    return *std::ranges::find(kKinds, kind, &StudioKind::kind);
+}
+
+}  // namespace zelk::app
