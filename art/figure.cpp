@@ -1,5 +1,6 @@
 #include "art/figure.h"
 
+#include <QImage>
 #include <QPainterPath>
 #include <QRadialGradient>
 #include <algorithm>
@@ -27,7 +28,7 @@ Shades shades_of(const Fur& fur) {
     return s;
 }
 
-const Fur* drawn = nullptr;
+thread_local const Fur* drawn = nullptr;
 
 QPainterPath body_path() {
     QPainterPath path(QPointF(0, -168));
@@ -329,34 +330,9 @@ void draw_eye(QPainter& p, QPointF middle, const Fur& fur, const Pose& pose, dou
     p.restore();
 }
 
-void draw_figure(QPainter& p, const Fur& fur, const Pose& pose, std::span<const Thing> things, double time) {
-    const Shades s = shades_of(fur);
-    drawn = &fur;
-    auto put_on = [&](Layer layer) {
-        for (Thing thing : things) {
-            p.save();
-            thing(p, layer, pose, time);
-            p.restore();
-        }
-    };
-    // The higher it is, the smaller and fainter its shadow.
-    const double near = 1 / (1 + pose.rise / 45);
-    glow(p, QPointF(0, 1), 96 * (0.7 + 0.3 * near) * (1 + pose.squash * 0.4), 13,
-         QColor(10, 12, 32, int(96 * near)), 0.35);
+namespace {
 
-    p.save();
-    p.translate(0, -pose.rise);
-    p.rotate(pose.lean);
-    const double tall = 1 + 0.016 * pose.breath - pose.squash,
-                 wide = 1 - 0.010 * pose.breath + pose.squash * 0.75;
-    p.scale(wide, tall);
-
-    draw_tail(p, s, fur, pose);
-    put_on(Layer::behind);
-    for (int side : {-1, 1})
-        if (const Hand& hand = pose.hands[side < 0 ? 0 : 1]; hand.behind) draw_arm(p, s, fur, hand, side);
-    for (int side : {-1, 1}) draw_ear(p, s, pose, side);
-
+void draw_trunk(QPainter& p, const Shades& s, const Fur& fur, const Pose& pose) {
     const QPainterPath body = body_path();
     QRadialGradient round(QPointF(-28, -128), 168, QPointF(-34, -138));
     round.setColorAt(0, s.light);
@@ -433,15 +409,91 @@ void draw_figure(QPainter& p, const Fur& fur, const Pose& pose, std::span<const 
     p.setPen(line(QColor(255, 255, 255, 105), 7));
     p.drawPath(shine);
     p.drawPoint(QPointF(-70, -97));
+}
 
-    for (int side : {-1, 1}) draw_foot(p, s, fur, side);
-    put_on(Layer::on_body);
-    draw_face(p, s, fur, pose);
-    put_on(Layer::over_face);
-    put_on(Layer::before_hands);
+void draw_arms(QPainter& p, const Shades& s, const Fur& fur, const Pose& pose, bool behind) {
     for (int side : {-1, 1})
-        if (const Hand& hand = pose.hands[side < 0 ? 0 : 1]; !hand.behind) draw_arm(p, s, fur, hand, side);
-    put_on(Layer::over_all);
+        if (const Hand& hand = pose.hands[side < 0 ? 0 : 1]; hand.behind == behind)
+            draw_arm(p, s, fur, hand, side);
+}
+
+void move_to(QPainter& p, const Pose& pose) {
+    p.translate(0, -pose.rise);
+    p.rotate(pose.lean);
+    const double tall = 1 + 0.016 * pose.breath - pose.squash,
+                 wide = 1 - 0.010 * pose.breath + pose.squash * 0.75;
+    p.scale(wide, tall);
+}
+
+// From the back to the front: `body` gets what draws a part of the figure, `things` the place between two of
+// them.
+template <typename Body, typename Things>
+void in_layers(const Fur& fur, const Pose& pose, Body body, Things things) {
+    const Shades s = shades_of(fur);
+    body([&](QPainter& p) { draw_tail(p, s, fur, pose); });
+    things(Layer::behind);
+    body([&](QPainter& p) {
+        draw_arms(p, s, fur, pose, true);
+        for (int side : {-1, 1}) draw_ear(p, s, pose, side);
+        draw_trunk(p, s, fur, pose);
+        for (int side : {-1, 1}) draw_foot(p, s, fur, side);
+    });
+    things(Layer::on_body);
+    body([&](QPainter& p) { draw_face(p, s, fur, pose); });
+    things(Layer::over_face);
+    things(Layer::before_hands);
+    body([&](QPainter& p) { draw_arms(p, s, fur, pose, false); });
+    things(Layer::over_all);
+}
+
+void put_on(QPainter& p, Thing thing, Layer layer, const Pose& pose, double time) {
+    p.save();
+    thing(p, layer, pose, time);
+    p.restore();
+}
+
+}  // namespace
+
+void draw_figure(QPainter& p, const Fur& fur, const Pose& pose, std::span<const Thing> things, double time) {
+    drawn = &fur;
+    // The higher it is, the smaller and fainter its shadow.
+    const double near = 1 / (1 + pose.rise / 45);
+    glow(p, QPointF(0, 1), 96 * (0.7 + 0.3 * near) * (1 + pose.squash * 0.4), 13,
+         QColor(10, 12, 32, int(96 * near)), 0.35);
+    p.save();
+    move_to(p, pose);
+    in_layers(
+        fur, pose, [&](auto draw) { draw(p); },
+        [&](Layer layer) {
+            for (Thing thing : things) put_on(p, thing, layer, pose, time);
+        });
+    p.restore();
+}
+
+void draw_worn(QPainter& p, const Pose& pose, std::span<const Thing> held, Thing worn, double time) {
+    static const Fur any{QColor(128, 128, 128), QColor(0, 0, 0)};
+    drawn = &any;
+    p.save();
+    move_to(p, pose);
+    const QTransform place = p.transform();
+    auto rub_out = [&](auto draw) {
+        QImage cover(p.device()->width(), p.device()->height(), QImage::Format_ARGB32_Premultiplied);
+        cover.fill(Qt::transparent);
+        QPainter on_cover(&cover);
+        on_cover.setRenderHints(p.renderHints());
+        on_cover.setTransform(place);
+        draw(on_cover);
+        on_cover.end();
+        p.save();
+        p.resetTransform();
+        p.setCompositionMode(QPainter::CompositionMode_DestinationOut);
+        p.drawImage(0, 0, cover);
+        p.restore();
+    };
+    in_layers(any, pose, rub_out, [&](Layer layer) {
+        put_on(p, worn, layer, pose, time);
+        for (Thing thing : held) rub_out([&](QPainter& q) { put_on(q, thing, layer, pose, time); });
+    });
     p.restore();
 }
 

@@ -44,6 +44,9 @@ using Thing = void (*)(QPainter&, Layer, const Pose&, double time);
 
 void draw_figure(QPainter& painter, const Fur& fur, const Pose& pose, std::span<const Thing> things,
                  double time);
+// What it wears alone, without what the figure and the things that it holds cover: laid over any fur in the
+// same pose, it is as if it were worn. The painter must draw into a picture.
+void draw_worn(QPainter& painter, const Pose& pose, std::span<const Thing> held, Thing worn, double time);
 
 // Shared by the figure and its things.
 QColor mixed(QColor from, QColor to, double share);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
+#include <utility>
 
 #include "art/things.h"
 
@@ -27,6 +29,9 @@ double blink(double time, double at, double width) {
     return away >= 1 ? 0 : std::min(1.0, 1.7 * (1 - away));
 }
 
+// When each of them, doing nothing, has closed its eyes: who sleeps keeps that picture.
+constexpr double kRest = 5.0 / 6;
+
 // Breathing, tail, ears: what goes on in all of them.
 Pose alive(double time, double phase = 0) {
     Pose pose;
@@ -47,7 +52,7 @@ void glance(Pose& pose, double share, QPointF to) {
 
 Pose zelk_idle(double time, double) {
     Pose pose = alive(time);
-    pose.lids = std::max(blink(time, 0.16, 0.045), blink(time, 0.72, 0.045));
+    pose.lids = std::max(blink(time, 0.16, 0.045), blink(time, kRest, 0.045));
     glance(pose, held(time, 0.26, 0.31, 0.46, 0.51), {-0.8, -0.15});
     glance(pose, held(time, 0.53, 0.58, 0.68, 0.73), {0.75, 0.1});
     pose.ears[0] += 11 * held(time, 0.30, 0.33, 0.34, 0.38) + 8 * held(time, 0.38, 0.40, 0.41, 0.44);
@@ -111,7 +116,7 @@ Pose scout_idle(double time, double) {  // looks far to both sides
     glance(pose, held(time, 0.05, 0.14, 0.36, 0.44), {-1, -0.25});
     glance(pose, held(time, 0.48, 0.58, 0.80, 0.90), {1, -0.25});
     pose.brow = 0.8 * std::max(held(time, 0.1, 0.18, 0.34, 0.42), held(time, 0.54, 0.62, 0.78, 0.88));
-    pose.lids = std::max(blink(time, 0.46, 0.06), blink(time, 0.94, 0.06));
+    pose.lids = std::max(blink(time, 0.46, 0.06), blink(time, kRest, 0.06));
     pose.lean = 1.6 * (held(time, 0.48, 0.58, 0.80, 0.90) - held(time, 0.05, 0.14, 0.36, 0.44));
     pose.ears[0] += 8 * held(time, 0.16, 0.2, 0.26, 0.32);
     pose.ears[1] += 8 * held(time, 0.62, 0.66, 0.72, 0.78);
@@ -125,7 +130,7 @@ Pose maker_idle(double time, double) {  // to the music
     pose.face = QPointF(4 * swing(time, 2), 3 * beat);
     pose.lean = 2.2 * swing(time, 2);
     pose.joy = held(time, 0.30, 0.31, 0.74, 0.75) > 0.5 ? 1 : 0;
-    pose.lids = std::max(blink(time, 0.27, 0.06), blink(time, 0.78, 0.06));
+    pose.lids = std::max(blink(time, 0.27, 0.06), blink(time, kRest, 0.06));
     pose.tail += 6 * swing(time, 2);
     for (int i : {0, 1}) pose.hands[i].at.ry() += (i ? 3 : -3) * swing(time, 2);
     return pose;
@@ -136,7 +141,7 @@ Pose critic_idle(double time, double) {  // not yet convinced
     const double doubts = held(time, 0.30, 0.40, 0.72, 0.82);
     pose.face = QPointF(-3 * doubts, -1.5 * doubts);
     pose.look = QPointF(0.55 * doubts, 0.1);
-    pose.lids = std::max({0.26 * doubts, blink(time, 0.14, 0.06), blink(time, 0.88, 0.06)});
+    pose.lids = std::max({0.26 * doubts, blink(time, 0.14, 0.06), blink(time, kRest, 0.06)});
     pose.brow = 0.9 * doubts;
     pose.lean = -1.8 * doubts;
     // A paw at the chin.
@@ -152,7 +157,7 @@ Pose tester_idle(double time, double) {  // full of current
     pose.squash = 0.05 * held(time, 0.33, 0.38, 0.40, 0.43) + 0.05 * held(time, 0.52, 0.55, 0.56, 0.64);
     pose.mouth = 0.6 * held(time, 0.36, 0.42, 0.62, 0.70);
     glance(pose, held(time, 0.72, 0.78, 0.90, 0.96), {0.5, -0.9});
-    pose.lids = std::max(blink(time, 0.2, 0.06), blink(time, 0.68, 0.06));
+    pose.lids = std::max(blink(time, 0.2, 0.06), blink(time, kRest, 0.06));
     return pose;
 }
 
@@ -161,9 +166,10 @@ Pose writer_idle(double time, double) {  // dreams, and has it
     const double dreams = held(time, 0.12, 0.24, 0.58, 0.66);
     glance(pose, dreams, {-0.65, -1});
     pose.lean = -2.4 * dreams + 1.0 * held(time, 0.66, 0.72, 0.86, 0.96);
-    pose.joy = time > 0.69 && time < 0.90 ? 1 : 0;
+    pose.joy = time > 0.69 && time < 0.79 ? 1 : 0;
     pose.mouth = 0.55 * held(time, 0.66, 0.72, 0.86, 0.94);
-    pose.lids = std::max(blink(time, 0.08, 0.06), blink(time, 0.67, 0.06));
+    pose.lids =
+        std::max(std::max(blink(time, 0.08, 0.06), blink(time, 0.67, 0.06)), blink(time, kRest, 0.06));
     pose.tail += 7 * swing(time, 2) * held(time, 0.62, 0.7, 0.85, 0.95);
     return pose;
 }
@@ -173,7 +179,7 @@ Pose keeper_idle(double time, double) {  // all is well
     const double nod = held(time, 0.36, 0.44, 0.46, 0.54) + held(time, 0.54, 0.62, 0.64, 0.72);
     pose.face = QPointF(0, 5 * nod);
     pose.look = QPointF(0, 0.2 * nod);
-    pose.lids = std::max({0.85 * nod > 0.6 ? 0.55 : 0.0, blink(time, 0.12, 0.06), blink(time, 0.84, 0.06)});
+    pose.lids = std::max({0.85 * nod > 0.6 ? 0.55 : 0.0, blink(time, 0.12, 0.06), blink(time, kRest, 0.06)});
     pose.ears[0] += 7 * held(time, 0.86, 0.9, 0.91, 0.97);
     return pose;
 }
@@ -235,37 +241,115 @@ Pose keeper_work(double time, double) {
     return pose;
 }
 
+// What all can do, whatever their fur and whatever they wear.
+
+Pose any_idle(double time, double) {
+    Pose pose = alive(time, 0.15);
+    pose.lids = std::max(blink(time, 0.12, 0.06), blink(time, kRest, 0.06));
+    glance(pose, held(time, 0.22, 0.30, 0.44, 0.50), {0.8, -0.1});
+    glance(pose, held(time, 0.52, 0.60, 0.70, 0.76), {-0.75, 0.05});
+    pose.ears[1] += 9 * held(time, 0.30, 0.34, 0.36, 0.42);
+    return pose;
+}
+
+Pose any_happy(double time, double) {
+    Pose pose = alive(time);
+    const double air = std::clamp((time - 0.24) / 0.36, 0.0, 1.0), arms = held(time, 0.14, 0.32, 0.62, 0.88);
+    pose.rise = 17 * 4 * air * (1 - air);
+    pose.squash = 0.09 * held(time, 0.04, 0.17, 0.2, 0.28) + 0.08 * held(time, 0.58, 0.64, 0.66, 0.82);
+    pose.joy = 1;
+    pose.mouth = 0.5 + 0.45 * arms;
+    pose.tail += 15 * swing(time, 3);
+    pose.bounce = 0.7 * swing(time, 2) * (1 - time);
+    for (int i : {0, 1}) {
+        const int side = i ? 1 : -1;
+        Hand& hand = pose.hands[size_t(i)];
+        const QPointF rest = hand.at, out(side * 106, -66), up(side * 102, -122 - 8 * swing(time, 3));
+        hand.at = rest * (1 - arms) * (1 - arms) + out * 2 * arms * (1 - arms) + up * arms * arms;
+        hand.behind = arms > 0.5;
+        pose.ears[size_t(i)] += 10 * held(time, 0.24, 0.34, 0.42, 0.58);
+    }
+    return pose;
+}
+
 const Fur kZelk{QColor(0x23, 0x2A, 0x3A), QColor(64, 150, 255), true},
-    kScout{QColor(0xE0, 0x81, 0x2C), QColor(44, 150, 120)},
-    kMaker{QColor(0x2F, 0x7F, 0xD8), QColor(70, 72, 150)},
-    kCritic{QColor(0xC9, 0xC5, 0xBF), QColor(98, 120, 190)},
-    kTester{QColor(0x9D, 0xBB, 0x35), QColor(150, 86, 40)},
-    kWriter{QColor(0xC4, 0x2E, 0x55), QColor(120, 58, 110)},
-    kKeeper{QColor(0x70, 0x60, 0xCF), QColor(66, 60, 160)};
+    kBlue{QColor(0x2F, 0x7F, 0xD8), QColor(70, 72, 150)},
+    kTeal{QColor(0x1D, 0x9F, 0x8C), QColor(120, 78, 40)},
+    kMint{QColor(0x9C, 0xC9, 0xB0), QColor(40, 128, 118)},
+    kLime{QColor(0x9D, 0xBB, 0x35), QColor(150, 86, 40)},
+    kGold{QColor(0xD9, 0xA3, 0x26), QColor(112, 72, 34)},
+    kOrange{QColor(0xE0, 0x81, 0x2C), QColor(44, 150, 120)},
+    kRed{QColor(0xC4, 0x2E, 0x55), QColor(120, 58, 110)},
+    kPink{QColor(0xE5, 0x8D, 0xB0), QColor(96, 92, 190)},
+    kViolet{QColor(0x70, 0x60, 0xCF), QColor(66, 60, 160)},
+    kCocoa{QColor(0x7A, 0x4A, 0x2A), QColor(70, 142, 92)},
+    kSnow{QColor(0xC9, 0xC5, 0xBF), QColor(98, 120, 190)};
 
-constexpr Thing kGoggles[] = {goggles}, kHeadphones[] = {headphones}, kGlasses[] = {glasses},
-                kAntenna[] = {antenna}, kBeret[] = {beret}, kCap[] = {cap}, kTypes[] = {headphones, laptop},
-                kWrites[] = {beret, notebook}, kStudies[] = {glasses, magnifier},
-                kChecks[] = {cap, checklist};
+constexpr int kPets = 288, kLarge = 576;  // pixels
 
-const Animation kAnimations[] = {
-    {"zelk-idle", kZelk, {}, 36, 12, 576, zelk_idle},
-    {"zelk-happy", kZelk, {}, 36, 24, 576, zelk_happy},
-    {"zelk-wave", kZelk, {}, 48, 24, 576, zelk_wave},
-    {"scout-idle", kScout, kGoggles, 24, 8, 288, scout_idle},
-    {"maker-idle", kMaker, kHeadphones, 24, 8, 288, maker_idle},
-    {"critic-idle", kCritic, kGlasses, 24, 8, 288, critic_idle},
-    {"tester-idle", kTester, kAntenna, 24, 8, 288, tester_idle},
-    {"writer-idle", kWriter, kBeret, 24, 8, 288, writer_idle},
-    {"keeper-idle", kKeeper, kCap, 24, 8, 288, keeper_idle},
-    {"maker-work", kMaker, kTypes, 18, 12, 288, maker_work},
-    {"writer-work", kWriter, kWrites, 18, 12, 288, writer_work},
-    {"keeper-work", kKeeper, kChecks, 18, 12, 288, keeper_work},
-    {"critic-work", kCritic, kStudies, 18, 12, 288, critic_work},
-};
+// The crew, by the names of their roles, then every fur, and what goes over it.
+std::vector<Animation> all() {
+    std::vector<Animation> list{
+        {"zelk-idle", kZelk, {}, {}, 36, 12, kLarge, zelk_idle},
+        {"zelk-happy", kZelk, {}, {}, 36, 24, kLarge, zelk_happy},
+        {"zelk-wave", kZelk, {}, {}, 48, 24, kLarge, zelk_wave},
+        {"zelk-idle-small", kZelk, {}, {}, 36, 12, kPets, zelk_idle},
+        {"zelk-happy-small", kZelk, {}, {}, 36, 24, kPets, zelk_happy},
+        {"zelk-wave-small", kZelk, {}, {}, 48, 24, kPets, zelk_wave},
+        {"scout-idle", kOrange, {goggles}, {}, 24, 8, kPets, scout_idle},
+        {"maker-idle", kBlue, {headphones}, {}, 24, 8, kPets, maker_idle},
+        {"critic-idle", kSnow, {glasses}, {}, 24, 8, kPets, critic_idle},
+        {"tester-idle", kLime, {antenna}, {}, 24, 8, kPets, tester_idle},
+        {"writer-idle", kRed, {beret}, {}, 24, 8, kPets, writer_idle},
+        {"keeper-idle", kViolet, {cap}, {}, 24, 8, kPets, keeper_idle},
+        {"zelk-work", kZelk, {laptop}, {}, 18, 12, kPets, maker_work},
+        {"scout-work", kOrange, {goggles, magnifier}, {}, 18, 12, kPets, critic_work},
+        {"maker-work", kBlue, {headphones, laptop}, {}, 18, 12, kPets, maker_work},
+        {"critic-work", kSnow, {glasses, magnifier}, {}, 18, 12, kPets, critic_work},
+        {"tester-work", kLime, {antenna, laptop}, {}, 18, 12, kPets, maker_work},
+        {"writer-work", kRed, {beret, notebook}, {}, 18, 12, kPets, writer_work},
+        {"keeper-work", kViolet, {cap, checklist}, {}, 18, 12, kPets, keeper_work},
+    };
+    auto add = [&](const std::string& name, const Fur& fur, Thing worn) {
+        list.push_back({name + "-idle", fur, {}, worn, 24, 8, kPets, any_idle});
+        list.push_back({name + "-happy", fur, {}, worn, 18, 12, kPets, any_happy});
+        list.push_back({name + "-work", fur, {laptop}, worn, 18, 12, kPets, maker_work});
+    };
+    const std::pair<const char*, const Fur*> furs[] = {
+        {"ink", &kZelk},  {"blue", &kBlue},     {"teal", &kTeal},     {"mint", &kMint},
+        {"lime", &kLime}, {"gold", &kGold},     {"orange", &kOrange}, {"red", &kRed},
+        {"pink", &kPink}, {"violet", &kViolet}, {"cocoa", &kCocoa},   {"snow", &kSnow}};
+    for (const auto& [name, fur] : furs) add(std::string("fur-") + name, *fur, nullptr);
+    const std::pair<const char*, Thing> wardrobe[] = {{"cape", cape},
+                                                      {"medal", medal},
+                                                      {"bowtie", bowtie},
+                                                      {"scarf", scarf},
+                                                      {"shoes", shoes},
+                                                      {"boots", boots},
+                                                      {"glasses", glasses},
+                                                      {"shades", shades},
+                                                      {"monocle", monocle},
+                                                      {"beanie", beanie},
+                                                      {"cap", cap},
+                                                      {"beret", beret},
+                                                      {"crown", crown},
+                                                      {"wizard", wizard},
+                                                      {"tophat", tophat},
+                                                      {"party", party},
+                                                      {"headphones", headphones},
+                                                      {"goggles", goggles},
+                                                      {"antenna", antenna},
+                                                      {"bow", bow},
+                                                      {"flower", flower}};
+    for (const auto& [name, thing] : wardrobe) add(name, kZelk, thing);
+    return list;
+}
 
 }  // namespace
 
-std::span<const Animation> animations() { return kAnimations; }
+const std::vector<Animation>& animations() {
+    static const std::vector<Animation> list = all();
+    return list;
+}
 
 }  // namespace zelk::art

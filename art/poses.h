@@ -1,6 +1,6 @@
 #pragma once
-#include <span>
-#include <string_view>
+#include <string>
+#include <vector>
 
 #include "art/figure.h"
 
@@ -8,12 +8,13 @@
 namespace zelk::art {
 
 struct Animation {
-    std::string_view name;  // of the pack
+    std::string name;  // of the pack
     Fur fur;
-    std::span<const Thing> things;
-    int frames, fps, size;                      // in pixels, each way
+    std::vector<Thing> things;
+    Thing worn;             // it alone, to be laid over a fur in this pose; null: the whole figure
+    int frames, fps, size;  // in pixels, each way
     Pose (*pose)(double time, double seconds);  // time: 0 to 1, then from the beginning
 };
-std::span<const Animation> animations();
+const std::vector<Animation>& animations();
 
 }  // namespace zelk::art

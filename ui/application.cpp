@@ -183,7 +183,7 @@ public:
 
     void forget(const Window& window) {
         std::erase_if(windows_, [&](const auto& each) { return each.get() == &window; });
-        if (windows_.empty() && !headless_) quit();
+        if (std::ranges::all_of(windows_, &SceneWindow::is_companion) && !headless_) quit();
     }
 
 private:

@@ -1,6 +1,7 @@
 #include "app/characters/character_pack.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "app/assets/assets.h"
 #include "base/text/cut.h"
@@ -18,8 +19,25 @@ uint32_t number_at(std::string_view bytes, size_t at, size_t size) {
     return number;
 }
 
+// All packs are carried in one file: their count, the length of each one's name and its size, then each name
+// with its pack.
+using PackFiles = std::unordered_map<std::string_view, std::string_view>;
+PackFiles read_packs(std::string_view file) {
+    PackFiles packs;
+    const size_t count = file.size() < 4 ? 0 : number_at(file, 0, 4);
+    size_t next = 4 + 8 * count;
+    for (size_t i = 0; i < count; ++i) {
+        const size_t name = number_at(file, 4 + 8 * i, 4), pack = number_at(file, 8 + 8 * i, 4);
+        packs[file.substr(next, name)] = file.substr(next + name, pack);
+        next += name + pack;
+    }
+    return packs;
+}
+
 std::string_view file_of(std::string_view layer) {
-    return asset("character/" + std::string(layer) + ".pack");
+    static const PackFiles packs = read_packs(asset("characters"));
+    const auto found = packs.find(layer);
+    return found == packs.end() ? std::string_view() : found->second;
 }
 
 }  // namespace

@@ -1,7 +1,10 @@
 #include "ui/paint/image.h"
 
+#include <webp/decode.h>
+
 #include <QBuffer>
 #include <QImageReader>
+#include <QPainter>
 
 #include "ui/paint/image_qt.h"
 
@@ -14,7 +17,35 @@ Image image_of(QImage image) {
         std::move(image).convertToFormat(QImage::Format_ARGB32_Premultiplied)));
 }
 
+namespace {
+
+// Qt reads it by a plugin that may be missing. None for what moves, and for what is no WebP.
+QImage read_webp(std::string_view file, int longest) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(file.data());
+    WebPDecoderConfig config;
+    if (!WebPInitDecoderConfig(&config) ||
+        WebPGetFeatures(bytes, file.size(), &config.input) != VP8_STATUS_OK || config.input.has_animation)
+        return {};
+    QSize size(config.input.width, config.input.height);
+    if (std::max(size.width(), size.height()) > longest) {
+        size = size.scaled(longest, longest, Qt::KeepAspectRatio).expandedTo({1, 1});
+        config.options.use_scaling = 1;
+        config.options.scaled_width = size.width();
+        config.options.scaled_height = size.height();
+    }
+    QImage image(size, QImage::Format_ARGB32_Premultiplied);
+    if (image.isNull()) return {};
+    config.output.colorspace = MODE_bgrA;
+    config.output.is_external_memory = 1;
+    config.output.u.RGBA = {image.bits(), static_cast<int>(image.bytesPerLine()),
+                            static_cast<size_t>(image.sizeInBytes())};
+    return WebPDecode(bytes, file.size(), &config) == VP8_STATUS_OK ? image : QImage();
+}
+
+}  // namespace
+
 Result<Image> Image::decode(std::string_view file_content, int longest) {
+    if (QImage image = read_webp(file_content, longest); !image.isNull()) return image_of(std::move(image));
     QByteArray bytes =
         QByteArray::fromRawData(file_content.data(), static_cast<qsizetype>(file_content.size()));
     QBuffer buffer(&bytes);
@@ -37,6 +68,17 @@ Image Image::from_bgra(int width, int height, std::string_view pixels) {
     return image_of(QImage(reinterpret_cast<const uchar*>(pixels.data()), width, height, width * 4,
                            QImage::Format_ARGB32_Premultiplied)
                         .copy());
+}
+
+Image Image::layered(const std::vector<Image>& layers, int size) {
+    if (layers.empty() || size <= 0) return {};
+    QImage all(layers[0].width(), layers[0].height(), QImage::Format_ARGB32_Premultiplied);
+    all.fill(Qt::transparent);
+    QPainter painter(&all);
+    for (const Image& layer : layers)
+        if (layer) painter.drawImage(all.rect(), layer.pixels()->image);
+    painter.end();
+    return image_of(all.scaled(size, size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
 }
 
 std::string Image::png() const {

@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/error.h"
 #include "ui/colour.h"
@@ -23,6 +24,8 @@ public:
     static Result<Image> decode(std::string_view file_content, int longest = 8192);
     // Rows of blue, green, red, opacity, a byte each, premultiplied.
     static Image from_bgra(int width, int height, std::string_view pixels);
+    // The pictures over each other, the first at the back, in a square of that many pixels.
+    static Image layered(const std::vector<Image>& layers, int size);
     std::string png() const;
 
     int width() const;

@@ -98,6 +98,11 @@ public:
     explicit PlatformWindow(const WindowOptions& options)
         : SceneWindow(options), options_(options), surface_(std::make_unique<Surface>(*this)) {
         Qt::WindowFlags flags = options.on_top ? Qt::Tool | Qt::WindowStaysOnTopHint : Qt::Window;
+        if (const auto owner = std::dynamic_pointer_cast<PlatformWindow>(options.beside.lock());
+            owner && on_wayland()) {
+            flags = Qt::ToolTip;  // the only kind that has a place there; its owner has the keys
+            surface_->setTransientParent(owner->surface_.get());
+        }
         if (options.own_frame) flags |= Qt::FramelessWindowHint;
         if (!options.takes_focus) flags |= Qt::WindowDoesNotAcceptFocus;
         surface_->setFlags(flags);
@@ -165,6 +170,13 @@ public:
     void set_place(Point place) override {
         if (surface_) surface_->setPosition(std::lround(place.x), std::lround(place.y));
     }
+    void set_shape(std::vector<Box> parts) override {
+        QRegion region;
+        for (const Box& part : parts)
+            region += QRectF(part.x, part.y, part.width, part.height).toAlignedRect();
+        if (surface_ && surface_->mask() != region) surface_->setMask(region);
+    }
+    void on_moved(std::function<void()> f) override { moved_ = std::move(f); }
     void resize(float width, float height) override {
         if (surface_) surface_->resize(std::lround(width), std::lround(height));
     }
@@ -197,6 +209,9 @@ public:
                 set_size(static_cast<float>(surface_->width()), static_cast<float>(surface_->height()));
                 all_ = true;
                 return true;
+            case QEvent::Move:
+                if (moved_) post(moved_);
+                return false;
             case QEvent::WindowStateChange: scene_->view_changed(); return true;
             case QEvent::FocusIn:
             case QEvent::FocusOut: set_active(event.type() == QEvent::FocusIn); return true;
@@ -386,6 +401,7 @@ private:
     bool drags_ = false;  // the pressed pointer takes the window along once it moves
     Qt::CursorShape cursor_ = Qt::ArrowCursor;
     bool on_edge_ = false;  // the pointer: it would change the window's size
+    std::function<void()> moved_;
 };
 
 bool Surface::event(QEvent* event) {

@@ -25,7 +25,8 @@ void write_text(const Element& element, std::string& text) {
 }  // namespace
 
 SceneWindow::SceneWindow(const WindowOptions& options)
-    : width_(std::max(options.width, options.min_width)),
+    : companion_(options.companion),
+      width_(std::max(options.width, options.min_width)),
       height_(std::max(options.height, options.min_height)) {}
 
 void SceneWindow::begin(View view) {

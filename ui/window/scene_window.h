@@ -20,6 +20,7 @@ public:
     // again though nothing happened.
     virtual std::optional<Moment> settle() = 0;
     virtual void closed() {}  // gives up its place on the screen; the rest goes with its last owner
+    bool is_companion() const { return companion_; }
 
     float width() const override { return width_; }
     float height() const override { return height_; }
@@ -64,6 +65,7 @@ protected:
     std::unique_ptr<Scene> scene_;
 
 private:
+    const bool companion_;
     float width_, height_;
     bool active_ = false;
     Point pointer_;

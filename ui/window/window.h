@@ -22,6 +22,8 @@ View view_of(const Entity<T>& entity, Element (*view)(T&, Cx<T>&)) {
     };
 }
 
+class Window;
+
 struct WindowOptions {
     std::string title;
     float width = 1280, height = 820, min_width = 0, min_height = 0;
@@ -29,6 +31,10 @@ struct WindowOptions {
     bool transparent = false;  // where nothing is painted, what lies behind shows
     bool on_top = false, takes_focus = true, resizable = true;
     std::optional<Point> place;  // on the desktop, where the display server allows it
+    bool companion = false;      // goes with the others: the program doesn't go on for it alone
+    // The window that it belongs to. Where places on the desktop are nobody's business, `place` counts from
+    // there.
+    std::weak_ptr<Window> beside{};
 };
 
 class Window {
@@ -52,6 +58,10 @@ public:
     virtual void close() = 0;                        // at the end of the event that is handled now
     virtual std::optional<Point> place() const = 0;  // unknown on some display servers
     virtual void set_place(Point place) = 0;
+    // Where it takes the pointer: elsewhere clicks go to what lies below. Some display servers paint it only
+    // there.
+    virtual void set_shape(std::vector<Box>) {}
+    virtual void on_moved(std::function<void()>) {}  // also while it still moves
     virtual void on_close(std::function<bool()> may_close) = 0;
 
     virtual Focus focused() const = 0;
