@@ -1,8 +1,8 @@
 #include <cstdint>
 #include <cstdlib>
 
-#include "app/studio/board/board.h"
-#include "app/studio/board/board_svg.h"
+#include "app/studio/board/board.cpp"
+#include "app/studio/board/board_svg.cpp"
 
 // A board that can be read is written so that it reads the same again, and has a picture.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
