@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/studio/board/board_view.h"
 #include "app/studio/text_view.h"
 
 namespace zelk::app {
@@ -9,7 +10,7 @@ namespace {
 
 constexpr StudioKind kKinds[] = {
     {DocumentKind::sheet, "st-sheet", nullptr},          {DocumentKind::data, "st-sheet", nullptr},
-    {DocumentKind::board, "st-board", nullptr},          {DocumentKind::doc, "st-doc", open_text_view},
+    {DocumentKind::board, "st-board", open_board_view},  {DocumentKind::doc, "st-doc", open_text_view},
     {DocumentKind::design, "st-design", open_text_view}, {DocumentKind::model, "st-model", nullptr},
 };
 

@@ -12,8 +12,8 @@ namespace {
 using Tool = BoardEditor::Tool;
 
 // A board whose places are the pixels of its canvas.
-struct Hand {
-    explicit Hand(std::string items = "") {
+struct Drawer {
+    explicit Drawer(std::string items = "") {
         board.editable = true;
         board.changed = [this] { changes++; };
         board.load(*read_board(R"({"items": [)" + items + "]}"));
@@ -37,7 +37,7 @@ struct Hand {
 };
 
 TEST(BoardEditor, DrawsWithEachTool) {
-    Hand hand;
+    Drawer hand;
     hand.board.tool = Tool::box;
     hand.click({10, 20});
     EXPECT_EQ(hand.last().rect, (BoardRect{10, 20, 160, 90}));
@@ -79,7 +79,7 @@ constexpr const char* kThree = R"({"id":"a","kind":"box","x":0,"y":0,"w":100,"h"
     {"id":"c","kind":"arrow","from":[0,200],"to":[100,200]},{"id":"d","kind":"unknown"})";
 
 TEST(BoardEditor, SelectsMovesAndResizes) {
-    Hand hand(kThree);
+    Drawer hand(kThree);
     BoardEditor& board = hand.board;
     auto selected = [&] {
         std::string all;
@@ -123,7 +123,7 @@ TEST(BoardEditor, SelectsMovesAndResizes) {
 }
 
 TEST(BoardEditor, CommandsAreSteps) {
-    Hand hand(kThree);
+    Drawer hand(kThree);
     BoardEditor& board = hand.board;
     board.select_all();
     board.duplicate();
@@ -153,7 +153,7 @@ TEST(BoardEditor, CommandsAreSteps) {
 
 // The agent's items aren't taken away together with what the person did before.
 TEST(BoardEditor, AReadFileIsAStepOfItsOwn) {
-    Hand hand(R"({"id":"a","kind":"box","x":0,"y":0})");
+    Drawer hand(R"({"id":"a","kind":"box","x":0,"y":0})");
     hand.click({0, 5});
     hand.board.nudge(10, 0);
     const auto kept = hand.board.items()[0];
@@ -172,14 +172,14 @@ TEST(BoardEditor, AReadFileIsAStepOfItsOwn) {
 }
 
 TEST(BoardEditor, HistoryHasBounds) {
-    Hand small(R"({"id":"a","kind":"box","x":0,"y":0})");
+    Drawer small(R"({"id":"a","kind":"box","x":0,"y":0})");
     small.click({0, 5});
     for (int i = 0; i < 210; i++) small.board.nudge(1, 0);
     for (int i = 0; i < 210; i++) small.board.undo();
     EXPECT_EQ(small.board.items()[0]->rect.x, 10);
     // A long text counts as often as it is really there.
-    Hand large(R"({"id":"a","kind":"note","x":0,"y":0},{"id":"b","kind":"note","x":300,"y":0,"text":")" +
-               std::string(10 << 20, 'x') + "\"}");
+    Drawer large(R"({"id":"a","kind":"note","x":0,"y":0},{"id":"b","kind":"note","x":300,"y":0,"text":")" +
+                 std::string(10 << 20, 'x') + "\"}");
     large.click({5, 5});
     for (int i = 0; i < 20; i++) large.board.nudge(1, 0);
     for (int i = 0; i < 20; i++) large.board.undo();
@@ -191,7 +191,7 @@ TEST(BoardEditor, HistoryHasBounds) {
 }
 
 TEST(BoardEditor, LooksWhereItIsTold) {
-    Hand hand(R"({"id":"a","kind":"box","x":10,"y":10})");
+    Drawer hand(R"({"id":"a","kind":"box","x":10,"y":10})");
     BoardEditor& board = hand.board;
     board.show_everything();
     EXPECT_EQ(board.zoom(), 1);

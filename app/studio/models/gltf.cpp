@@ -55,7 +55,9 @@ struct Matrix {  // column by column
         return product;
     }
     Vec3 column(size_t i) const { return {at[i * 4], at[i * 4 + 1], at[i * 4 + 2]}; }
-    Vec3 place(const Vec3& p) const { return column(0) * p.x + column(1) * p.y + column(2) * p.z + column(3); }
+    Vec3 place(const Vec3& p) const {
+        return column(0) * p.x + column(1) * p.y + column(2) * p.z + column(3);
+    }
 };
 
 Matrix local_matrix(Value node) {
@@ -268,13 +270,14 @@ private:
             return data;
         }
         const Value view = Lists::at(lists_.views, view_number);
-        const size_t element = size_of_type(data.type) * components, buffer = index(view["buffer"]).value_or(0);
+        const size_t element = size_of_type(data.type) * components,
+                     buffer = index(view["buffer"]).value_or(0);
         if (element == 0 || buffer >= buffers_.size()) return damaged_data();
         data.stride = index(view["byteStride"]).value_or(0);
         if (data.stride == 0) data.stride = element;
         size_t offset = 0, end = 0;
-        if (__builtin_add_overflow(index(view["byteOffset"]).value_or(0), index(accessor["byteOffset"]).value_or(0),
-                                   &offset) ||
+        if (__builtin_add_overflow(index(view["byteOffset"]).value_or(0),
+                                   index(accessor["byteOffset"]).value_or(0), &offset) ||
             __builtin_mul_overflow(std::max<size_t>(data.count, 1) - 1, data.stride, &end) ||
             __builtin_add_overflow(end, offset, &end) ||
             __builtin_add_overflow(end, data.count ? element : 0, &end) || end > buffers_[buffer].size())
@@ -332,8 +335,9 @@ private:
         uint32_t colour = 0;
         for (size_t i = 0; i < 3; i++) {
             const float part_of_it = std::pow((*factor)[i], 0.45454544f);
-            colour = colour << 8 | static_cast<uint32_t>(std::round(
-                                       std::isnan(part_of_it) ? 0 : std::clamp(part_of_it, 0.0f, 1.0f) * 255));
+            colour = colour << 8 |
+                     static_cast<uint32_t>(
+                         std::round(std::isnan(part_of_it) ? 0 : std::clamp(part_of_it, 0.0f, 1.0f) * 255));
         }
         return colour;
     }
@@ -347,7 +351,8 @@ private:
         const size_t base = mesh_.positions.size();
         const Value attributes = part["attributes"];
         TRY(read_vectors(attributes["POSITION"], mesh_.positions));
-        for (size_t i = base; i < mesh_.positions.size(); i++) mesh_.positions[i] = world.place(mesh_.positions[i]);
+        for (size_t i = base; i < mesh_.positions.size(); i++)
+            mesh_.positions[i] = world.place(mesh_.positions[i]);
         if (attributes["NORMAL"]) {
             TRY(read_vectors(attributes["NORMAL"], mesh_.normals));
             turn_normals(base, world);
@@ -357,7 +362,8 @@ private:
         const std::vector<uint32_t> at = TRY(read_corners(part["indices"], base));
         const size_t count = at.size();
         if (mode == 4)
-            for (size_t i = 0; i + 2 < count; i += 3) mesh_.triangles.push_back({at[i], at[i + 1], at[i + 2]});
+            for (size_t i = 0; i + 2 < count; i += 3)
+                mesh_.triangles.push_back({at[i], at[i + 1], at[i + 2]});
         for (size_t i = 0; mode == 5 && i + 2 < count; i++)
             mesh_.triangles.push_back({at[i + i % 2], at[i + 1 - i % 2], at[i + 2]});
         for (size_t i = 0; mode == 6 && i + 2 < count; i++)

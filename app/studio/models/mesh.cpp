@@ -24,7 +24,7 @@ std::string file_of(std::string_view uri) {
     std::string name;
     for (size_t i = 0; i < uri.size(); i++) {
         const auto code = uri[i] == '%' && i + 2 < uri.size() ? read_number<uint8_t>(uri.substr(i + 1, 2), 16)
-                                                               : std::nullopt;
+                                                              : std::nullopt;
         name += code ? static_cast<char>(*code) : uri[i];
         if (code) i += 2;
     }
@@ -54,10 +54,12 @@ Result<std::string_view> ModelFiles::read(std::string_view uri) {
     const std::string name = file_of(uri);
     if (leaves_folder(name))
         return model_fault(translate("{file} is outside the model's folder", {{"file", name}}));
-    auto known = std::ranges::find(files_, name, [](const auto& file) { return std::string_view(file->path); });
+    auto known =
+        std::ranges::find(files_, name, [](const auto& file) { return std::string_view(file->path); });
     if (known == files_.end()) {
         auto content = [&]() -> Result<std::string> {
-            auto read = folder_.empty() ? fail("FileNotFound") : read_file_prefix(join_path(folder_, name), left_);
+            auto read =
+                folder_.empty() ? fail("FileNotFound") : read_file_prefix(join_path(folder_, name), left_);
             if (!read) return model_fault(translate("{file} is missing", {{"file", name}}));
             if (!read->whole || !count(read->bytes.size())) return model_fault(translate(kTooLarge));
             return std::move(read->bytes);
@@ -78,7 +80,8 @@ Result<Mesh> finish_mesh(Mesh mesh) {
     size_t kept = 0;
     for (size_t i = 0; i < mesh.triangles.size(); i++) {
         const auto& corners = mesh.triangles[i];
-        if (!std::ranges::all_of(corners, [&](uint32_t at) { return at < sound.size() && sound[at]; })) continue;
+        if (!std::ranges::all_of(corners, [&](uint32_t at) { return at < sound.size() && sound[at]; }))
+            continue;
         mesh.triangles[kept] = corners;
         if (!mesh.face_colors.empty()) mesh.face_colors[kept] = mesh.face_colors[i];
         kept++;
@@ -97,10 +100,12 @@ Result<Mesh> finish_mesh(Mesh mesh) {
     for (size_t i = 0; i < wanted.size(); i++)
         if (!(mesh.normals[i].dot(mesh.normals[i]) >= kHalfLength)) wanted[i] = true, mesh.normals[i] = {};
     for (const auto& corners : mesh.triangles) {
-        const Vec3 &a = mesh.positions[corners[0]], &b = mesh.positions[corners[1]], &c = mesh.positions[corners[2]];
+        const Vec3 &a = mesh.positions[corners[0]], &b = mesh.positions[corners[1]],
+                   &c = mesh.positions[corners[2]];
         for (const Vec3* p : {&a, &b, &c}) {
             mesh.low = {std::min(mesh.low.x, p->x), std::min(mesh.low.y, p->y), std::min(mesh.low.z, p->z)};
-            mesh.high = {std::max(mesh.high.x, p->x), std::max(mesh.high.y, p->y), std::max(mesh.high.z, p->z)};
+            mesh.high = {std::max(mesh.high.x, p->x), std::max(mesh.high.y, p->y),
+                         std::max(mesh.high.z, p->z)};
         }
         if (!wanted[corners[0]] && !wanted[corners[1]] && !wanted[corners[2]]) continue;
         const Vec3 face = (b - a).cross(c - a);  // larger faces weigh more

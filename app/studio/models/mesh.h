@@ -59,8 +59,8 @@ private:
     size_t left_ = kMostModelBytes;
 };
 
-// What the readers of single formats give still has to be finished: triangles that can't be drawn go, normals that
-// are missing come.
+// What the readers of single formats give still has to be finished: triangles that can't be drawn go, normals
+// that are missing come.
 Result<Mesh> finish_mesh(Mesh mesh);
 Result<Mesh> read_model(std::string_view name, std::string_view bytes, ModelFiles& files);
 Result<Mesh> load_model(const std::string& path);

@@ -54,16 +54,19 @@ TEST(Models, FiveFormsShowOneShape) {
         if (first.pixels.empty()) first = picture;
         size_t others = 0;
         for (size_t i = 0; i < picture.pixels.size(); i++)
-            others += std::abs(static_cast<int>(picture.pixels[i] >> 24) - static_cast<int>(first.pixels[i] >> 24)) > 70;
+            others += std::abs(static_cast<int>(picture.pixels[i] >> 24) -
+                               static_cast<int>(first.pixels[i] >> 24)) > 70;
         EXPECT_LE(others, 5u) << name;
     }
-    const auto covered = std::ranges::count_if(first.pixels, [](uint32_t pixel) { return pixel >> 24 == 255; });
+    const auto covered =
+        std::ranges::count_if(first.pixels, [](uint32_t pixel) { return pixel >> 24 == 255; });
     EXPECT_GT(covered, 1500);
 }
 
 TEST(Models, ReadsStl) {
-    const std::array<Vec3, 3> first{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}}, beside{{{1, 0, 0}, {1, 1, -0.0f}, {0, 1, 0}}},
-        upright{{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}}, broken{{{0, 0, kNan}, {1, 0, 0}, {0, 1, 0}}};
+    const std::array<Vec3, 3> first{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}},
+        beside{{{1, 0, 0}, {1, 1, -0.0f}, {0, 1, 0}}}, upright{{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}}},
+        broken{{{0, 0, kNan}, {1, 0, 0}, {0, 1, 0}}};
     const std::pair<std::string, std::string> cases[] = {
         {binary_stl("", {first, beside}), "2/4"},
         {binary_stl("", {first, upright}), "2/6"},
@@ -73,7 +76,8 @@ TEST(Models, ReadsStl) {
         {binary_stl("", {first, broken}), "1/6"},
         {binary_stl("", {broken}), kNoSurface},
         {binary_stl("", {first}).substr(0, 100), kNoSurface},
-        {"solid a\n facet normal 0 0 1\n  outer loop\r\n\tvertex 0 0 0\n vertex 1e0 x +0 -.0\nvertex 0 1 0\nvertex 9 9 9",
+        {"solid a\n facet normal 0 0 1\n  outer loop\r\n\tvertex 0 0 0\n vertex 1e0 x +0 -.0\nvertex 0 1 "
+         "0\nvertex 9 9 9",
          "1/3"},
         {"vertex 1 2", "This STL file is damaged"},
         {"vertex 1 2 3 4", "This STL file is damaged"},
@@ -87,7 +91,8 @@ TEST(Models, ReadsStl) {
     std::memcpy(zeros.data() + 80, &count, 4);
     EXPECT_EQ(told(read("a.stl", zeros)), "1000000/3000000");
     zeros[80]++;
-    EXPECT_EQ(told(read("a.stl", zeros + std::string(50, '\0'))), "This model has more than 1000000 triangles");
+    EXPECT_EQ(told(read("a.stl", zeros + std::string(50, '\0'))),
+              "This model has more than 1000000 triangles");
 }
 
 TEST(Models, ReadsObj) {
@@ -104,9 +109,10 @@ TEST(Models, ReadsObj) {
         {places, kNoSurface},
     };
     for (const auto& [text, result] : cases) EXPECT_EQ(told(read("a.obj", text)), result) << text;
-    folder.write("a.obj", places +
-                              "usemtl dark red\nf 1 2 3\nmtllib my colours.mtl\nmtllib ../a.mtl\nusemtl dark   red\n"
-                              "f 1 2 4\nusemtl none\nf 2 3 4");
+    folder.write("a.obj",
+                 places +
+                     "usemtl dark red\nf 1 2 3\nmtllib my colours.mtl\nmtllib ../a.mtl\nusemtl dark   red\n"
+                     "f 1 2 4\nusemtl none\nf 2 3 4");
     const auto mesh = load_model(folder.path() + "/a.obj");
     ASSERT_TRUE(mesh);
     EXPECT_EQ(mesh->face_colors, (std::vector<uint32_t>{kPlainFace, 0xff8000, kPlainFace}));
@@ -117,12 +123,15 @@ TEST(Models, ReadsObj) {
 
 // A triangle in a buffer of its own, with one thing changed.
 std::string gltf(std::string_view from = {}, std::string_view to = {}) {
-    const std::string buffer = base64(bytes_of(Vec3{0, 0, 0}, Vec3{1, 0, 0}, Vec3{0, 2, 0}, std::array<uint16_t, 3>{0, 1, 2}));
-    std::string text = R"({"nodes": [{"mesh": 0}], "meshes": [{"primitives": [{"attributes": {"POSITION": 0}, "indices": 1}]}],
+    const std::string buffer =
+        base64(bytes_of(Vec3{0, 0, 0}, Vec3{1, 0, 0}, Vec3{0, 2, 0}, std::array<uint16_t, 3>{0, 1, 2}));
+    std::string text =
+        R"({"nodes": [{"mesh": 0}], "meshes": [{"primitives": [{"attributes": {"POSITION": 0}, "indices": 1}]}],
         "accessors": [{"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3"},
                       {"bufferView": 1, "componentType": 5123, "count": 3, "type": "SCALAR"}],
         "bufferViews": [{"buffer": 0, "byteOffset": 0}, {"buffer": 0, "byteOffset": 36}],
-        "buffers": [{"uri": "data:a;base64,)" + buffer + R"("}], "materials": [{"pbrMetallicRoughness":
+        "buffers": [{"uri": "data:a;base64,)" +
+        buffer + R"("}], "materials": [{"pbrMetallicRoughness":
             {"baseColorFactor": [0.5, 0.5, 1, 1], "baseColorTexture": {}}}]})";
     if (!from.empty()) text.replace(text.find(from), from.size(), to);
     return text;
@@ -164,7 +173,8 @@ TEST(Models, ReadsGltf) {
     ASSERT_TRUE(tinted);
     EXPECT_EQ(tinted->face_colors, std::vector<uint32_t>{0xbababaff & 0xffffff});
 
-    const auto moved = read("a", gltf(R"("mesh": 0)", R"("mesh": 0, "translation": [5, 0, 0], "scale": [2, 1, 1],
+    const auto moved =
+        read("a", gltf(R"("mesh": 0)", R"("mesh": 0, "translation": [5, 0, 0], "scale": [2, 1, 1],
         "rotation": [0, 0, 0.70710678, 0.70710678])"));
     ASSERT_TRUE(moved);
     EXPECT_NEAR(moved->low.x, 3, 1e-5);
@@ -215,12 +225,14 @@ TEST(Models, AreDrawnInLight) {
     EXPECT_LT(middle >> 16 & 0xff, 40u);
     EXPECT_EQ(picture.pixels[0], 0u);
     // Both windings, and the seam between them, are closed: each row is covered without a gap.
-    for (int y = 8; y < 22; y++) EXPECT_EQ(picture.pixels[static_cast<size_t>(y * 40 + y + 5)] >> 24, 255u) << y;
+    for (int y = 8; y < 22; y++)
+        EXPECT_EQ(picture.pixels[static_cast<size_t>(y * 40 + y + 5)] >> 24, 255u) << y;
     // Soft edges are premultiplied: no part is larger than the opacity.
     bool soft = false;
     ModelCamera leaning = front;
     leaning.yaw = 0.3f, leaning.pitch = 0.3f;
-    for (const uint32_t pixel : render_model(square(0xffffff), leaning, 40, 30, true, Cancel::never()).pixels) {
+    for (const uint32_t pixel :
+         render_model(square(0xffffff), leaning, 40, 30, true, Cancel::never()).pixels) {
         soft = soft || (pixel >> 24 > 0 && pixel >> 24 < 255);
         for (int shift = 0; shift < 24; shift += 8) EXPECT_LE(pixel >> shift & 0xff, pixel >> 24);
     }

@@ -9,17 +9,17 @@
 namespace zelk::app {
 namespace {
 
-constexpr float kDistance = 3, kNearest = 0.05f;        // of the eye, in radii of the model
-constexpr float kShare = 0.47f, kFocus = 2.828427f;     // so a model's ball spans most of the picture
+constexpr float kDistance = 3, kNearest = 0.05f;     // of the eye, in radii of the model
+constexpr float kShare = 0.47f, kFocus = 2.828427f;  // so a model's ball spans most of the picture
 constexpr unsigned kMostThreads = 4;
-constexpr size_t kChunk = 16'384;                       // triangles, or vertices
-constexpr int64_t kPixelsBetweenLooks = 1 << 18;        // at the cancellation
+constexpr size_t kChunk = 16'384;                 // triangles, or vertices
+constexpr int64_t kPixelsBetweenLooks = 1 << 18;  // at the cancellation
 constexpr Vec3 kLight = {-0.4506539f, 0.65094453f, 0.61088645f};
 constexpr Vec3 kShine = {-0.2510705f, 0.36265737f, 0.8974649f};  // half way from the light to the eye
 
 struct Corner {
-    float x, y;    // pixels
-    float near;    // larger is nearer
+    float x, y;  // pixels
+    float near;  // larger is nearer
     Vec3 normal;
 };
 
@@ -27,7 +27,8 @@ struct Corner {
 template <typename Work>
 void in_pieces(size_t pieces, Work work) {
     std::atomic<size_t> next = 0;
-    const auto threads = static_cast<unsigned>(std::min<size_t>(pieces, std::clamp(processor_count(), 1u, kMostThreads)));
+    const auto threads =
+        static_cast<unsigned>(std::min<size_t>(pieces, std::clamp(processor_count(), 1u, kMostThreads)));
     run_workers(std::max(threads, 1u), [&](unsigned) {
         for (size_t piece = next++; piece < pieces; piece = next++) work(piece);
     });
@@ -37,7 +38,8 @@ uint32_t shaded(Vec3 normal, uint32_t colour) {
     normal = normal.unit();
     if (normal.z < 0) normal = normal * -1;  // a face's back looks like its front
     const float wrap = normal.dot(kLight) * 0.5f + 0.5f, rim = 1 - std::abs(normal.z);
-    const float shade = 0.34f + 0.62f * wrap * wrap + 0.12f * std::max(normal.y, 0.0f) + 0.12f * rim * rim * rim;
+    const float shade =
+        0.34f + 0.62f * wrap * wrap + 0.12f * std::max(normal.y, 0.0f) + 0.12f * rim * rim * rim;
     const float shine = std::max(normal.dot(kShine), 0.0f);
     const float shine2 = shine * shine, shine8 = shine2 * shine2 * shine2 * shine2;
     const float spot = 34 * (shine8 * shine8 * shine8 * shine8 * shine8);
@@ -70,7 +72,8 @@ public:
 
 private:
     void project(const ModelCamera& camera) {
-        const double x = (double{mesh_.low.x} + mesh_.high.x) / 2, y = (double{mesh_.low.y} + mesh_.high.y) / 2,
+        const double x = (double{mesh_.low.x} + mesh_.high.x) / 2,
+                     y = (double{mesh_.low.y} + mesh_.high.y) / 2,
                      z = (double{mesh_.low.z} + mesh_.high.z) / 2;
         const double radius =
             std::max(std::hypot(mesh_.high.x - x, mesh_.high.y - y, mesh_.high.z - z), 1e-12);
@@ -89,8 +92,9 @@ private:
             if (cancel_.requested()) return;
             for (size_t i = chunk * kChunk; i < std::min(corners_.size(), (chunk + 1) * kChunk); i++) {
                 const Vec3& p = mesh_.positions[i];
-                const Vec3 v = turned({static_cast<float>((p.x - x) / radius), static_cast<float>((p.y - y) / radius),
-                                       static_cast<float>((p.z - z) / radius)});
+                const Vec3 v =
+                    turned({static_cast<float>((p.x - x) / radius), static_cast<float>((p.y - y) / radius),
+                            static_cast<float>((p.z - z) / radius)});
                 const float near = 1 / std::max(kDistance - v.z, kNearest);
                 corners_[i] = {middle_x + scale * near * v.x, middle_y - scale * near * v.y, near,
                                turned(mesh_.normals[i])};
@@ -168,10 +172,11 @@ private:
             }
         for (int y = top; y < end; y++)
             for (int x = 0; x < width_; x++) {
-                const size_t place = static_cast<size_t>(y - top) * static_cast<size_t>(width_) + static_cast<size_t>(x);
+                const size_t place =
+                    static_cast<size_t>(y - top) * static_cast<size_t>(width_) + static_cast<size_t>(x);
                 if (seen[place].near > 0)
-                    pixels_[static_cast<size_t>(top) * static_cast<size_t>(width_) + place] =
-                        colour_at(static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f, seen[place].triangle);
+                    pixels_[static_cast<size_t>(top) * static_cast<size_t>(width_) + place] = colour_at(
+                        static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f, seen[place].triangle);
             }
     }
 
@@ -204,7 +209,8 @@ std::vector<uint32_t> halved(const std::vector<uint32_t>& large, int width, int 
             uint32_t pixel = 0;
             for (int shift = 0; shift < 32; shift += 8) {
                 uint32_t sum = 0;
-                for (const uint32_t one : {at[0], at[1], at[stride], at[stride + 1]}) sum += one >> shift & 0xff;
+                for (const uint32_t one : {at[0], at[1], at[stride], at[stride + 1]})
+                    sum += one >> shift & 0xff;
                 pixel |= sum / 4 << shift;
             }
             small[y * static_cast<size_t>(width) + x] = pixel;

@@ -20,8 +20,8 @@ struct ModelPicture {
     std::vector<uint32_t> pixels;  // blue, green, red, opacity, premultiplied; empty: it was cancelled
 };
 
-// The model in light from the upper left, on nothing. `fine`: with soft edges, at four times the work. Several threads
-// draw it.
+// The model in light from the upper left, on nothing. `fine`: with soft edges, at four times the work.
+// Several threads draw it.
 ModelPicture render_model(const Mesh& mesh, const ModelCamera& camera, int width, int height, bool fine,
                           const Cancel& cancel);
 

@@ -73,7 +73,8 @@ void read_colours(std::string_view text, MaterialColours& colours) {
         const auto colour = read_three(rest);
         if (!colour) continue;
         auto part = [](float share) {
-            return static_cast<uint32_t>(std::isnan(share) ? 0 : std::round(std::clamp(share, 0.0f, 1.0f) * 255));
+            return static_cast<uint32_t>(std::isnan(share) ? 0
+                                                           : std::round(std::clamp(share, 0.0f, 1.0f) * 255));
         };
         colours[material] = part(colour->x) << 16 | part(colour->y) << 8 | part(colour->z);
     }
@@ -114,7 +115,8 @@ public:
                 colour_ = known == colours_.end() ? kPlainFace : known->second;
             }
             if (!good)
-                return model_fault(translate("Line {line} can't be read", {{"line", std::to_string(number)}}));
+                return model_fault(
+                    translate("Line {line} can't be read", {{"line", std::to_string(number)}}));
         }
     }
 
@@ -124,14 +126,16 @@ private:
     bool face(std::string_view line) {
         uint32_t first = 0, last = 0;
         size_t count = 0;
-        for (std::string_view corner = take_piece(line); !corner.empty(); corner = take_piece(line), count++) {
+        for (std::string_view corner = take_piece(line); !corner.empty();
+             corner = take_piece(line), count++) {
             const auto vertex = this->vertex(corner);
             if (!vertex) return false;
             if (count == 0) first = *vertex;
             if (count >= 2) {
                 mesh_.triangles.push_back({first, last, *vertex});
                 mesh_.face_colors.push_back(colour_);
-                if (mesh_.triangles.size() > kMostTriangles) return true;  // the rest may be as long as the file
+                if (mesh_.triangles.size() > kMostTriangles)
+                    return true;  // the rest may be as long as the file
             }
             last = *vertex;
         }
@@ -143,7 +147,8 @@ private:
         const auto place = reference(corner.substr(0, slash), places_.size());
         if (!place) return {};
         uint32_t normal = kNoNormal;
-        if (const size_t second = slash == corner.npos ? slash : corner.find('/', slash + 1); second != corner.npos) {
+        if (const size_t second = slash == corner.npos ? slash : corner.find('/', slash + 1);
+            second != corner.npos) {
             const std::string_view last = corner.substr(second + 1);
             normal = reference(last.substr(0, last.find('/')), normals_.size()).value_or(kNoNormal);
         }

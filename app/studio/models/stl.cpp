@@ -12,8 +12,8 @@ namespace {
 
 constexpr size_t kHeader = 84, kRecord = 50;
 
-// Corners at the same place become one vertex where their faces lean little against each other: round things look
-// round, and edges stay sharp.
+// Corners at the same place become one vertex where their faces lean little against each other: round things
+// look round, and edges stay sharp.
 class Welder {
 public:
     explicit Welder(size_t corners) {
@@ -22,7 +22,9 @@ public:
     }
 
     // What the next faces need comes into the cache while this one is looked at.
-    void expect(const Vec3& corner) const { __builtin_prefetch(&places_[hash(corner) & (places_.size() - 1)]); }
+    void expect(const Vec3& corner) const {
+        __builtin_prefetch(&places_[hash(corner) & (places_.size() - 1)]);
+    }
 
     std::array<uint32_t, 3> add(const std::array<Vec3, 3>& corners) {
         const Vec3 face = (corners[1] - corners[0]).cross(corners[2] - corners[0]), way = face.unit();
@@ -123,7 +125,8 @@ Result<Mesh> read_stl(std::string_view bytes) {
     uint32_t count = 0;
     if (bytes.size() >= kHeader) std::memcpy(&count, bytes.data() + kHeader - 4, 4);
     const size_t size = kHeader + kRecord * size_t{count};
-    const bool binary = count > 0 && bytes.size() >= size && (!bytes.starts_with("solid") || bytes.size() == size);
+    const bool binary =
+        count > 0 && bytes.size() >= size && (!bytes.starts_with("solid") || bytes.size() == size);
     if (binary && count > kMostTriangles) return too_many_triangles();
     std::vector<Vec3> corners;
     if (!binary) {
