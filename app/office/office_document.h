@@ -14,24 +14,28 @@
 namespace zelk::app {
 
 struct OfficeCell {
-    uint32_t column = 0;       // from 0 on
-    std::string_view text;     // as the file has it
-    std::string_view formula;  // begins with "="; empty: none
+    uint32_t row = 0, column = 0;  // from 0 on
+    std::string_view text;         // as the file has it
+    std::string_view formula;      // begins with "="; empty: none
 };
 
 struct OfficeSheet {
     std::string name;
-    // From the sheet's first row on: the cells of each that hold something, by column.
-    std::vector<std::span<const OfficeCell>> rows;
-    size_t columns = 0;
-    bool has_more = false;  // it goes on beyond the limits
+    std::vector<OfficeCell> cells;     // those that hold something, by row and column
+    std::vector<uint32_t> row_begins;  // the first of each row's cells, and where the last row ends
+    size_t columns = 0;                // of the widest row
+    bool has_more = false;             // it goes on beyond the limits
 
-    OfficeCell cell(size_t row, size_t column) const;  // empty where there is none
+    size_t rows() const { return row_begins.empty() ? 0 : row_begins.size() - 1; }
+    std::span<const OfficeCell> row(size_t i) const {
+        return std::span(cells).subspan(row_begins[i], row_begins[i + 1] - row_begins[i]);
+    }
+    OfficeCell cell(size_t row, size_t column) const;  // an empty one where there is none
 };
 
 struct OfficeWorkbook {
-    std::vector<OfficeSheet> sheets;  // never empty
-    std::shared_ptr<void> texts;      // what their views point into
+    std::vector<OfficeSheet> sheets;    // never empty
+    std::shared_ptr<const void> texts;  // what their views point into
 };
 
 struct PdfDocument {
@@ -46,7 +50,7 @@ struct DocBlock {
     Kind kind = paragraph;
     uint8_t level = 0;  // of a heading: 1 to 3
     std::string text;
-    std::vector<std::vector<std::string>> rows;  // of a table, each with cells of its own number
+    std::vector<std::vector<std::string>> rows;  // of a table; each may have another number of cells
 };
 struct WordDocument {
     std::vector<DocBlock> blocks;
@@ -66,7 +70,7 @@ struct OfficeDocument {
     std::variant<PdfDocument, OfficeWorkbook, WordDocument, SlideDeck> holds;
 };
 
-// How much of each sheet is read. The rest of a file isn't even unpacked.
+// How much is read of an xlsx file. The rest isn't even unpacked.
 struct SheetLimits {
     static constexpr size_t kAll = SIZE_MAX;
     size_t rows = 250, columns = 40;
@@ -76,13 +80,8 @@ struct SheetLimits {
 // "xlsx", "csv", "tsv", "docx", "pptx" or "pdf", in any case.
 bool is_office_document_path(std::string_view path);
 
-// Reads the file by its ending, on the caller's thread; what it answers may be shared between threads. An error's
-// text is a sentence to show in the document's place; FileTooBig is one that unpacks to too much.
+// Reads the file by its ending, on the caller's thread. An error's text is a sentence to show in its place.
 Result<OfficeDocument> load_office_document(const std::string& path, const SheetLimits& limits = {},
                                             const Cancel& cancel = Cancel::never());
-
-// Of an xlsx file alone.
-Result<OfficeWorkbook> load_xlsx_workbook(const std::string& path, const SheetLimits& limits,
-                                          const Cancel& cancel = Cancel::never());
 
 }  // namespace zelk::app
