@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/studio/board/board_view.h"
+#include "app/studio/models/model_view.h"
 #include "app/studio/text_view.h"
 
 namespace zelk::app {
@@ -11,7 +12,7 @@ namespace {
 constexpr StudioKind kKinds[] = {
     {DocumentKind::sheet, "st-sheet", nullptr},          {DocumentKind::data, "st-sheet", nullptr},
     {DocumentKind::board, "st-board", open_board_view},  {DocumentKind::doc, "st-doc", open_text_view},
-    {DocumentKind::design, "st-design", open_text_view}, {DocumentKind::model, "st-model", nullptr},
+    {DocumentKind::design, "st-design", open_text_view}, {DocumentKind::model, "st-model", open_model_view},
 };
 
 }  // namespace
