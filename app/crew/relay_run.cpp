@@ -238,8 +238,11 @@ void open_relay(MainWindow& window, Cx& cx, const std::string& id) {
 }
 
 void list_relay(CrewMemory& crew, const CrewRelay& relay) {
-    std::erase_if(crew.relays, [&](const auto& one) { return one.id == relay.id; });
-    crew.relays.insert(crew.relays.begin(), relay_summary(relay));
+    const auto known = std::ranges::find(crew.relays, relay.id, &background::RelaySummary::id);
+    if (known != crew.relays.end())
+        *known = relay_summary(relay);
+    else
+        crew.relays.insert(crew.relays.begin(), relay_summary(relay));
 }
 
 }  // namespace zelk::app

@@ -10,6 +10,7 @@
 
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
+#include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/json/writer.h"
@@ -44,9 +45,16 @@ std::vector<CrewMessage> read_list(const Folder& folder, const std::string& name
 // Before there was one log, each teammate had a list of their own.
 std::vector<CrewMessage> read_old_lists(const Folder& folder) {
     std::vector<CrewMessage> messages;
+    std::vector<std::string> names;
+    auto take = [&](std::string_view id) {
+        std::string name = history_name(id);
+        if (contains(names, name)) return;
+        std::ranges::move(read_list(folder, name), std::back_inserter(messages));
+        names.push_back(std::move(name));
+    };
     const std::vector<CrewTeammate> teammates = stored_teammates();
-    for (const CrewTeammate& teammate : teammates)
-        std::ranges::move(read_list(folder, history_name(teammate.id)), std::back_inserter(messages));
+    for (const CrewTeammate& teammate : teammates) take(teammate.id);
+    take("");  // of those without a name in Latin letters
     std::ranges::stable_sort(messages, {}, &CrewMessage::ts_ms);
     return messages;
 }
@@ -57,6 +65,26 @@ void react(CrewMessage& message, std::string_view by, std::optional<ReactionKind
     if (kind && message.reactions.size() < kMostReactions)
         message.reactions.push_back({std::string(by), *kind});
 }
+
+// Finds messages by their id while more of them come. Mostly one of the last is meant.
+class Places {
+public:
+    explicit Places(std::vector<CrewMessage>& messages) : messages_(messages) {}
+    CrewMessage* newest(std::string_view id) {
+        constexpr size_t kLast = 16;
+        const size_t count = messages_.size();
+        for (size_t i = count; i-- > 0 && count - i <= kLast;)
+            if (messages_[i].id == id) return &messages_[i];
+        for (; placed_ < count; ++placed_) places_[messages_[placed_].id] = placed_;
+        const auto found = places_.find(std::string(id));
+        return found == places_.end() ? nullptr : &messages_[found->second];
+    }
+
+private:
+    std::vector<CrewMessage>& messages_;
+    std::unordered_map<std::string, size_t> places_;
+    size_t placed_ = 0;
+};
 
 Result<void> append(std::string_view line) {
     const Folder folder = TRY(crew_folder());
@@ -146,9 +174,7 @@ CrewConversation read_crew_conversation() {
     CrewConversation conversation;
     const auto folder = crew_folder({}, false);
     if (!folder) return conversation;
-    std::unordered_map<std::string, size_t> newest;  // where it stands, by id
     auto take = [&](CrewMessage message) {
-        newest[message.id] = conversation.messages.size();
         if (!message.from_bot)
             conversation.last_user_activity_ms = std::max(conversation.last_user_activity_ms, message.ts_ms);
         conversation.messages.push_back(std::move(message));
@@ -163,22 +189,28 @@ CrewConversation read_crew_conversation() {
         for (CrewMessage& old : read_old_lists(*folder)) take(std::move(old));
         return conversation;
     }
-    for (std::string_view line : split(*log, '\n')) {
-        const auto entry = json::Document::parse(to_valid_utf8(line));
-        if (!entry) continue;
-        if (auto message = crew_message_from_json(entry->root())) {
+    const std::vector<std::string_view> lines = split(*log, '\n');
+    conversation.messages.reserve(lines.size());
+    Places places(conversation.messages);
+    json::Document entry;
+    for (std::string_view line : lines) {
+        if (line.empty()) continue;
+        auto read = entry.read(line);
+        if (!read && !is_utf8(line)) read = entry.read(to_valid_utf8(line));
+        if (!read) continue;
+        if (auto message = crew_message_from_json(entry.root())) {
             take(*std::move(message));
-        } else if ((*entry)["react_to"].string() && (*entry)["by"].string()) {
-            const auto word = std::ranges::find(kWords, (*entry)["with"].text());
-            const auto answered = newest.find(std::string((*entry)["react_to"].text()));
-            if (answered == newest.end()) continue;
-            const std::string_view by = (*entry)["by"].text();
-            react(conversation.messages[answered->second], by,
+        } else if (entry["react_to"].string() && entry["by"].string()) {
+            const auto word = std::ranges::find(kWords, entry["with"].text());
+            CrewMessage* answered = places.newest(entry["react_to"].text());
+            if (!answered) continue;
+            const std::string_view by = entry["by"].text();
+            react(*answered, by,
                   word == std::end(kWords) ? std::nullopt
                                            : std::optional(ReactionKind(word - std::begin(kWords))));
             if (by == kPerson)
                 conversation.last_user_activity_ms =
-                    std::max(conversation.last_user_activity_ms, (*entry)["ts_ms"].unsigned_().value_or(0));
+                    std::max(conversation.last_user_activity_ms, entry["ts_ms"].unsigned_().value_or(0));
         }
     }
     return conversation;

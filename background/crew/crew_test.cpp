@@ -128,7 +128,7 @@ TEST(CrewTalk, IsForWhoIsNamedOrFits) {
     };
     for (const Case& c :
          {Case{"@alex and @Critic, @alex", {"alex", "crew:critic"}}, Case{"(@al) hi", {"al"}},
-          Case{"@all of you", {"crew:maker", "crew:scout"}}, Case{"me@al and @alx", {"al"}},
+          Case{"@all of you", {"crew:maker", "crew:scout"}}, Case{"me@alex and @alx", {"al"}},
           Case{"thanks", {"al"}, &by_al}, Case{"please review the security fix", {"crew:critic"}},
           Case{"about the migrations", {"al"}}, Case{"hm", {"al"}}})
         EXPECT_EQ(pick_responders(c.text, crew, {"crew:maker", "gone", "crew:scout"}, c.reply, {by_al}, 2000),

@@ -155,7 +155,8 @@ bool is_running_somewhere(const Folder& folder, const std::string& id) {
     const std::string name = lock_name(id);
     if (!folder.exists(name).value_or(false)) return false;
     const auto lock = FileLock::take(folder, name, Deadline::in_ms(0));
-    if (lock) (void)folder.remove_file(name);  // a killed window's
+    if (lock)  // a killed window's
+        for (const std::string& rest : {id + ".diff", name}) (void)folder.remove_file(rest);
     return !lock && lock.error() == "LockBusy";
 }
 

@@ -82,9 +82,9 @@ std::string describe_relay(const CrewRelay& relay) {
 }
 
 std::string facts_of(const TalkJob& job) {
-    std::string facts =
-        job.folder.empty() ? "No project folder is chosen." : "Project folder: " + flat(job.folder, 300);
-    if (job.running) facts += "\nRelay running now: " + describe_relay(*job.running);
+    std::string facts = job.folder.empty() ? "The user has not chosen a project folder."
+                                           : "Project folder: " + flat(job.folder, 300);
+    if (job.running) facts += "\nRunning now: " + describe_relay(*job.running);
     if (job.folder.empty()) return facts;
     const std::vector<CrewRelay> relays = load_relays();
     const auto last = std::ranges::find_if(relays, [&](const CrewRelay& relay) {
@@ -254,9 +254,8 @@ std::vector<std::string> named_in(std::string_view lower, const std::vector<Crew
     for (size_t at = 0; at < lower.size();) {
         const Utf8Step step = utf8_step(lower, at);
         at += step.size;
-        const bool begins =
-            step.character == '@' && !std::exchange(after_word, is_word_character(step.character));
-        if (!begins) continue;
+        const bool in_word = std::exchange(after_word, is_word_character(step.character));
+        if (step.character != '@' || in_word) continue;  // an address names nobody
         const std::string_view rest = lower.substr(at);
         const CrewTeammate* best = nullptr;
         size_t longest = 0;

@@ -305,8 +305,10 @@ Result<void> remove_teammate(std::string_view id) {
     return edit_teammates([&](json::Editor& crew, bool is_list) -> Result<void> {
         const auto index = find(teammates_in(crew.root()), id);
         if (!index) return fail("UnknownMate", "No Crew mate matches that id or name");
-        const std::vector<json::Step> path = place(is_list, *index);
-        crew.remove(json::Path(path));
+        for (auto next = index; next; next = find(teammates_in(crew.root()), id)) {
+            const std::vector<json::Step> path = place(is_list, *next);
+            crew.remove(json::Path(path));
+        }
         return {};
     });
 }

@@ -21,7 +21,7 @@ bool is_unseen(char32_t c) {
 }  // namespace
 
 std::string clip_chars(std::string_view text, size_t most) {
-    if (count_characters(text) <= most) return std::string(text);
+    if (text.size() <= most || count_characters(text) <= most) return std::string(text);
     return std::string(first_characters(text, most - 1)).append(kEllipsis);
 }
 

@@ -25,6 +25,7 @@ std::optional<std::string> ask_git(const std::string& folder, std::vector<std::s
                                    const Cancel& stop) {
     auto command = git::closed_git(folder, std::move(words), stop);
     if (!command) return std::nullopt;
+    command->environment->emplace_back("GIT_LITERAL_PATHSPECS=1");  // a file may be called "*"
     auto run = zelk::run(*std::move(command),
                          {.deadline = Deadline::in_ms(kLongestMs), .out_bytes = kMostGitBytes}, stop);
     if (!run || run->stop != RunResult::Stop::none || run->end.kind != ChildEnd::Kind::exited ||
