@@ -29,6 +29,7 @@ constexpr std::string_view kPreferences = "Preferences", kIntelligence = "Intell
 constexpr SettingsPage kPages[] = {
     {"general", "General", "s-general", kPreferences, general_page, enter_general},
     {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
+    {"pets", "Pet", "cat", kPreferences, pets_page},
     {"memory", "Memory", "mem-leaf", kPreferences, memory_page},
     {"extras", "Extras", "puzzle", kPreferences, extras_page},
     {"import", "Import", "download", kPreferences, import_page},
