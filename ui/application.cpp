@@ -18,6 +18,7 @@
 #include "base/trace/trace.h"
 #include "ui/application_inside.h"
 #include "ui/desktop/display.h"
+#include "ui/desktop/end_signals.h"
 #include "ui/desktop/file_dialog.h"
 #include "ui/desktop/light_or_dark.h"
 #include "ui/paint/image_qt.h"
@@ -72,6 +73,7 @@ public:
             return;
         }
         loop::open([this] { pump_.wake(); });
+        end_signals_ = on_end_signals([this] { quit(); });
         timer_.setSingleShot(true);
         timer_.setTimerType(Qt::PreciseTimer);
         QObject::connect(&timer_, &QTimer::timeout, [this] { turn(); });
@@ -212,6 +214,7 @@ private:
     }
 
     bool headless_, ends_ = false, dark_ = false;
+    std::shared_ptr<void> end_signals_;
     Thread fonts_;
     std::vector<char*> words_;
     int count_ = static_cast<int>(words_.size()) - 1;

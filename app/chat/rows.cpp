@@ -46,22 +46,7 @@ std::string_view shown_start(std::string_view text) {
 
 Element document(MainWindow& window, Cx& cx, std::string_view text, std::string name,
                  const std::string& folder, bool by_person = false, float size = kTextSize) {
-    MarkdownLook look{.theme = cx.theme(), .size = size, .name = std::move(name), .folder = folder};
-    look.media = [&](const MediaSource& source, std::string id) {
-        return media_card(window, cx, source, std::move(id));
-    };
-    look.site_icon = [&](const std::string& address) {
-        const std::string path = site_icon_path(address);
-        return path.empty() ? ui::Image() : picture_of(window, cx, path, 28);
-    };
-    const std::string font = window.store ? window.store->text("reply_font") : "";
-    if (font == "mono") look.font = ui::kMono;
-    if (font == "system") look.font = ui::font_named("Sans Serif");  // whatever the desktop takes for it
-    look.translate = [](std::string_view words) { return translate(words); };
-    look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
-        if (!open_in_viewer(in, now, address)) open_link(in.app, address);
-        now.notify();
-    });
+    const MarkdownLook look = markdown_look(window, cx, std::move(name), folder, size);
     const std::string_view start = shown_start(text);
     Element shown = show_markdown(window.memory.of<ChatMemory>().read(start, by_person), look);
     if (start.size() == text.size()) return shown;
@@ -346,6 +331,27 @@ Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place) {
         return notice(serious ? "alert" : "info", 13, std::move(text), 12.5f, theme.text_faint);
     }
     return tool_card(window, cx, std::get<ToolCallItem>(shown));
+}
+
+MarkdownLook markdown_look(MainWindow& window, Cx& cx, std::string name, const std::string& folder,
+                           float size) {
+    MarkdownLook look{.theme = cx.theme(), .size = size, .name = std::move(name), .folder = folder};
+    look.media = [&](const MediaSource& source, std::string id) {
+        return media_card(window, cx, source, std::move(id));
+    };
+    look.site_icon = [&](const std::string& address) {
+        const std::string path = site_icon_path(address);
+        return path.empty() ? ui::Image() : picture_of(window, cx, path, 28);
+    };
+    const std::string font = window.store ? window.store->text("reply_font") : "";
+    if (font == "mono") look.font = ui::kMono;
+    if (font == "system") look.font = ui::font_named("Sans Serif");  // whatever the desktop takes for it
+    look.translate = [](std::string_view words) { return translate(words); };
+    look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
+        if (!open_in_viewer(in, now, address)) open_link(in.app, address);
+        now.notify();
+    });
+    return look;
 }
 
 Element markdown_text(MainWindow& window, Cx& cx, std::string_view text, std::string name,

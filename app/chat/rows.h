@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "app/chat/turn_groups.h"
+#include "app/markdown/render.h"
 #include "app/window/main_window.h"
 #include "ui/element.h"
 
@@ -17,6 +18,9 @@ struct RowPlace {
 };
 ui::Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place);
 
+// How Markdown looks in the conversation, and what its links do. For elements that are made right away.
+MarkdownLook markdown_look(MainWindow& window, Cx& cx, std::string name, const std::string& folder,
+                           float size = 14);
 // Markdown as in the conversation. `name` keeps its parts apart from others'; relative paths begin in
 // `folder`.
 ui::Element markdown_text(MainWindow& window, Cx& cx, std::string_view text, std::string name,

@@ -1,9 +1,12 @@
 #include "app/folios/folio_store.h"
 
+#include <sys/xattr.h>
+
 #include <algorithm>
 #include <limits>
 
 #include "app/client_tools/document_text.h"
+#include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
@@ -73,6 +76,21 @@ Result<std::string> write_file(const std::string& path, std::string_view text) {
     make_folders_above(path, 0777);
     TRY(replace_user_file(path, text));
     return path;
+}
+
+// A person may go on writing in a file that a folio became: only what is still as it was exported is
+// replaced. The mark on the file says what that was, and is gone once another program has written the file
+// anew.
+constexpr const char* kExportMark = "user.zelk.exported";
+constexpr int kMostExports = 999;
+
+bool is_as_exported(const std::string& path) {
+    const auto text = read_file(path, kMostBytes);
+    if (!text) return text.error() == "FileNotFound";
+    std::string mark(2 * sizeof(Digest), '\0');
+    return ::getxattr(path.c_str(), kExportMark, mark.data(), mark.size()) ==
+               static_cast<ssize_t>(mark.size()) &&
+           mark == sha256_hex(*text);
 }
 
 struct Kind {
@@ -196,9 +214,18 @@ Result<std::string> export_folio(const Folio& folio, const std::string& folder) 
         trim(folder).empty() ? state_path("exports") : join_path(folder, ".zelk-folios");
     const std::string_view ending = folio_ending(folio.kind);
     const bool is_deck = ending == "html" && folio.kind != "html";
-    return write_file(
-        join_path(place, folio_slug(folio.id) + "." + std::string(ending)),
-        is_deck ? document_text("presentation", folio.title, folio.content, {}) : folio.content);
+    const std::string text =
+        is_deck ? document_text("presentation", folio.title, folio.content, {}) : folio.content;
+    for (int n = 1; n <= kMostExports; ++n) {
+        const std::string number = n == 1 ? "" : "-" + std::to_string(n);
+        const std::string path = join_path(place, folio_slug(folio.id) + number + "." + std::string(ending));
+        if (!is_as_exported(path)) continue;
+        TRY(write_file(path, text));
+        const std::string mark = sha256_hex(text);
+        (void)::setxattr(path.c_str(), kExportMark, mark.data(), mark.size(), 0);
+        return path;
+    }
+    return fail("PathAlreadyExists");
 }
 
 }  // namespace zelk::app

@@ -1,6 +1,7 @@
 #include "app/folios/folios_tab.h"
 #include "app/panel/panel.h"
 #include "app/window/window_test.h"
+#include "base/files/path.h"
 
 namespace zelk::app {
 namespace {
@@ -36,6 +37,19 @@ TEST_F(FolioStore, ANewFolioReplacesOnlyOneOfItsTitle) {
     delete_folio("t-1", "Release notes");
     EXPECT_EQ(list_folios("t-1").size(), 6U);
     EXPECT_TRUE(list_folios("t-2").empty());
+}
+
+TEST_F(FolioStore, AFileThatAPersonWentOnWithIsNotReplaced) {
+    const auto save_as_file = [&](std::string text) {
+        const auto path = export_folio(
+            {.id = "../plan", .title = "Plan", .kind = "markdown", .content = text}, home / "work");
+        return path ? std::string(file_name(*path)) : std::string(path.error().name);
+    };
+    EXPECT_EQ(save_as_file("one"), "plan.md");
+    const bool keeps_marks = save_as_file("two") == "plan.md";  // not every file system does
+    home.write("work/.zelk-folios/plan.md", "mine");
+    EXPECT_EQ(save_as_file("three"), keeps_marks ? "plan-2.md" : "plan-3.md");
+    EXPECT_EQ(home.read("work/.zelk-folios/plan.md"), "mine");
 }
 
 TEST_F(FolioStore, ThePolicyStandsBeforeAllThatCouldRun) {
@@ -107,7 +121,7 @@ TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
     EXPECT_TRUE(sees("fl-body", "Another one"));
     EXPECT_EQ(list_folios(main->app.current_thread_id).at(0).version, 2U);
     ASSERT_TRUE(window->click("ib-fl-save"));
-    EXPECT_TRUE(sees("st-frame", "Another one"));
+    EXPECT_TRUE(sees("tx-read-pane", "Another one"));
     EXPECT_EQ(home.read("work/.zelk-folios/plan.md"), "Another one");
     main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"folios", {}}); });
     ASSERT_TRUE(window->click("ib-fl-del"));

@@ -7,8 +7,11 @@
 #include <utility>
 
 #include "app/markdown/math_text.h"
+#include "app/markdown/notes_and_terms.h"
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/named_character.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
@@ -62,6 +65,8 @@ class Reader {
 public:
     std::vector<Block> blocks;
     bool keeps_lines = false;
+    std::vector<std::string> notes;  // the names of footnotes that there are
+    bool has_terms = false;
 
     void enter(MD_BLOCKTYPE type, void* detail) {
         end_spans();
@@ -184,10 +189,12 @@ public:
                 break;
             }
             case MD_TEXT_NORMAL:
-                if (!in_code_ && !in_html_ && !image_ && (styles_.empty() || styles_.back().link.empty()))
+                if (in_code_ || in_html_ || image_ || (!styles_.empty() && !styles_.back().link.empty()))
+                    append(part);
+                else if (notes.empty())
                     append_with_addresses(part);
                 else
-                    append(part);
+                    append_with_notes(part);
                 break;
             case MD_TEXT_LATEXMATH:  // a formula of its own is read as a whole, at its end
                 if (in_math_)
@@ -237,7 +244,7 @@ private:
     void close() {
         Block block = std::move(open_.back());
         open_.pop_back();
-        if (block.kind == Block::quote) read_alert(block);
+        if (block.kind == Block::quote && !read_mark(block)) read_alert(block);
         target().push_back(std::move(block));
     }
 
@@ -246,6 +253,7 @@ private:
         if (in_code_ || words_.text.empty()) return;
         if (in_table()) return;
         if (words_.text == " ") return void(words_ = {});  // between pictures
+        if (has_terms) read_term(words_);
         add_words({.kind = heading_ ? Block::heading : Block::paragraph, .level = heading_});
     }
 
@@ -254,6 +262,46 @@ private:
         std::string marker = number < 0 ? "•" : std::to_string(number++) + ".";
         if (detail.is_task) marker = detail.task_mark == ' ' ? "☐" : "☑";
         open({.kind = Block::item, .name = marker}, marker);
+    }
+
+    // A quote that stands for something the parser doesn't know (notes_and_terms.h).
+    bool read_mark(Block& quote) {
+        if (notes.empty() && !has_terms) return false;
+        if (quote.children.empty() || quote.children[0].kind != Block::paragraph) return false;
+        std::string_view mark = quote.children[0].words.text;
+        if (mark == kMeaningMark) {
+            quote.kind = Block::meaning;
+        } else if (mark.starts_with(kNoteMark)) {
+            mark.remove_prefix(kNoteMark.size());
+            const size_t number = read_number<size_t>(mark).value_or(notes.size());
+            if (number >= notes.size()) return false;
+            quote.kind = Block::note;
+            quote.name = notes[number];
+        } else {
+            return false;
+        }
+        quote.children.erase(quote.children.begin());
+        return true;
+    }
+
+    static void read_term(InlineText& words) {
+        if (!words.text.starts_with(kTermMark)) return;
+        words.text.erase(0, kTermMark.size());
+        std::vector<InlineStyle> styles;  // all of it is bold
+        size_t plain = 0;
+        const auto fill_to = [&](size_t end) {
+            if (plain < end) styles.push_back({.begin = plain, .end = end, .bold = true});
+        };
+        for (InlineStyle& style : words.styles) {
+            style.begin -= std::min(style.begin, kTermMark.size());
+            style.end -= std::min(style.end, kTermMark.size());
+            fill_to(style.begin);
+            plain = style.end;
+            style.bold = true;
+            styles.push_back(std::move(style));
+        }
+        fill_to(words.text.size());
+        words.styles = std::move(styles);
     }
 
     static void read_alert(Block& quote) {
@@ -302,6 +350,27 @@ private:
         }
         if (!has_room_for(style.link.size())) style.link.clear();
         words_.styles.push_back(std::move(style));
+    }
+
+    // "[^1]" is a small 1, where there is such a note.
+    void append_with_notes(std::string_view part) {
+        while (true) {
+            const size_t at = part.find("[^"), end = std::min(part.find(']', at), part.size());
+            if (at == part.npos || end == part.size()) return append_with_addresses(part);
+            const std::string_view name = part.substr(at + 2, end - at - 2);
+            if (contains(notes, name)) {
+                append_with_addresses(part.substr(0, at));
+                InlineStyle small = styles_.empty() ? InlineStyle{} : styles_.back();
+                small.muted = true;
+                styles_.push_back(std::move(small));
+                const bool is_number = name.find_first_not_of("0123456789") == name.npos;
+                append(is_number ? math_text("^{" + std::string(name) + "}") : name);
+                styles_.pop_back();
+            } else {
+                append_with_addresses(part.substr(0, end + 1));
+            }
+            part.remove_prefix(end + 1);
+        }
     }
 
     void append_with_addresses(std::string_view part) {
@@ -354,6 +423,12 @@ std::string shorten_url(std::string_view url) {
 std::vector<MarkdownBlock> read_markdown(std::string_view text, bool keeps_lines) {
     Reader reader;
     reader.keeps_lines = keeps_lines;
+    MarkedText marked = mark_notes_and_terms(text);
+    if (!marked.text.empty()) {
+        text = marked.text;
+        reader.notes = std::move(marked.notes);
+        reader.has_terms = text.contains(kTermMark);
+    }
     MD_PARSER parser{};
     parser.flags = MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;
     parser.enter_block = [](MD_BLOCKTYPE type, void* detail, void* to) {

@@ -18,18 +18,35 @@ struct InlineStyle {
 struct InlineText {
     std::string text;
     std::vector<InlineStyle> styles;  // in order, not overlapping; plain text between them
+    bool operator==(const InlineText&) const = default;
 };
 
 // A piece of a document, from top to bottom. Which members count depends on the kind.
 struct MarkdownBlock {
-    enum Kind : uint8_t { paragraph, heading, quote, alert, list, item, code, table, math, rule, image } kind;
+    enum Kind : uint8_t {
+        paragraph,
+        heading,
+        quote,
+        alert,
+        list,
+        item,
+        code,
+        table,
+        math,
+        rule,
+        image,
+        note,     // at the foot of a page
+        meaning,  // of the terms before it
+    } kind;
     int level = 0;  // of a heading
-    // An alert's kind ("note"), an item's marker ("1."), a code's language, an image's place.
+    // An alert's kind ("note"), an item's marker ("1."), a code's language, an image's place, a footnote's
+    // name.
     std::string name;
     InlineText
         words;  // of a paragraph, a heading, an image's description; code and math stand in `words.text`
-    std::vector<MarkdownBlock> children;        // of a quote, an alert, a list, an item
+    std::vector<MarkdownBlock> children;        // of a quote, an alert, a list, an item, a note, a meaning
     std::vector<std::vector<InlineText>> rows;  // of a table: its cells; the first row is the header
+    bool operator==(const MarkdownBlock&) const = default;
 };
 
 // Reads a whole document. Raw HTML is left out; bare web addresses become links with a short text. However

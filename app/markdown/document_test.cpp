@@ -14,7 +14,7 @@ std::string written(const InlineText& text) {
     for (const InlineStyle& style : text.styles) {
         out += text.text.substr(at, style.begin - at);
         std::string marks = std::string(style.bold ? "b" : "") + (style.italic ? "i" : "") +
-                            (style.strike ? "s" : "") + (style.code ? "c" : "") +
+                            (style.strike ? "s" : "") + (style.code ? "c" : "") + (style.muted ? "m" : "") +
                             (style.link.empty() ? "" : "->" + style.link);
         out += "<" + marks + " " + text.text.substr(style.begin, style.end - style.begin) + ">";
         at = style.end;
@@ -23,8 +23,8 @@ std::string written(const InlineText& text) {
 }
 
 std::string written(const std::vector<MarkdownBlock>& blocks) {
-    static constexpr std::string_view kNames[] = {"p",    "h",     "quote", "alert", "list", "item",
-                                                  "code", "table", "math",  "rule",  "image"};
+    static constexpr std::string_view kNames[] = {"p",     "h",    "quote", "alert", "list", "item",   "code",
+                                                  "table", "math", "rule",  "image", "note", "meaning"};
     std::string out;
     for (const MarkdownBlock& block : blocks) {
         out += (out.empty() ? "" : " | ") + std::string(kNames[block.kind]);
@@ -58,6 +58,16 @@ TEST(Markdown, ReadsDocuments) {
                   "p: See <->https://www.example.com/a/ example.com/a>. No & …"},
              Case{"![A cat](cat.png)", "image(cat.png): A cat"},
              Case{"a\n\n---\n", "p: a | rule"},
+             Case{"So[^1] it[^b] is[^c].\n\n[^1]: Because\n    of *that*.\n\n    - and this\n[^b]: Or "
+                  "not.\nEnd",
+                  "p: So<m ¹> it<m b> is[^c]. | note(1) {p: Because of <i that>. | list {item(•) {p: and "
+                  "this}}} | "
+                  "note(b) {p: Or not. End}"},
+             Case{"*Tea*\nCoffee\n: Hot\n: or cold\n\nMilk\n\n: White\n\nEnd",
+                  "p: <bi Tea> | p: <b Coffee> | meaning {p: Hot} | meaning {p: or cold} | p: <b Milk> | "
+                  "meaning {p: White} | p: End"},
+             Case{"```\na\n: b\n[^1]: c\n```\n\n- a\n: b",
+                  "code: a\n: b\n[^1]: c | list {item(•) {p: a : b}}"},
              Case{"$$x^2$$", "math: x²"},
              Case{"| a | b |\n|---|---|\n| see ![it](i.png) | $$x^2$$ |\n",
                   "table / a; b; / see <->i.png it>; <i x²>;"},

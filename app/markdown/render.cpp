@@ -74,7 +74,7 @@ public:
     explicit Painter(const MarkdownLook& look)
         : look_(look), theme_(look.theme), link_(link_colour(look.theme)) {}
 
-    Element blocks(const std::vector<Block>& list, float gap) {
+    Element blocks(std::span<const Block> list, float gap) {
         Element all = ui::column().gap(gap);
         for (const Block& block : list) all.add(one(block));
         return all;
@@ -107,6 +107,17 @@ private:
                     .child(ui::text(block.words.text));
             case Block::rule: return ui::row().height(1).margin(Edges{0, 6, 0, 6}).fill(theme_.tint_soft);
             case Block::image: return image(block);
+            case Block::note:
+                return ui::row()
+                    .gap(8)
+                    .colour(theme_.text_muted)
+                    .child(ui::text(block.name + ".")
+                               .min_width(18)
+                               .rigid()
+                               .text_size(look_.size - 2, line_height())
+                               .colour(theme_.text_faint))
+                    .child(blocks(block.children, 4).fill_rest());
+            case Block::meaning: return blocks(block.children, 4).padding(Edges{18, 0, 0, 0});
         }
         return ui::row();
     }
@@ -322,7 +333,7 @@ private:
 
 Colour link_colour(const Theme& theme) { return ui::rgb(theme.dark ? 0x8cbaff : 0x1758b7); }
 
-Element show_markdown(const std::vector<Block>& blocks, const MarkdownLook& look) {
+Element show_markdown(std::span<const Block> blocks, const MarkdownLook& look) {
     return Painter(look).blocks(blocks, 9).width(ui::percent(100)).font(look.font);
 }
 

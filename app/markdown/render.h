@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,7 +27,7 @@ struct MarkdownLook {
 };
 
 // A document as it was read, in the full width of its parent.
-ui::Element show_markdown(const std::vector<MarkdownBlock>& blocks, const MarkdownLook& look);
+ui::Element show_markdown(std::span<const MarkdownBlock> blocks, const MarkdownLook& look);
 
 ui::Colour link_colour(const ui::Theme& theme);
 

@@ -6,6 +6,7 @@
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/composer.h"
 #include "app/state/folder_state.h"
+#include "app/studio/add_menu.h"
 #include "app/window/main_window.h"
 #include "app/window/title_bar.h"
 #include "base/text/interface_language.h"
@@ -124,6 +125,7 @@ Element add_menu(MainWindow& window, Cx& cx) {
                                show_panel_tab(in, now, {std::string(word), {}});
                            })));
     }
+    for (Element& row : document_menu(window, cx)) rows.push_back(std::move(row));
     return ui::menu_popover("rt-add-menu", std::move(rows), theme, memory_of(window).menu,
                             cx.listen([](MainWindow& in, Cx& now) {
                                 in.open_menu.clear();
@@ -131,7 +133,8 @@ Element add_menu(MainWindow& window, Cx& cx) {
                             }),
                             {.shift = {0, 4}})
         .min_width(0)
-        .width(196);
+        .width(196)
+        .max_height(600);
 }
 
 // Over the tabs: where the panel's content comes from, and the window's own buttons. Moves the window.
@@ -171,6 +174,7 @@ Element strip(MainWindow& window, Cx& cx, float width) {
                       .tooltip(translate("Add a tab"))
                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
                           in.open_menu = in.open_menu == kAddMenu ? "" : kAddMenu;
+                          if (!in.open_menu.empty()) look_for_recent_documents(in, now);
                           now.notify();
                       }));
     if (window.open_menu == kAddMenu) add.add(add_menu(window, cx));

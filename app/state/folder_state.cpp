@@ -75,7 +75,7 @@ void go_to_branch(App& app, std::string branch, Checkout checkout) {
 
 void refresh_folder(App& app) {
     const std::string folder = current_folder(app);
-    if (folder.empty()) return;
+    if (folder.empty() || !app.backstage) return;  // a picture of the window has none
     const bool is_known = app.git_folder == folder;
     if (!is_known) {
         app.git = {};

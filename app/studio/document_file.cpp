@@ -192,7 +192,10 @@ Result<std::optional<FileStamp>> DocumentFile::write(const std::string& path, co
     }
     TRY(replace_user_file(path, bytes, options));
     last.digest = sha256(bytes);
-    return file_stamp(path);
+    const auto stamp = file_stamp(path);
+    // Somebody may have written since: then it has a stamp that no file has, and is looked at.
+    const auto now = content_hash(path);
+    return now && *now == last.digest ? stamp : FileStamp();
 }
 
 void DocumentFile::saved(const Result<std::optional<FileStamp>>& stamp, uint64_t revision) {

@@ -9,7 +9,6 @@
 #include "app/window/main_window.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
-#include "ui/application.h"
 
 namespace zelk::app {
 namespace {
@@ -30,12 +29,6 @@ auto find_document(Studio& studio, std::string_view path) {
     return std::ranges::find(studio.documents, path, [](const OpenDocument& each) {
         return std::string_view(each.view.file->path());
     });
-}
-
-// What can't be saved where it belongs is kept beside it: nobody is asked at the end.
-void save_all(Studio& studio) {
-    for (OpenDocument& document : studio.documents)
-        if (!document.view.file->save_now()) document.view.file->save_beside();
 }
 
 void make_room(MainWindow& window, Cx& cx, Studio& studio) {
@@ -60,12 +53,7 @@ bool open_studio_document(MainWindow& window, Cx& cx, const std::string& path) {
     const std::string place = absolute_path(path);
     if (find_document(studio, place) == studio.documents.end()) {
         make_room(window, cx, studio);
-        if (!studio.watch) {
-            studio.watch = std::make_unique<DocumentWatch>();
-            ui::Application::current().on_quit([in = cx.weak()] {
-                in.update([](MainWindow& at_end, Cx&) { save_all(at_end.memory.of<Studio>()); });
-            });
-        }
+        if (!studio.watch) studio.watch = std::make_unique<DocumentWatch>();
         studio.documents.push_back({*kind, studio_kind(*kind).open(place)});
         studio.documents.back().view.file->open(*studio.watch);
     }
@@ -80,6 +68,11 @@ bool close_studio_document(MainWindow& window, Cx&, std::string_view path) {
     if (!document->view.file->save_now()) return false;
     studio.documents.erase(document);
     return true;
+}
+
+void save_all_documents(MainWindow& window) {
+    for (const OpenDocument& document : window.memory.of<Studio>().documents)
+        if (!document.view.file->save_now()) document.view.file->save_beside();
 }
 
 TabHead document_head(MainWindow& window, Cx&, std::string_view path) {

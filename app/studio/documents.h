@@ -26,6 +26,9 @@ bool open_studio_document(MainWindow& window, Cx& cx, const std::string& path);
 // False: it holds something that can't be saved, and stays.
 bool close_studio_document(MainWindow& window, Cx& cx, std::string_view path);
 
+// For the way out, where nobody is asked: what can't be saved in its file is kept beside it.
+void save_all_documents(MainWindow& window);
+
 TabHead document_head(MainWindow& window, Cx& cx, std::string_view path);
 ui::Element document_tab(MainWindow& window, Cx& cx, std::string_view path);
 

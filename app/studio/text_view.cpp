@@ -1,24 +1,70 @@
 #include "app/studio/text_view.h"
 
+#include "app/studio/reading_pane.h"
+#include "app/studio/svg_pane.h"
 #include "app/studio/text_document.h"
+#include "app/studio/toolbar.h"
+#include "app/window/main_window.h"
+#include "background/engine/launch.h"
 #include "base/files/path.h"
+#include "base/process/opener.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/input/code_editor.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
 
+using namespace std::chrono_literals;
 using ui::Element;
+
+constexpr auto kTypingPause = 120ms;  // before what is written shows as read
+constexpr float kRoomForBoth = 640;
+constexpr int kLeastPicture = 8;
+constexpr size_t kFirstPart = 64 << 10;  // of a long document, which shows while the rest is read
+
+enum class TextKind : uint8_t { markdown, svg, html };
+enum class TextMode : uint8_t { read, write, both };
 
 struct TextView {
     std::shared_ptr<DocumentFile> file;
+    TextKind kind = TextKind::markdown;
+    TextMode mode = TextMode::read;
+    ui::Focus focus;  // of the view while only its reading side shows
+    bool first_load = true, takes_focus = false;
+
     ui::Entity<ui::CodeEditor> editor;
     ui::Subscription edits;
-    uint64_t seen = 0;  // how often the editor's text had changed when it was last looked at
+    uint64_t seen = 0;  // changes of the editor's text that are counted as edits, or were read from disk
     std::shared_ptr<const std::string> as_read;
     bool had_bom = false, crlf = false;
+
+    // What the text makes, followed as long as it shows.
+    ReadingPane page;
+    SvgPane picture;
+    uint64_t followed = ~uint64_t{0};  // the change that it shows, or will in a moment
+    bool at_once = true;               // it was read from disk, not typed
+    ui::Task following;
 };
 using TextCx = ui::Cx<TextView>;
+
+void take_document(TextView& view, TextDocument document) {
+    view.as_read = std::move(document.as_read);
+    view.had_bom = document.had_bom;
+    view.crlf = document.crlf;
+    ui::CodeEditor& editor = view.editor.cell().value;
+    editor.read_only = document.read_only_reason.has_value();
+    if (std::exchange(view.first_load, false)) {
+        if (trim(document.text).empty() && !editor.read_only) view.mode = TextMode::write;
+        view.takes_focus = view.mode == TextMode::write;
+        editor.load(std::move(document.text));
+    } else {
+        editor.become(document.text);
+    }
+    view.seen = editor.buffer().changes();
+    view.at_once = true;
+}
 
 DocumentReader reader(const ui::Weak<TextView>& weak) {
     return [weak](const std::string& path, const Cancel&) -> Result<ReadDocument> {
@@ -27,15 +73,7 @@ DocumentReader reader(const ui::Weak<TextView>& weak) {
         document.read_only_reason = read->read_only_reason;
         document.digest = read->digest;
         document.install = [weak, read] {
-            weak.update([&](TextView& view, TextCx&) {
-                view.as_read = read->as_read;
-                view.had_bom = read->had_bom;
-                view.crlf = read->crlf;
-                ui::CodeEditor& editor = view.editor.cell().value;
-                editor.read_only = read->read_only_reason.has_value();
-                editor.load(std::move(read->text));
-                view.seen = editor.buffer().changes();
-            });
+            weak.update([&](TextView& view, TextCx&) { take_document(view, std::move(*read)); });
         };
         return document;
     };
@@ -49,26 +87,155 @@ DocumentWriter writer(const TextView& view) {
     };
 }
 
-void edited(TextView& view, TextCx&) {
+void text_edited(TextView& view, TextCx&) {
     // After an undo without history nothing has changed.
-    if (std::exchange(view.seen, view.editor->buffer().changes()) != view.editor->buffer().changes())
-        view.file->schedule_autosave();
+    const uint64_t changes = view.editor->buffer().changes();
+    if (std::exchange(view.seen, changes) != changes) view.file->schedule_autosave();
 }
 
-std::vector<Element> tools(TextView&, TextCx&, MainWindow&, Cx&, float) { return {}; }
+// The reading side.
 
-Element body(TextView& view, TextCx& cx, MainWindow&, Cx&, float) {
-    return ui::row().id("tx-source").fill_rest().child(ui::code_editor(view.editor, cx));
+void read_page(TextView& view, TextCx& cx, size_t most) {
+    const std::string_view all = view.editor->text();
+    const bool whole = all.size() <= most;
+    const std::string_view part = whole ? all : all.substr(0, all.rfind("\n\n", most));
+    view.following = cx.run([before = view.page.blocks,
+                             text = std::string(part)](const Cancel&) { return read_changed(before, text); },
+                            [whole](TextView& in, TextCx& now, ChangedBlocks changed) {
+                                take_changed(in.page, std::move(changed));
+                                if (!whole) read_page(in, now, std::string::npos);
+                                now.notify();
+                            });
+}
+
+void draw_picture(TextView& view, TextCx& cx, const Command& program) {
+    view.following =
+        cx.run([program, svg = std::string(view.editor->text()), width = view.picture.width,
+                height = view.picture.height](
+                   const Cancel& stop) { return draw_document(program, svg, width, height, stop); },
+               [](TextView& in, TextCx& now, DrawnSvg drawn) {
+                   if (drawn.picture) in.picture.picture = std::move(drawn.picture);
+                   in.picture.error = std::move(drawn.error);
+                   now.notify();
+               });
+}
+
+// Runs `make` now, or once nobody has typed for a moment.
+template <typename Make>
+void follow(TextView& view, TextCx& cx, Make make) {
+    view.followed = view.editor->buffer().changes();
+    if (std::exchange(view.at_once, false))
+        make(view, cx);
+    else
+        view.following = cx.after(kTypingPause, make);
+}
+
+void follow_picture(TextView& view, TextCx& cx, const Command& program, int width, int height) {
+    if (width < kLeastPicture || height < kLeastPicture) return;
+    if (view.followed == view.editor->buffer().changes() && view.picture.width == width &&
+        view.picture.height == height)
+        return;
+    view.picture.width = width, view.picture.height = height;
+    follow(view, cx, [program](TextView& in, TextCx& now) { draw_picture(in, now, program); });
+}
+
+Element produced(TextView& view, TextCx& cx, MainWindow& window, Cx& in_window) {
+    if (view.kind == TextKind::markdown) {
+        if (view.followed != view.editor->buffer().changes())
+            follow(view, cx, [](TextView& in, TextCx& now) {
+                read_page(in, now, in.page.blocks->empty() ? kFirstPart : std::string::npos);
+            });
+        return reading_pane(window, in_window, view.page, view.file->path());
+    }
+    return svg_pane(
+        view.picture, cx,
+        [weak = cx.weak(), program = background::engine_command(*window.store, {})](int width, int height) {
+            weak.update([&](TextView& in, TextCx& now) { follow_picture(in, now, program, width, height); });
+        });
+}
+
+// The bar and the panes.
+
+TextMode shown_mode(const TextView& view, float width) {
+    if (view.kind == TextKind::html) return TextMode::write;
+    return view.mode == TextMode::both && width < kRoomForBoth ? TextMode::write : view.mode;
+}
+
+void choose_mode(TextView& view, TextCx& cx, TextMode mode) {
+    view.mode = mode;
+    if (const auto window = cx.window())
+        window->focus(mode == TextMode::read ? view.focus : view.editor->focus);
+    cx.notify();
+}
+
+Element web_button(const TextView& view, const ui::Theme& theme) {
+    return studio_text_button("tx-web", translate("Open in browser"), false, theme)
+        .tooltip(translate("The preview follows every save"))
+        .on_click([path = view.file->path()](ui::PointerEvent&) { open_with_system(path); });
+}
+
+std::vector<Element> text_tools(TextView& view, TextCx& cx, MainWindow&, Cx&, float width) {
+    const ui::Theme& theme = cx.theme();
+    std::vector<Element> tools;
+    if (view.kind == TextKind::html) {
+        tools.push_back(web_button(view, theme));
+        return tools;
+    }
+    const bool is_picture = view.kind == TextKind::svg;
+    const TextMode shown = shown_mode(view, width);
+    const auto add = [&](std::string id, std::string_view label, TextMode mode) {
+        tools.push_back(
+            studio_text_button(std::move(id), translate(label), shown == mode, theme)
+                .on_click(cx.listen([mode](TextView& in, TextCx& now) { choose_mode(in, now, mode); })));
+    };
+    add("tx-read", is_picture ? "Picture" : "Read", TextMode::read);
+    add("tx-write", is_picture ? "Source" : "Write", TextMode::write);
+    if (width >= kRoomForBoth) add("tx-both", "Both", TextMode::both);
+    if (shown != TextMode::read && !view.file->state().read_only_reason)
+        tools.push_back(
+            studio_icon_button("tx-undo", "st-undo", false, theme)
+                .tooltip(translate("Undo"))
+                .on_click(cx.listen([](TextView& in, TextCx&) { in.editor.cell().value.undo(); })));
+    return tools;
+}
+
+Element text_body(TextView& view, TextCx& cx, MainWindow& window, Cx& in_window, float width) {
+    const TextMode mode = shown_mode(view, width);
+    if (const auto screen = cx.window(); screen && std::exchange(view.takes_focus, false))
+        screen->focus(view.editor->focus);
+    Element body = ui::row().id("tx-body").fill_rest().on_key_first(
+        cx.listen([](TextView& in, TextCx&, ui::KeyEvent& event) {
+            if (event.key != "s" || !event.with.control || event.with.shift) return;
+            in.file->start_save(false);
+            event.stop();
+        }));
+    if (mode == TextMode::read) body = std::move(body).focus(view.focus);
+    if (mode != TextMode::read)
+        body.add(ui::row().id("tx-source").fill_rest().child(ui::code_editor(view.editor, cx)));
+    if (mode != TextMode::write) {
+        Element side = ui::row().id("tx-made").fill_rest().child(produced(view, cx, window, in_window));
+        const ui::Colour tint = cx.theme().tint_faint;  // a little apart; tables in it still stand out
+        if (mode == TextMode::both)
+            side = std::move(side).fill(tint.faded(0.3f)).border(ui::Edges{1, 0, 0, 0}, tint);
+        body.add(std::move(side));
+    }
+    return body;
+}
+
+TextKind kind_of(const std::string& path) {
+    if (document_kind(path) == DocumentKind::doc) return TextKind::markdown;
+    return equal_ignoring_case(file_ending(path), "svg") ? TextKind::svg : TextKind::html;
 }
 
 }  // namespace
 
 StudioView open_text_view(const std::string& path) {
-    const bool is_markdown = document_kind(path) == DocumentKind::doc;
     auto view = ui::Entity<TextView>::make();
     view.update([&](TextView& in, TextCx& cx) {
-        in.editor = ui::make_code_editor(is_markdown ? "markdown" : "html");
-        in.edits = cx.subscribe<ui::EditorChanged>(in.editor, edited);
+        in.kind = kind_of(path);
+        if (in.kind == TextKind::html) in.mode = TextMode::write;
+        in.editor = ui::make_code_editor(in.kind == TextKind::markdown ? "markdown" : "html");
+        in.edits = cx.subscribe<ui::EditorChanged>(in.editor, text_edited);
         in.file = DocumentFile::make(
             path, {.load = [weak = cx.weak()] { return reader(weak); },
                    .save = [weak = cx.weak()] { return writer(*weak.lock()); },
@@ -77,7 +244,7 @@ StudioView open_text_view(const std::string& path) {
                            return weak.lock()->editor->marked().empty() ? Hand::free : Hand::moves;
                        }});
     });
-    return studio_view(view, tools, body);
+    return studio_view(view, text_tools, text_body);
 }
 
 }  // namespace zelk::app

@@ -9,11 +9,11 @@
 #include "app/crew/crew_page.h"
 #include "app/extensions/extensions.h"
 #include "app/onboarding/onboarding.h"
-#include "app/pets/home.h"
 #include "app/review/review_tab.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
+#include "app/studio/documents.h"
 #include "app/window/actions.h"
 #include "app/window/canvas.h"
 #include "app/window/palette.h"
@@ -50,12 +50,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_extensions(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },
-                   // Others look at this window's state too: they hear of what came from elsewhere.
-                   .redraw =
-                       [own = cx.weak()] {
-                           if (const auto main = own.lock())
-                               main.update([](MainWindow&, Cx& now) { now.notify(); });
-                       },
+                   .redraw = ui::redraw,
                    .is_active =
                        [on = std::weak_ptr(screen)] {
                            auto shown = on.lock();
@@ -64,8 +59,9 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
                    .quit = [&application] { application.quit(); }});
         in.app.focus_composer = true;
         begin_onboarding(in);
-        wake_pets(in, cx);
     });
+    // What was written comes first: a logout leaves little time.
+    application.on_quit([window] { save_all_documents(window.cell().value); });
     application.on_quit([window] { stop_app(window.cell().value.app); });
     return window;
 }

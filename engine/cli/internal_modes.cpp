@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "base/process/orphans.h"
+#include "base/svg/draw_svg.h"
 #include "engine/cli/foreground_session.h"
 #include "engine/extensions/mcp/owner/find_owner.h"
 #include "engine/extensions/mcp/owner/owner_process.h"
@@ -13,6 +14,7 @@ namespace zelk::cli {
 void run_internal_form(int argc, char** argv) {
     if (argc > 1 && argv[1] == tools::shell::kSessionForm) run_foreground_session({argv + 2, argv + argc});
     if (argc == 2 && argv[1] == kOrphanGuardForm) run_orphan_guard();
+    if (argc == 4 && argv[1] == kDrawSvgForm) run_draw_svg(argv[2], argv[3]);
     if (argc == 3 && argv[1] == extensions::mcp::kOwnerForm) extensions::mcp::run_owner_process(argv[2]);
 }
 

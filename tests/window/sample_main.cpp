@@ -4,8 +4,9 @@
 //                                "home": before the first message; "settings/about": that page; "first/2":
 //                                that step of the first start. A width and a height may follow, and then keys
 //                                to press, "ctrl-shift-p", elements to click, "@tb-more", text to type,
-//                                "=words", and menus that open, "%changes". LANGUAGE says in which language,
-//                                ZELK_HOME with whose settings.
+//                                "=words", menus that open, "%changes", files that open beside the
+//                                conversation, "+notes.md", and how wide that is, "|600". LANGUAGE says in
+//                                which language, ZELK_HOME with whose settings.
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -14,7 +15,9 @@
 #include "app/assets/assets.h"
 #include "app/chat/find_bar.h"
 #include "app/config/language.h"
+#include "app/files/files_tab.h"
 #include "app/onboarding/pages.h"
+#include "app/panel/panel.h"
 #include "app/window/actions.h"
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
@@ -23,6 +26,7 @@
 #include "tests/window/chat_sample.h"
 #include "tests/window/sample.h"
 #include "ui/application.h"
+#include "ui/state/loop.h"
 
 using namespace zelk;
 
@@ -66,12 +70,22 @@ int main(int argc, char** argv) {
                 in.open_menu = step.substr(1);
                 cx.notify();
             });
-        else if (!step.starts_with('@'))
+        else if (step.starts_with('|'))
+            main_window.cell().value.memory.of<app::PanelMemory>().width = std::stof(argv[i] + 1);
+        else if (step.starts_with('+')) {
+            main_window.update([&](app::MainWindow& in, app::Cx& cx) {
+                app::open_in_panel(in, cx, std::string(step.substr(1)));
+            });
+            window->wait_for([] { return !ui::loop::work_is_out(); });
+            window->pass_time(std::chrono::milliseconds(300));
+        } else if (!step.starts_with('@'))
             window->key(step);
     }
+    window->wait_for([] { return !ui::loop::work_is_out(); });
     for (bool dark : {true, false}) {
         (*application)->set_theme(dark ? ui::dark_sample_theme() : ui::light_sample_theme());
         window->pass_time(std::chrono::milliseconds(300));
+        window->wait_for([] { return !ui::loop::work_is_out(); });
         // Characters come from another thread.
         const Deadline drawn =
             Deadline::in_ms(main_window->memory.of<app::OnboardingMemory>().step ? 400 : 0);

@@ -5,6 +5,7 @@
 
 #include "base/text/code_language.h"
 #include "base/text/code_spans.h"
+#include "base/text/line_diff.h"
 #include "base/text/utf8.h"
 #include "ui/application.h"
 #include "ui/paint/canvas.h"
@@ -22,6 +23,35 @@ constexpr size_t kLead = 200,
 float wrap_width(const Box& box) { return std::max(box.width - 2 * kInset, 40.f); }
 float height_of(const ShapedText& text) { return static_cast<float>(text->lines.size()) * kRow; }
 
+// Where the lines of a text have gone when it became another one.
+class MovedLines {
+public:
+    MovedLines(std::string_view before, std::string_view after)
+        : before_(before), after_(after), edits_(diff_lines(split_lines(before), split_lines(after))) {}
+
+    // The same place in the same line, or about there where that is gone.
+    size_t follow(size_t offset) const {
+        const std::string_view above = before_.substr(0, offset);
+        const size_t line = static_cast<size_t>(std::ranges::count(above, '\n')),
+                     inside = offset - (above.rfind('\n') + 1);
+        for (const LineEdit& edit : edits_) {
+            if (edit.old_index != line || edit.kind == LineEdit::inserted) continue;
+            size_t start = 0;
+            for (uint32_t i = 0; i < edit.new_index; ++i) {
+                start = after_.find('\n', start);
+                if (start++ == after_.npos) return after_.size();
+            }
+            const size_t end = std::min(after_.find('\n', start), after_.size());
+            return std::min(start + (edit.kind == LineEdit::same ? inside : 0), end);
+        }
+        return after_.size();
+    }
+
+private:
+    std::string_view before_, after_;
+    std::vector<LineEdit> edits_;
+};
+
 }  // namespace
 
 Entity<CodeEditor> make_code_editor(std::string language) {
@@ -37,6 +67,44 @@ void CodeEditor::load(std::string text) {
     scroll_line_ = 0;
     scroll_offset_ = 0;
     moved();
+}
+
+void CodeEditor::become(std::string_view text) {
+    const std::string_view before = buffer_.text();
+    size_t same = static_cast<size_t>(std::ranges::mismatch(before, text).in1 - before.begin());
+    same = before.substr(0, same).rfind('\n') + 1;  // whole lines: no letter is cut
+    const size_t most = std::min(before.size(), text.size()) - same;
+    size_t tail = 0;
+    while (tail < most && before[before.size() - 1 - tail] == text[text.size() - 1 - tail]) ++tail;
+    const size_t line_feed = before.find('\n', before.size() - tail);
+    tail = line_feed == before.npos ? 0 : before.size() - line_feed;
+    if (same + tail == before.size() && before.size() == text.size()) return;
+    const TextRange range{same, before.size() - tail};
+    const std::string_view with = text.substr(same, text.size() - tail - same);
+    const std::string_view removed = before.substr(same, range.end - same);
+
+    const MovedLines lines(removed, with);
+    const auto follow = [&](size_t offset) {
+        if (offset <= range.begin) return offset;
+        if (offset >= range.end) return offset - range.end + range.begin + with.size();
+        return range.begin + lines.follow(offset - range.begin);
+    };
+    const size_t anchor = follow(buffer_.anchor), head = follow(buffer_.head);
+    const size_t shown = follow(buffer_.line_start(std::min(scroll_line_, buffer_.lines() - 1)));
+    buffer_.end_run();
+    buffer_.replace(range, with);
+    buffer_.end_run();
+    buffer_.anchor = anchor, buffer_.head = head;
+    scroll_line_ = buffer_.line_of(shown);
+    marked_ = {};
+    goal_x_ = -1;
+    this->moved();
+}
+
+void CodeEditor::undo() {
+    if (read_only) return;
+    buffer_.undo();
+    edited();
 }
 
 void CodeEditor::edited() {

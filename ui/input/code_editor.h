@@ -22,7 +22,11 @@ public:
     bool read_only = false;
 
     const EditBuffer& buffer() const { return buffer_; }
-    void load(std::string text);
+    void load(std::string text);  // the first one: without a history, from the start
+    // Becomes this text by one edit that can be taken back. The caret and what shows stay with their words.
+    // Tells nobody.
+    void become(std::string_view text);
+    void undo();
 
     std::string_view text() const override { return buffer_.text(); }
     TextRange selection() const override { return buffer_.selection(); }

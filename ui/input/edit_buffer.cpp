@@ -70,12 +70,14 @@ std::string EditBuffer::change(size_t begin, size_t end, std::string_view with) 
     std::string removed = text_.substr(begin, end - begin);
     text_.replace(begin, end - begin, with);
     ++changes_;
-    // Only lines from here on move.
-    size_t first = line_of(begin) + 1;
-    line_starts_.resize(first);
-    for (size_t at = text_.find('\n', line_starts_.back()); at != std::string::npos;
-         at = text_.find('\n', at + 1))
-        line_starts_.push_back(at + 1);
+    // Lines begin anew in what came; those behind it only move.
+    std::vector<size_t> starts;
+    for (size_t at = with.find('\n'); at != with.npos; at = with.find('\n', at + 1))
+        starts.push_back(begin + at + 1);
+    const auto first = std::ranges::upper_bound(line_starts_, begin);
+    const auto behind = line_starts_.erase(first, std::ranges::upper_bound(first, line_starts_.end(), end));
+    for (auto moved = behind; moved != line_starts_.end(); ++moved) *moved += with.size() - removed.size();
+    line_starts_.insert(behind, starts.begin(), starts.end());
     return removed;
 }
 

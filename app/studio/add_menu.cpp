@@ -1,0 +1,210 @@
+#include "app/studio/add_menu.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <deque>
+
+#include "app/files/files_tab.h"
+#include "app/state/composer.h"
+#include "app/studio/documents.h"
+#include "app/studio/frame.h"
+#include "app/window/main_window.h"
+#include "base/contains.h"
+#include "base/error_words.h"
+#include "base/files/file.h"
+#include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/text/cut.h"
+#include "base/text/interface_language.h"
+#include "ui/application.h"
+#include "ui/widgets/widgets.h"
+
+namespace zelk::app {
+namespace {
+
+using ui::Element, ui::Theme;
+
+struct Template {
+    DocumentKind kind;
+    std::string_view label, name, ending, content;
+};
+constexpr std::string_view kDesign =
+    R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 800 500">
+  <rect x="40" y="40" width="720" height="420" rx="24" fill="#e8eefc"/>
+  <text x="400" y="262" text-anchor="middle" font-family="sans-serif" font-size="36" fill="#1b2b4b">Design</text>
+</svg>
+)";
+constexpr Template kTemplates[] = {
+    {DocumentKind::sheet, "New sheet", "sheet", "csv", "\n"},
+    {DocumentKind::board, "New whiteboard", "board", "zelkboard.json", ""},
+    {DocumentKind::doc, "New document", "notes", "md", ""},
+    {DocumentKind::design, "New design", "design", "svg", kDesign},
+};
+constexpr int kMostNumbered = 999;
+
+struct RecentDocuments {
+    std::string folder;  // whose they are
+    std::vector<RecentDocument> list;
+    ui::Task looking;
+};
+
+// "notes.md", or "notes-2.md" and so on: never over anything.
+Result<std::string> make_document(const std::string& folder, const Template& from) {
+    for (int n = 1; n <= kMostNumbered; ++n) {
+        const std::string number = n == 1 ? "" : "-" + std::to_string(n);
+        std::string path =
+            join_path(folder, std::string(from.name) + number + "." + std::string(from.ending));
+        const Fd file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        if (!file && errno == EEXIST) continue;
+        if (!file) return fail_errno(errno);
+        TRY(write_all(file.get(), from.content));
+        return path;
+    }
+    return fail("NoFreeName");
+}
+
+void create_document(MainWindow& window, Cx& cx, const Template& from) {
+    window.open_menu.clear();
+    const auto path = make_document(current_folder(window.app), from);
+    if (path)
+        open_studio_document(window, cx, *path);
+    else if (path.error() == "NoFreeName")
+        window.app.notice = translate("Could not find a free name");
+    else
+        window.app.notice =
+            translate("Could not save: {error}", {{"error", error_notice(path.error().name)}});
+    cx.notify();
+}
+
+void choose_document(MainWindow& window, Cx& cx) {
+    window.open_menu.clear();
+    ui::Application::current().ask_for_files(
+        {.folder = current_folder(window.app)},
+        cx.listen([](MainWindow& in, Cx& now, const std::vector<std::string>& paths) {
+            if (!paths.empty()) open_in_panel(in, now, paths[0]);
+        }));
+    cx.notify();
+}
+
+Element menu_line(std::string id, std::string_view icon, std::string label, const Theme& theme) {
+    return ui::row()
+        .id(std::move(id))
+        .height(30)
+        .rigid()
+        .padding(10, 0)
+        .gap(8)
+        .align(ui::Align::center)
+        .radius(8)
+        .cursor(ui::Cursor::hand)
+        .text_size(12.5f)
+        .colour(theme.text_soft)
+        .hover({.fill = theme.tint_faint})
+        .child(ui::icon(icon, 13, theme.text_muted))
+        .child(ui::text(std::move(label)).ellipsis());
+}
+
+// Looking through a project.
+
+constexpr size_t kMostRecent = 6;
+constexpr int kMostEntries = 6000, kMostDeep = 4;
+constexpr std::string_view kPassedOver[] = {"dist",    "venv",        "build",   "target",      "vendor",
+                                            "zig-out", "__pycache__", "Library", "node_modules"};
+
+// Projects are full of these; below their own folder only whiteboards among them are documents to go on with.
+bool is_seldom_meant(std::string_view name) {
+    return is_one_of(lower_ascii(file_ending(name)), {"md", "htm", "html", "json"}) &&
+           !lower_ascii(name).ends_with(".zelkboard.json");
+}
+
+}  // namespace
+
+std::vector<RecentDocument> recent_documents(const std::string& folder, const Cancel& cancel) {
+    struct Place {
+        std::string path;
+        int depth;
+    };
+    struct Found {
+        timespec changed;
+        RecentDocument document;
+    };
+    std::deque<Place> places{{folder, 0}};
+    std::vector<Found> found;
+    for (int entries = 0; !places.empty() && entries < kMostEntries && !cancel.requested();) {
+        const Place place = std::move(places.front());
+        places.pop_front();
+        const std::unique_ptr<DIR, int (*)(DIR*)> open(::opendir(place.path.c_str()), ::closedir);
+        while (const dirent* entry = open && entries < kMostEntries ? ::readdir(open.get()) : nullptr) {
+            ++entries;
+            const std::string_view name = entry->d_name;
+            if (name.starts_with('.') || contains(kPassedOver, name)) continue;
+            std::string path = join_path(place.path, name);
+            struct stat status{};
+            if (entry->d_type == DT_UNKNOWN ? ::lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode)
+                                            : entry->d_type == DT_DIR) {
+                if (place.depth < kMostDeep) places.push_back({std::move(path), place.depth + 1});
+                continue;
+            }
+            const auto kind = place.depth > 0 && is_seldom_meant(name) ? std::nullopt : document_kind(path);
+            if (kind && ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode))
+                found.push_back({status.st_mtim, {std::move(path), *kind}});
+        }
+    }
+    std::ranges::stable_sort(found, [](const Found& a, const Found& b) {
+        return std::pair(a.changed.tv_sec, a.changed.tv_nsec) >
+               std::pair(b.changed.tv_sec, b.changed.tv_nsec);
+    });
+    found.resize(std::min(found.size(), kMostRecent));
+    std::vector<RecentDocument> documents;
+    for (Found& each : found) documents.push_back(std::move(each.document));
+    return documents;
+}
+
+void look_for_recent_documents(MainWindow& window, Cx& cx) {
+    auto& recent = window.memory.of<RecentDocuments>();
+    const std::string folder = current_folder(window.app);
+    if (std::exchange(recent.folder, folder) != folder) recent.list.clear(), recent.looking = {};
+    if (folder.empty() || without_trailing_slashes(folder) == without_trailing_slashes(home_folder())) return;
+    recent.looking = cx.run([folder](const Cancel& cancel) { return recent_documents(folder, cancel); },
+                            [](MainWindow& in, Cx& now, std::vector<RecentDocument> list) {
+                                in.memory.of<RecentDocuments>().list = std::move(list);
+                                now.notify();
+                            });
+}
+
+std::vector<Element> document_menu(MainWindow& window, Cx& cx) {
+    const Theme& theme = cx.theme();
+    std::vector<Element> rows;
+    if (!current_folder(window.app).empty()) {
+        rows.push_back(ui::menu_section_label(translate("Create"), theme));
+        for (size_t i = 0; i < std::size(kTemplates); ++i) {
+            const StudioKind& kind = studio_kind(kTemplates[i].kind);
+            if (!kind.open) continue;
+            rows.push_back(
+                menu_line("st-new" + std::to_string(i), kind.icon, translate(kTemplates[i].label), theme)
+                    .on_click(cx.listen(
+                        [i](MainWindow& in, Cx& now) { create_document(in, now, kTemplates[i]); })));
+        }
+    }
+    rows.push_back(ui::menu_section_label(translate("Open"), theme));
+    const auto& recent = window.memory.of<RecentDocuments>();
+    for (size_t i = 0; i < recent.list.size(); ++i) {
+        const std::string& path = recent.list[i].path;
+        rows.push_back(menu_line("st-near" + std::to_string(i), studio_kind(recent.list[i].kind).icon,
+                                 document_file_name(path), theme)
+                           .on_click(cx.listen([path](MainWindow& in, Cx& now) {
+                               in.open_menu.clear();
+                               open_in_panel(in, now, path);
+                               now.notify();
+                           })));
+    }
+    rows.push_back(menu_line("st-pick", "folder-open", translate("Choose a file"), theme)
+                       .on_click(cx.listen(choose_document)));
+    return rows;
+}
+
+}  // namespace zelk::app

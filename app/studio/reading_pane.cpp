@@ -1,0 +1,52 @@
+#include "app/studio/reading_pane.h"
+
+#include <algorithm>
+
+#include "app/chat/rows.h"
+#include "base/files/path.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+
+ChangedBlocks read_changed(const ReadingPane::Blocks& before, std::string_view text) {
+    ChangedBlocks changed{std::make_shared<const std::vector<MarkdownBlock>>(read_markdown(text))};
+    const std::vector<MarkdownBlock>&old_blocks = *before, &blocks = *changed.blocks;
+    const size_t most = std::min(old_blocks.size(), blocks.size());
+    while (changed.from < most && old_blocks[changed.from] == blocks[changed.from]) ++changed.from;
+    size_t same = 0;
+    while (same < most - changed.from &&
+           old_blocks[old_blocks.size() - 1 - same] == blocks[blocks.size() - 1 - same])
+        ++same;
+    changed.old_end = old_blocks.size() - same;
+    changed.new_end = blocks.size() - same;
+    return changed;
+}
+
+void take_changed(ReadingPane& pane, ChangedBlocks changed) {
+    pane.blocks = std::move(changed.blocks);
+    if (changed.from < changed.old_end || changed.from < changed.new_end)
+        pane.rows.replace(changed.from, changed.old_end, changed.new_end - changed.from);
+}
+
+ui::Element reading_pane(MainWindow& window, Cx& cx, const ReadingPane& pane, const std::string& path) {
+    if (pane.blocks->empty())
+        return ui::column()
+            .id("tx-empty")
+            .fill_rest()
+            .centred()
+            .child(ui::text(translate("Nothing in here yet")).text_size(12.5f).colour(cx.theme().text_muted));
+    const auto block = [&window, cx, blocks = pane.blocks,
+                        folder = std::string(parent_path(path))](size_t i) mutable {
+        if (i >= blocks->size()) return ui::Element();
+        const bool first = i == 0, last = i + 1 == blocks->size();
+        const MarkdownLook look = markdown_look(window, cx, "doc-" + std::to_string(i), folder);
+        return ui::column()
+            .id("doc-b", i)
+            .padding(ui::Edges{22, first ? 10.f : 5.f, 22, last ? 40.f : 5.f})
+            .colour(cx.theme().text)
+            .child(show_markdown(std::span(*blocks).subspan(i, 1), look));
+    };
+    return ui::rows(pane.rows, block).id("tx-read-pane").fill_rest();
+}
+
+}  // namespace zelk::app

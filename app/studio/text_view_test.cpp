@@ -1,0 +1,176 @@
+#include "app/files/files_tab.h"
+#include "app/panel/panel.h"
+#include "app/state/submit.h"
+#include "app/studio/documents.h"
+#include "app/studio/text_document.h"
+#include "app/window/window_test.h"
+
+namespace zelk::app {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(TextDocument, LinesThatNobodyTouchedKeepTheirBytes) {
+    struct Case {
+        std::string_view as_read, edited, saved;
+        bool with_bom = false, crlf = false;
+    };
+    for (const Case& c : {
+             Case{"a\r\nb\r\nc\r\n", "a\nB\nc\n", "a\r\nB\r\nc\r\n", true, true},
+             // Two edits far apart: what lies between them has mixed ends, and keeps them.
+             Case{"a\nb\r\nc\nd\r\ne\n", "A\nb\nc\nd\nE\n", "A\nb\r\nc\nd\r\nE\n"},
+             Case{"a\r\nb\r\n", "a\nb\nc", "a\r\nb\r\nc", false, true},
+             Case{"a\r\nb", "a\nb\n", "a\r\nb\r\n", false, true},  // the last line got its end
+             Case{"a\r\n", "", "", true, true},
+         })
+        EXPECT_EQ(encode_text_for_save(c.as_read, c.edited, c.with_bom, c.crlf),
+                  (c.with_bom ? "\xef\xbb\xbf" : "") + std::string(c.saved))
+            << c.as_read;
+}
+
+TEST(TextDocument, OfALargeFileTheFirstPartIsRead) {
+    test::TempFolder home;
+    std::string lines;
+    while (lines.size() < 3 << 20) lines += "söme words\n";
+    home.write("large", lines);
+    const auto large = load_text_document(home / "large");
+    ASSERT_TRUE(large);
+    EXPECT_TRUE(large->read_only_reason && large->text.ends_with("words") && !large->digest);
+    home.write("other", "a\r\nb\rc\r\n");
+    const auto other = load_text_document(home / "other");
+    EXPECT_TRUE(other && other->text == "a\nb\rc\n" && other->crlf && other->as_read);
+    home.write("broken", "\xff");
+    EXPECT_EQ(load_text_document(home / "broken").error().text, "This file is not UTF-8 text");
+}
+
+class TextViewTest : public MainWindowTest {
+protected:
+    void open_file(const std::string& name) {
+        main.update([&](MainWindow& in, Cx& cx) { open_in_panel(in, cx, home / name); });
+        ASSERT_TRUE(window->wait_for([&] { return window->find("tx-body") != nullptr; }));
+        window->pass_time(300ms);
+    }
+    bool disk_has(const std::string& name, std::string_view text) {
+        return window->wait_for(
+            [&] { return read_file_prefix(home / name, 10'000).value_or(FilePrefix()).bytes == text; });
+    }
+    DocumentFile& file(size_t i = 0) { return *main->memory.of<Studio>().documents.at(i).view.file; }
+};
+
+TEST_F(TextViewTest, WhatIsWrittenIsOnDiskAndReadsBeside) {
+    home.write("work/notes.md", "# Plan\r\n\r\nOne\r\n\r\nTwo\r\n");
+    open();
+    window->resize(1700, 900);
+    main.cell().value.memory.of<PanelMemory>().width = 900;
+    open_file("work/notes.md");
+    EXPECT_TRUE(sees("tx-read-pane", "Plan One Two"));
+    ASSERT_TRUE(window->click("tx-both"));
+    window->key("ctrl-end");
+    window->type("Three");
+    EXPECT_EQ(window->text_of("st-name"), "notes.md Saving");
+    window->pass_time(500ms);
+    EXPECT_TRUE(sees("tx-read-pane", "Two Three"));
+    EXPECT_TRUE(disk_has("work/notes.md", "# Plan\r\n\r\nOne\r\n\r\nTwo\r\nThree"));
+    EXPECT_TRUE(sees("st-name", "notes.md"));
+
+    // The agent writes; one undo brings back what stood before, and the caret stays with its words.
+    home.write("work/notes.md", "# Plan\r\n\r\nFirst\r\n\r\nNew\r\n\r\nTwo\r\nThree");
+    EXPECT_TRUE(sees("tx-read-pane", "First New Two Three"));
+    window->type("!");
+    window->pass_time(500ms);
+    EXPECT_TRUE(disk_has("work/notes.md", "# Plan\r\n\r\nFirst\r\n\r\nNew\r\n\r\nTwo\r\nThree!"));
+    EXPECT_TRUE(window->click("tx-undo"));
+    EXPECT_TRUE(window->click("tx-undo"));
+    window->pass_time(500ms);
+    EXPECT_TRUE(disk_has("work/notes.md", "# Plan\r\n\r\nOne\r\n\r\nTwo\r\nThree"));
+
+    // Narrower, the source shows alone; the choice stays.
+    main.cell().value.memory.of<PanelMemory>().width = 500;
+    window->pass_time(1ms);
+    main.update([](MainWindow&, Cx& cx) { cx.notify(); });
+    EXPECT_TRUE(window->find("tx-source") && !window->find("tx-read-pane") && !window->find("tx-both"));
+}
+
+TEST_F(TextViewTest, TheAgentEditsWhatIsOpenAndWhatIsBeingTyped) {
+    home.write("work/notes.md", "One\n\nTwo\n");
+    connect_provider();
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    const auto edits = [&](const std::string& from, const std::string& to) {
+        model.add({.calls = {{"read_file", R"({"path":"notes.md"})"}}});
+        model.add({.calls = {{"edit_file", R"({"path":"notes.md","old_string":")" + from +
+                                               R"(","new_string":")" + to + R"("})"}}});
+        model.add({.text = "Done with " + from});
+    };
+    open();
+    edits("One", "First");
+    say("edit it");
+    open_file("work/notes.md");
+    EXPECT_TRUE(sees("tx-read-pane", "First Two"));
+    ASSERT_TRUE(sees("transcript", "Done with One"));
+
+    ASSERT_TRUE(window->click("tx-write"));
+    window->key("ctrl-end");
+    edits("Two", "Second");
+    main.update([](MainWindow& in, Cx&) {
+        send_message_to_thread(in.app, in.app.current_thread_id, {.text = "go on"}, true);
+    });
+    // Each letter begins the half second anew, so all of it is unsaved until the agent is done.
+    ASSERT_TRUE(window->wait_for([&] {
+        window->type("x");
+        return window->text_of("transcript").contains("Done with Two");
+    }));
+    ASSERT_TRUE(sees("st-banner", "This file changed on disk while you were editing"));
+    EXPECT_TRUE(disk_has("work/notes.md", "First\n\nSecond\n"));
+    EXPECT_TRUE(file().state().unsaved());
+    ASSERT_TRUE(window->click("st-theirs"));
+    ASSERT_TRUE(window->wait_for([&] { return !file().state().unsaved(); }));
+    ASSERT_TRUE(window->click("tx-undo"));  // what was typed is not lost even so
+    window->pass_time(500ms);
+    EXPECT_TRUE(window->wait_for([&] { return home.read("work/notes.md").starts_with("First\n\nTwo\nx"); }));
+}
+
+TEST_F(TextViewTest, APictureIsDrawnByAChildAndSaysWhatIsWrong) {
+    home.write("work/a.svg", R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 200 100">)"
+                             R"(<rect width="200" height="100" fill="red"/></svg>)");
+    const test::TempEnvironment program{"ZELK_BIN", std::getenv("ZELK_PROGRAM")};
+    open();
+    open_file("work/a.svg");
+    const auto picture = [&]() -> const ui::Picture* {
+        const ui::Element* pane = window->find("tx-picture");
+        return pane && pane->children[0].children.size() > 1
+                   ? pane->children[0].children[1].shows<ui::Picture>()
+                   : nullptr;
+    };
+    ASSERT_TRUE(window->wait_for([&] { return picture() != nullptr; }));
+    EXPECT_EQ(picture()->image.width(), 2 * picture()->image.height());
+    home.write("work/a.svg", "<svg");
+    EXPECT_TRUE(sees("tx-mistake", "This SVG has a mistake: "));
+    EXPECT_NE(picture(), nullptr);  // the last good one
+}
+
+TEST_F(TextViewTest, TheOldestDocumentMakesRoomIfItAgrees) {
+    for (int i = 0; i < 10; ++i) home.write("work/" + std::to_string(i) + ".md", "words");
+    open();
+    open_file("work/0.md");
+    ASSERT_TRUE(window->click("tx-write"));
+    window->type("mine ");
+    home.write("work/0.md", "theirs");
+    ASSERT_TRUE(sees("st-banner", "This file changed on disk while you were editing"));
+    for (int i = 1; i < 10; ++i) open_file("work/" + std::to_string(i) + ".md");
+    const auto& open_ones = main->memory.of<Studio>().documents;
+    ASSERT_EQ(open_ones.size(), 8U);
+    EXPECT_EQ(open_ones[0].view.file->path(), home / "work/0.md");
+    EXPECT_EQ(open_ones[1].view.file->path(), home / "work/3.md");
+    EXPECT_EQ(main->memory.of<PanelMemory>().tabs.size(), 8U);
+    open_file("work/./0.md");  // it is open: it comes to the front with what was typed
+    EXPECT_EQ(main->memory.of<Studio>().documents.size(), 8U);
+    main.update([&](MainWindow& in, Cx& cx) {
+        close_panel_tab(in, cx, {std::string(kDocumentTab), home / "work/0.md"});
+    });
+    ASSERT_TRUE(window->find("st-banner"));
+    ASSERT_TRUE(window->click("st-mine"));
+    EXPECT_TRUE(disk_has("work/0.md", "mine words"));
+}
+
+}  // namespace
+}  // namespace zelk::app
