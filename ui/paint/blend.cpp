@@ -27,6 +27,35 @@ void blend_even(Pixel* row, int count, Pixel colour) {
     for (; i < count; i++) row[i] = colour + times(row[i], rest);
 }
 
+// As the single pixel below does it.
+int blend_parts(Pixel* row, int count, Pixel colour, const uint8_t* coverage) {
+    const Pixel four[4] = {colour, colour, colour, colour};
+    Parts top;
+    std::memcpy(&top, four, sizeof top);
+    const Parts top_even = top & 0xff, top_odd = top >> 8;
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        uint32_t all;
+        std::memcpy(&all, coverage + i, sizeof all);
+        if (all == 0) continue;
+        const uint8_t* c = coverage + i;
+        const Parts share = {c[0], c[0], c[1], c[1], c[2], c[2], c[3], c[3]};
+        Parts even = top_even * share, odd = top_odd * share;
+        even = (even + (even >> 8) + 0x80) >> 8;
+        odd = (odd + (odd >> 8) + 0x80) >> 8;
+        const Parts rest =
+            255 - Parts{odd[1], odd[1], odd[3], odd[3], odd[5], odd[5], odd[7], odd[7]};  // of the opacity
+        Parts below;
+        std::memcpy(&below, row + i, sizeof below);
+        Parts below_even = (below & 0xff) * rest, below_odd = (below >> 8) * rest;
+        below_even = (below_even + (below_even >> 8) + 0x80) >> 8;
+        below_odd = (below_odd + (below_odd >> 8) + 0x80) & 0xff00;
+        const Parts mixed = (even | odd << 8) + (below_even | below_odd);
+        std::memcpy(row + i, &mixed, sizeof mixed);
+    }
+    return i;
+}
+
 }  // namespace
 
 void blend_colour(Pixel* row, int count, Pixel colour, const uint8_t* coverage) {
@@ -35,7 +64,7 @@ void blend_colour(Pixel* row, int count, Pixel colour, const uint8_t* coverage) 
         if (opacity == 255) return void(std::fill_n(row, count, colour));
         return blend_even(row, count, colour);
     }
-    for (int i = 0; i < count; i++) {
+    for (int i = blend_parts(row, count, colour, coverage); i < count; i++) {
         uint32_t share = coverage[i];
         if (share == 0) continue;
         if (share == 255 && opacity == 255)

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
+#include <cstring>
 
 #include "base/sync/workers.h"
 #include "ui/paint/sum.h"
@@ -65,7 +67,6 @@ void walk(const Path& path, const PathOnPixels& how, bool closes, Line line) {
 }
 
 // A part's rows while they are covered, and how far each is touched.
-template <typename T>
 struct Sheet {
     Sheet(int width, int height, int room)
         : width(width),
@@ -76,13 +77,13 @@ struct Sheet {
     struct Reach {
         int from, to;
     };
-    T* row(int y) { return values.data() + static_cast<ptrdiff_t>(y) * stride; }
+    float* row(int y) { return values.data() + static_cast<ptrdiff_t>(y) * stride; }
     void touch(int y, int from, int to) {
         Reach& r = reach[static_cast<size_t>(y)];
         r.from = std::min(r.from, from), r.to = std::max(r.to, to);
     }
     int width, height, stride;
-    std::vector<T> values;
+    std::vector<float> values;
     std::vector<Reach> reach;
 };
 
@@ -102,19 +103,35 @@ bool cut_line(Place& a, Place& b, double x0, double y0, double x1, double y1) {
     return true;
 }
 
+using Four = float __attribute__((vector_size(16)));
+using FourWhole = int32_t __attribute__((vector_size(16)));
+
+// Near enough for an edge, and four at once.
+Four square_root(Four value) {
+    value += 1e-12f;
+    Four inverse = std::bit_cast<Four>(0x5f375a86 - (std::bit_cast<FourWhole>(value) >> 1));
+    for (int i = 0; i < 2; i++) inverse *= 1.5f - 0.5f * value * inverse * inverse;
+    return value * inverse;
+}
+Four within(Four value, float low, float high) {
+    const Four none{}, least = none + low, most = none + high;
+    value = value < least ? least : value;
+    return value > most ? most : value;
+}
+
 // Lines with round ends: each pixel is covered by its distance to the nearest one, so that joints and
 // crossings look no darker.
 class Pen {
 public:
-    Pen(Sheet<uint8_t>& sheet, float width)
-        : sheet_(sheet), reach_(std::max(width, 1.0f) / 2 + 0.5f), most_(std::min(width, 1.0f) * 255) {}
+    Pen(Sheet& sheet, float width)
+        : sheet_(sheet), reach_(std::max(width, 1.0f) / 2 + 0.5f), most_(std::min(width, 1.0f)) {}
 
     void line(Place from, Place to) {
         const double room = reach_ + 1;
         if (!cut_line(from, to, -room, -room, sheet_.width + room, sheet_.height + room)) return;
         const Point a{static_cast<float>(from.x), static_cast<float>(from.y)};
         const Point b{static_cast<float>(to.x), static_cast<float>(to.y)};
-        const float length = std::hypot(b.x - a.x, b.y - a.y);
+        const float length = std::sqrt((b.x - a.x) * (b.x - a.x) + (b.y - a.y) * (b.y - a.y));
         const Point way = length > 0 ? Point{(b.x - a.x) / length, (b.y - a.y) / length} : Point{0, 0};
         const int top = std::max(0, static_cast<int>(std::floor(std::min(a.y, b.y) - reach_)));
         const int bottom = std::min(sheet_.height, static_cast<int>(std::ceil(std::max(a.y, b.y) + reach_)));
@@ -126,12 +143,16 @@ private:
         const float middle = static_cast<float>(y) + 0.5f;
         float left = 1e9f, right = -1e9f;
         auto add = [&](float x0, float x1) { left = std::min(left, x0), right = std::max(right, x1); };
-        for (Point end : {a, b}) {
+        auto add_end = [&](Point end) {
             const float away = middle - end.y, half = reach_ * reach_ - away * away;
-            if (half > 0) add(end.x - std::sqrt(half), end.x + std::sqrt(half));
-        }
+            if (half <= 0) return;
+            const float wide = std::sqrt(half);
+            add(end.x - wide, end.x + wide);
+        };
+        add_end(a);
+        add_end(b);
         if (std::abs(way.y) > 1e-4f)
-            for (float side : {-reach_, reach_}) {  // the line's two edges
+            for (const float side : {-reach_, reach_}) {  // the line's two edges
                 const float x = a.x - way.y * side, y0 = a.y + way.x * side, y1 = b.y + way.x * side;
                 if (middle < std::min(y0, y1) || middle > std::max(y0, y1)) continue;
                 const float at = x + (middle - y0) * way.x / way.y;
@@ -141,24 +162,27 @@ private:
         const int to = std::min(sheet_.width, static_cast<int>(std::ceil(right)));
         if (from >= to) return;
         sheet_.touch(y, from, to);
-        uint8_t* out = sheet_.row(y);
+        float* out = sheet_.row(y);
         const float down = middle - a.y;
-        for (int x = from; x < to; x++) {
-            const float across = static_cast<float>(x) + 0.5f - a.x;
-            const float along = std::clamp(across * way.x + down * way.y, 0.0f, length);
-            const float dx = across - along * way.x, dy = down - along * way.y;
-            const float share = std::clamp(reach_ - std::sqrt(dx * dx + dy * dy), 0.0f, 1.0f) * most_;
-            out[x] = std::max(out[x], static_cast<uint8_t>(share + 0.5f));
+        for (int x = from; x < to; x += 4) {
+            const Four across = Four{0.5f, 1.5f, 2.5f, 3.5f} + (static_cast<float>(x) - a.x);
+            const Four along = within(across * way.x + down * way.y, 0, length);
+            const Four dx = across - along * way.x, dy = down - along * way.y;
+            const Four share = within(reach_ - square_root(dx * dx + dy * dy), 0, 1) * most_;
+            Four known;
+            std::memcpy(&known, out + x, sizeof known);
+            known = share > known ? share : known;
+            std::memcpy(out + x, &known, sizeof known);
         }
     }
-    Sheet<uint8_t>& sheet_;
+    Sheet& sheet_;
     const float reach_, most_;
 };
 
 // Adds up, for each pixel, by how much the area to the right of the edges changes there.
 class Filling {
 public:
-    explicit Filling(Sheet<float>& sheet) : sheet_(sheet) {}
+    explicit Filling(Sheet& sheet) : sheet_(sheet) {}
 
     void line(Place a, Place b) {
         if (a.y == b.y) return;
@@ -225,13 +249,39 @@ private:
         }
         out[end] += high - before;
     }
-    Sheet<float>& sheet_;
+    Sheet& sheet_;
 };
+
+void add_up(const float* changes, int from, int to, uint8_t* out) {
+    float sum = 0;
+    for (int x = from; x < to; x++) {
+        sum += changes[x];
+        float share = std::abs(sum);
+        // Where two pieces lie over each other there is a hole.
+        if (share > 1) share = std::abs(share - 2 * std::floor(share / 2 + 0.5f));
+        out[x] = static_cast<uint8_t>(share * 255 + 0.5f);
+    }
+}
+
+void as_bytes(const float* shares, int from, int to, uint8_t* out) {
+    for (int x = from; x < to; x += 4) {
+        Four four;
+        std::memcpy(&four, shares + x, sizeof four);
+        const FourWhole whole = __builtin_convertvector(four * 255 + 0.5f, FourWhole);
+        const auto bytes = static_cast<uint32_t>(whole[0] | whole[1] << 8 | whole[2] << 16 | whole[3] << 24);
+        std::memcpy(out + x, &bytes, 4);
+    }
+}
 
 // Goes through a row's shares and keeps what isn't empty.
 void keep_row(Coverage& coverage, const uint8_t* row, int from, int to) {
     constexpr int kWorthASpan = 8;
     auto same_until = [&](int x, uint8_t value) {
+        const uint64_t eight = value * 0x0101010101010101;
+        for (uint64_t next; x + 8 <= to; x += 8) {
+            std::memcpy(&next, row + x, 8);
+            if (next != eight) break;
+        }
         while (x < to && row[x] == value) x++;
         return x;
     };
@@ -279,34 +329,24 @@ size_t Coverage::bytes_used() const {
 Coverage cover(const Path& path, const PathOnPixels& how) {
     const int width = how.part.width(), height = how.part.height();
     Coverage coverage{.place = how.part, .row_begins = {0}, .spans = {}, .shares = {}};
-    auto keep = [&](auto& sheet, auto shares) {
-        for (int y = 0; y < height; y++) {
-            const auto [from, to] = sheet.reach[static_cast<size_t>(y)];
-            if (from < to) keep_row(coverage, shares(y, from, to), from, to);
-            coverage.row_begins.push_back(static_cast<uint32_t>(coverage.spans.size()));
-        }
-    };
-    if (how.width > 0) {
-        Sheet<uint8_t> sheet(width, height, 0);
-        Pen pen(sheet, how.width);
-        walk(path, how, false, [&](Place a, Place b) { pen.line(a, b); });
-        keep(sheet, [&](int y, int, int) { return sheet.row(y); });
-    } else {
-        Sheet<float> sheet(width, height, 2);
+    constexpr int kRoom = 4;  // beyond each row
+    Sheet sheet(width, height, kRoom);
+    const bool fills = how.width <= 0;
+    if (fills) {
         Filling filling(sheet);
         walk(path, how, true, [&](Place a, Place b) { filling.line(a, b); });
-        std::vector<uint8_t> row(static_cast<size_t>(width));
-        keep(sheet, [&](int y, int from, int to) {
-            float sum = 0;
-            for (int x = from; x < to; x++) {
-                sum += sheet.row(y)[x];
-                // Where two pieces lie over each other there is a hole.
-                float share = std::abs(sum);
-                if (share > 1) share = std::abs(share - 2 * std::floor(share / 2 + 0.5f));
-                row[static_cast<size_t>(x)] = static_cast<uint8_t>(share * 255 + 0.5f);
-            }
-            return row.data();
-        });
+    } else {
+        Pen pen(sheet, how.width);
+        walk(path, how, false, [&](Place a, Place b) { pen.line(a, b); });
+    }
+    std::vector<uint8_t> row(static_cast<size_t>(width + kRoom));
+    for (int y = 0; y < height; y++) {
+        const auto [from, to] = sheet.reach[static_cast<size_t>(y)];
+        if (from < to) {
+            fills ? add_up(sheet.row(y), from, to, row.data()) : as_bytes(sheet.row(y), from, to, row.data());
+            keep_row(coverage, row.data(), from, to);
+        }
+        coverage.row_begins.push_back(static_cast<uint32_t>(coverage.spans.size()));
     }
     for (Coverage::Span& span : coverage.spans) span.x0 += how.part.x0, span.x1 += how.part.x0;
     return coverage;

@@ -185,6 +185,26 @@ TEST(Paint, PathsLookAlikeWhereverTheyStand) {
     }
 }
 
+TEST(Paint, StrokesAreWholeAndEven) {
+    Path wave;
+    for (int i = 0; i <= 120; i++) {
+        const Point p{static_cast<float>(i), 30 + 20 * std::sin(static_cast<float>(i) * 0.1f)};
+        i == 0 ? wave.move_to(p) : wave.line_to(p);
+    }
+    Canvas canvas;
+    canvas.add(Canvas::Draw{wave, kWhite, 3, {10, 0}});
+    const QImage image = picture_of(canvas, 140, 60).pixels()->image;
+    for (int x = 12; x < 128; x++) {
+        int whole = 0, all = 0;
+        for (int y = 0; y < 60; y++)
+            whole += image.pixelColor(x, y).alpha() == 255, all += image.pixelColor(x, y).alpha();
+        EXPECT_GE(whole, 2) << x;
+        // Three pixels, as the line leans a few more.
+        const float slope = 2 * std::cos(static_cast<float>(x - 10) * 0.1f);
+        EXPECT_NEAR(static_cast<float>(all) / 255, 3 * std::hypot(1.0f, slope), 0.7f) << x;
+    }
+}
+
 TEST(Paint, FarChangesStayApart) {
     Canvas before, now;
     now.fill({0, 0, 4, 4}, kWhite);
