@@ -74,10 +74,15 @@ std::optional<Look> parse_look(std::string_view text) {
     return look;
 }
 
-std::string look_text(const Look& look) {
+std::string dressed(const Look& look) {
     std::string text(look.fur);
     for (std::string_view thing : look.worn)
         if (!thing.empty()) text.append("+").append(thing);
+    return text;
+}
+
+std::string look_text(const Look& look) {
+    std::string text = dressed(look);
     for (const auto& [role, worn] : kRoles)
         if (text == worn) return std::string(role);
     return text;

@@ -36,5 +36,6 @@ struct Look {
 };
 std::optional<Look> parse_look(std::string_view text);
 std::string look_text(const Look& look);
+std::string dressed(const Look& look);  // the same, never by a role's name
 
 }  // namespace zelk::app

@@ -1,5 +1,8 @@
 #include "app/chat/tool_words.h"
 
+#include <algorithm>
+
+#include "app/state/transcript.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -24,6 +27,47 @@ const Words* words_of(std::string_view kind) {
 
 std::string text_at(json::Value object, std::string_view key) {
     return std::string(object[key].string().value_or(""));
+}
+
+std::string in_words(std::string name) {
+    std::ranges::replace(name, '_', ' ');
+    return name;
+}
+
+std::string with_detail(std::string_view label, const std::string& detail) {
+    return detail.empty() ? translate(label) : translate(label) + " · " + detail;
+}
+
+// What was done on the desktop: by the action, with its application or keys.
+std::string desktop_label(const ToolCallItem& call) {
+    const auto parsed = json::Document::parse(call.raw_input);
+    const json::Value input = parsed ? parsed->root() : json::Value();
+    const std::string action = text_at(input, "action");
+    if (action.empty()) return translate("Desktop action");
+    if (action == "batch")
+        return translate("Desktop workflow · {n} steps", {{"n", std::to_string(input["actions"].size())}});
+    if (action == "browser") {
+        const std::string what = text_at(input, "browser_action");
+        return what == "history" ? translate("Open Firefox history")
+                                 : with_detail("Control browser", in_words(what));
+    }
+    if (action == "focus_window") {
+        const std::string app = text_at(input, "app");
+        return with_detail("Focus window", app.empty() ? text_at(input, "title") : app);
+    }
+    struct Action {
+        std::string_view name, label, detail;
+    };
+    constexpr Action kActions[] = {{"key", "Press shortcut", "combo"},
+                                   {"wait", "Wait for desktop", ""},
+                                   {"read_ui", "Read on-screen controls", "app"},
+                                   {"read_screen", "Read on-screen controls", "app"},
+                                   {"open_app", "Open app", "app"},
+                                   {"screenshot", "Capture screenshot", ""},
+                                   {"inspect_state", "Inspect desktop", ""}};
+    const auto known = std::ranges::find(kActions, action, &Action::name);
+    if (known == std::end(kActions)) return with_detail("Desktop", in_words(action));
+    return with_detail(known->label, known->detail.empty() ? std::string() : text_at(input, known->detail));
 }
 
 }  // namespace
@@ -72,6 +116,7 @@ std::string agent_result(const ToolCallItem& call) {
 }
 
 std::string_view tool_call_icon(const ToolCallItem& call) {
+    if (call.name == "computer_use") return "desktop-action";
     if (call.kind == "execute") return "terminal";
     if (is_agent_tool_call(call)) return "agent";
     if (call.kind == "think") return "thought";
@@ -82,17 +127,24 @@ std::string_view tool_call_icon(const ToolCallItem& call) {
 }
 
 std::string tool_call_label(const ToolCallItem& call) {
+    if (call.name == "computer_use") return desktop_label(call);
     const bool live = is_live(call);
     if (is_agent_tool_call(call)) {
-        if (call.name == "team_ask") return translate(live ? "Consulting team" : "Team responded");
-        return translate(live ? "Running agent" : "Agent finished");
+        const bool works = agent_works(call);
+        if (call.name == "team_ask") return translate(works ? "Consulting team" : "Team responded");
+        return translate(works ? "Running agent" : "Agent finished");
     }
-    if (call.kind == "execute")
-        return translate(live                      ? "Running command"
-                         : call.status == "failed" ? "Command failed"
-                                                   : "Command finished");
+    if (call.kind == "execute") {
+        if (call.status == "failed") return translate("Command failed");
+        if (!tool_call_subject(call).empty()) return translate(live ? "Running" : "Ran");
+        return translate(live ? "Running command" : "Command finished");
+    }
     if (const Words* words = words_of(call.kind)) return translate(live ? words->live : words->done);
-    return call.title.empty() ? translate("Tool finished") : call.title;
+    constexpr std::string_view kRunning = "Running";
+    if (live || !call.title.starts_with(kRunning)) return call.title;
+    const std::string_view rest = std::string_view(call.title).substr(kRunning.size());
+    if (rest.empty()) return translate("Tool finished");
+    return rest[0] == ' ' ? translate("Ran").append(rest) : call.title;
 }
 
 std::string truncate_with_dots(std::string_view text, size_t characters) {
@@ -102,8 +154,8 @@ std::string truncate_with_dots(std::string_view text, size_t characters) {
 }
 
 std::string path_tail_for_display(std::string_view text) {
-    std::string_view tail = text.substr(text.rfind('/') + 1);
-    return std::string(text.find_first_of(" *") != std::string_view::npos || tail.empty() ? text : tail);
+    while (text.ends_with('/')) text.remove_suffix(1);
+    return std::string(text.find_first_of(" *") == text.npos ? text.substr(text.rfind('/') + 1) : text);
 }
 
 std::string duration_text(uint64_t seconds) {

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "base/files/home.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -51,7 +52,8 @@ uint64_t clear_local_cache(const Cancel& cancel) {
 }
 
 std::string cleared_text(uint64_t bytes) {
-    return fmt::format("Cleared {:.1f} MB of cache", static_cast<double>(bytes) / (1 << 20));
+    return translate("Cleared {n} MB of cache",
+                     {{"n", fmt::format("{:.1f}", static_cast<double>(bytes) / (1 << 20))}});
 }
 
 }  // namespace zelk::app

@@ -45,7 +45,11 @@ const CrewTeammate* CrewMemory::teammate(std::string_view id) const {
 }
 
 const background::CrewMessage* CrewMemory::message(std::string_view id) const {
+    constexpr size_t kLast = 100;  // mostly it is on the page
     const auto& all = conversation.messages;
+    if (id.empty()) return nullptr;
+    for (size_t i = all.size(); i-- > 0 && all.size() - i <= kLast;)
+        if (all[i].id == id) return &all[i];
     for (; placed < all.size(); ++placed) places[all[placed].id] = placed;
     const auto found = places.find(std::string(id));
     return found == places.end() ? nullptr : &all[found->second];
@@ -300,6 +304,8 @@ void turn_stage(CrewMemory& crew, bool moves) {
     if (focus == crew.focus) return;
     crew.focus_before = std::exchange(crew.focus, focus);
     crew.focus_moved = moves ? std::optional(CrewMemory::Clock::now()) : std::nullopt;
+    // A large crew doesn't fit on the page: who runs comes into view.
+    if (relay) crew.stage.to_element(focus < roster.size() ? "run-" + roster[focus].id : "crew-zelk");
 }
 
 }  // namespace zelk::app

@@ -34,9 +34,7 @@ RelayMate mate_of(const CrewTeammate& teammate) {
 }
 
 void save(MainWindow& window, Cx& cx, const CrewRelay& relay) {
-    save_crew(
-        window, cx, [relay] { return background::save_relay(relay); },
-        "This relay could not be saved: {error}");
+    save_crew(window, cx, [relay] { return background::save_relay(relay); });
 }
 
 void take_activity(CrewMemory::Leg& leg, const background::ToolActivity& activity) {

@@ -121,7 +121,7 @@ TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
     EXPECT_TRUE(sees("fl-body", "Another one"));
     EXPECT_EQ(list_folios(main->app.current_thread_id).at(0).version, 2U);
     ASSERT_TRUE(window->click("ib-fl-save"));
-    EXPECT_TRUE(sees("tx-read-pane", "Another one"));
+    EXPECT_TRUE(sees("st-frame", "Another one"));
     EXPECT_EQ(home.read("work/.zelk-folios/plan.md"), "Another one");
     main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"folios", {}}); });
     ASSERT_TRUE(window->click("ib-fl-del"));

@@ -6,6 +6,7 @@
 #include "app/memory/changed_memories.h"
 #include "app/memory/memory_list.h"
 #include "app/settings/blocks.h"
+#include "app/settings/outcome.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/window/main_window.h"
@@ -35,7 +36,7 @@ struct MemoryPageMemory {
     ui::Entity<ui::TextInput> editor =
         ui::make_text_input({.placeholder = "What should Zelk remember?", .many_lines = true});
     std::optional<int64_t> editing;
-    std::string error;  // English
+    std::string error;  // in the person's language
     std::optional<MemoryRecord> deleted;
     uint64_t deletions = 0;
     ui::Task undo_ends;
@@ -62,14 +63,14 @@ const std::vector<MemoryRecord>& read_memories(MainWindow& window) {
     if (auto read = window.store->in_database(background::load_memories))
         page.memories = *std::move(read);
     else
-        page.error = background::memory_error(read.error());
+        page.error = translate(background::memory_error(read.error()));
     return page.memories;
 }
 
 // What came of a change. What could not be done leaves all as it was.
 bool finish(MainWindow& window, Cx& cx, const Result<void>& done) {
     MemoryPageMemory& page = memory_of(window);
-    page.error = done ? "" : background::memory_error(done.error());
+    page.error = done ? "" : outcome_sentence(done.error());
     if (done) {
         window.store->in_database(background::count_memory_edit);
         note_memory_changed(window.app);
@@ -176,8 +177,7 @@ public:
         all.add(chips());
         if (!window_.store->flag("memory_enabled")) all.add(off_notice());
         if (scope_ != MemoryScope::OtherProjects) all.add(add_row());
-        if (!page_.error.empty())
-            all.add(ui::text(translate(page_.error)).text_size(12.5f, 18).colour(theme_.red));
+        if (!page_.error.empty()) all.add(ui::text(page_.error).text_size(12.5f, 18).colour(theme_.red));
         if (page_.deleted) all.add(undo_bar());
         const size_t in_scope = count(scope_);
         const bool searched = in_scope >= kSearchedFrom;

@@ -2,7 +2,6 @@
 
 #include "app/characters/sprite.h"
 #include "app/onboarding/pages.h"
-#include "app/sidebar/sidebar_view.h"
 #include "app/window/main_window.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -113,10 +112,7 @@ Element cover_page(MainWindow&, Cx& cx, OnboardingStep step, Size size) {
     if (!ready) buttons = std::move(buttons).wrap().max_width(free);
     if (ready)
         buttons.add(nav_button("ob-open", "folder-open", translate("Open folder"), true, theme)
-                        .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                            finish_onboarding(in, now);
-                            ask_for_project(now);
-                        })));
+                        .on_click(cx.listen(finish_with_folder)));
     else
         buttons.add(nav_button("ob-start", "arrow-right", translate("Set up Zelk"), true, theme)
                         .on_click(cx.listen([](MainWindow& in, Cx& now) {

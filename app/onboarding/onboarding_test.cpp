@@ -8,6 +8,7 @@
 #include "app/state/page.h"
 #include "app/window/open_window.h"
 #include "background/notes/memories.h"
+#include "base/test_switches.h"
 #include "tests/sign_in_server/signed_in_home.h"
 #include "ui/application.h"
 
@@ -122,6 +123,19 @@ TEST_F(FirstStart, TakesAKeyAndSaysWhatIsWrongWithIt) {
     ASSERT_TRUE(sees("Key saved on this device"));
     ASSERT_TRUE(sees("Connected"));
     EXPECT_FALSE(window->text_of("onboarding").contains("API key for"));
+}
+
+TEST_F(FirstStart, TakesTheKeyOfWhoseAccountThisBuildDoesNotKnow) {
+    const test::TempEnvironment unknown(test_switch_name(TestSwitch::grok_issuer), nullptr);
+    open();
+    window->key("enter");  // without the mouse
+    ASSERT_TRUE(window->click("ob-p-xai"));
+    window->type("xai-1234");
+    window->key("enter");
+    ASSERT_TRUE(sees("Connected"));
+    EXPECT_TRUE(accounts.folder.read("state/settings.json").contains(R"("provider":"xai")"));
+    window->key("escape");
+    ASSERT_TRUE(sees("Set up later"));
 }
 
 TEST_F(FirstStart, BeginsNewSettingsWhereTheOldOnesCannotBeRead) {

@@ -35,6 +35,7 @@ ui::Element role_stage(MainWindow& window, Cx& cx, Size size);
 ui::Element notification_switch(MainWindow& window, Cx& cx);
 
 void finish_onboarding(MainWindow& window, Cx& cx);
+void finish_with_folder(MainWindow& window, Cx& cx);  // asks for one to work in
 
 // Comes in with a fade, a little after those before it.
 ui::Element enters(ui::Element element, std::string name, float delay);

@@ -42,8 +42,12 @@ std::vector<Offer> offers(const MainWindow& window) {
             all.push_back({std::string(cli.family), std::string(cli.label), Offer::Way::program, connected});
     }
     for (std::string_view id : kOffered) {
+        auto own = std::ranges::find(configured, id, &ConfiguredProvider::id);
+        if (own != configured.end() && !own->ready && !background::can_sign_in(id)) {
+            id = key_instead(id);
+            own = std::ranges::find(configured, id, &ConfiguredProvider::id);
+        }
         const KnownProvider* known = background::known_provider(id);
-        const auto own = std::ranges::find(configured, id, &ConfiguredProvider::id);
         if (!known && own == configured.end()) continue;
         // These have no key that people could paste.
         if ((id == "codex" || id == "copilot") && !background::can_sign_in(id)) continue;

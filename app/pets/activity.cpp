@@ -79,17 +79,16 @@ AskRequest request_of(const PermissionRequest& pending) {
     constexpr size_t kLongestBody = 320, kLongestLabel = 60, kMostChoices = 5;
     AskRequest request{
         .body = pending.is_question || pending.subject.empty() ? pending.title : pending.subject,
+        .notes = pending.notes,
         .request_id = pending.request_id,
         .choices = {},
         .is_question = pending.is_question};
-    // What there is to think of before a yes stands in the window alone.
-    if (!pending.is_question &&
-        (pending.subject.empty() || pending.kind != "execute" || !pending.notes.empty()))
-        return request;
+    if (!pending.is_question && (pending.subject.empty() || pending.kind != "execute")) return request;
     for (const PermissionOption& option : pending.options)
         if (pending.is_question || option.kind == "allow_once" || option.kind == "reject_once")
             request.choices.push_back({option.name, option.option_id});
-    if (!fits(request.body, kLongestBody) || request.choices.size() > kMostChoices ||
+    if (!fits(request.body, kLongestBody) || !fits(request.notes, kLongestBody) ||
+        request.choices.size() > kMostChoices ||
         !std::ranges::all_of(request.choices,
                              [](const AskChoice& each) { return fits(each.label, kLongestLabel); }))
         request.choices.clear();

@@ -16,7 +16,9 @@ struct AskChoice {
 };
 // A thread waits for the person. Without choices it can only be answered in the window.
 struct AskRequest {
-    std::string body, request_id;
+    std::string body;
+    std::string notes{};  // what to think of before a yes
+    std::string request_id{};
     std::vector<AskChoice> choices;
     bool is_question = false;
     bool operator==(const AskRequest&) const = default;

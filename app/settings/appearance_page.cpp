@@ -176,6 +176,9 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     themes.push_back(theme_cards(cx, chosen));
     add("Theme", std::move(themes));
 
+    crew.push_back(switch_row(window, cx, {"crew_pets", "paw-print"}, "crew-pets"));
+    add("Crew", std::move(crew));
+
     const ThemeColours now = theme_colours(*window.store, ui::Application::current().desktop_is_dark());
     colours.push_back(colour_row(window, cx, ThemePart::accent, "Main color", now.accent));
     colours.push_back(colour_row(window, cx, ThemePart::bg, "Background", now.bg));
@@ -184,9 +187,6 @@ Element appearance_page(MainWindow& window, Cx& cx) {
 
     picture.push_back(picture_row(window, cx));
     add("Background image", std::move(picture));
-
-    crew.push_back(switch_row(window, cx, {"crew_pets", "paw-print"}, "crew-pets"));
-    add("Crew", std::move(crew));
 
     frame.push_back(switch_row(window, cx, {"show_task_title"}, "task-title"));
     frame.push_back(switch_row(window, cx, {"use_account_name"}, "greeting-name"));

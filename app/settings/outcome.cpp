@@ -15,14 +15,13 @@ struct OutcomeMemory {
     std::optional<SettingsOutcome> shown;
 };
 
-// An error tells a sentence, or only the reason: that begins with a small letter.
-std::string sentence(const Error& error) {
+}  // namespace
+
+std::string outcome_sentence(const Error& error) {
     const std::string told = error.text.empty() ? error_notice(error.name) : error.text;
     if (told.empty() || !is_lower(told.front())) return translate(told);
     return translate("That could not be saved: {reason}", {{"reason", translate(told)}});
 }
-
-}  // namespace
 
 const std::optional<SettingsOutcome>& shown_outcome(const MainWindow& window) {
     return window.memory.of<OutcomeMemory>().shown;
@@ -38,7 +37,7 @@ void show_outcome(MainWindow& window, const Result<void>& done, std::string_view
     auto& shown = window.memory.of<OutcomeMemory>().shown;
     shown.reset();
     if (!done)
-        shown = SettingsOutcome{true, sentence(done.error())};
+        shown = SettingsOutcome{true, outcome_sentence(done.error())};
     else if (!success.empty())
         shown = SettingsOutcome{false, translate(success)};
 }

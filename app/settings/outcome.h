@@ -18,6 +18,9 @@ const std::optional<SettingsOutcome>& shown_outcome(const MainWindow& window);
 void clear_outcome(MainWindow& window);
 void say_on_page(MainWindow& window, std::string text);  // how it goes on, in the person's language
 
+// An error tells a sentence, or only the reason: that begins with a small letter.
+std::string outcome_sentence(const Error& error);
+
 // `success` is English; empty: nothing needs to be said.
 void show_outcome(MainWindow& window, const Result<void>& done, std::string_view success = {});
 // The same for what engines read when they start: the one that waits for the next task begins anew.

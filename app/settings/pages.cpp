@@ -29,6 +29,7 @@ constexpr std::string_view kPreferences = "Preferences", kIntelligence = "Intell
 constexpr SettingsPage kPages[] = {
     {"general", "General", "s-general", kPreferences, general_page, enter_general},
     {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
+    {"pets", "Pet", "cat", kPreferences, pets_page},
     {"memory", "Memory", "mem-leaf", kPreferences, memory_page},
     {"extras", "Extras", "puzzle", kPreferences, extras_page},
     {"import", "Import", "download", kPreferences, import_page},
@@ -74,6 +75,17 @@ void open_page(MainWindow& window, std::string_view word, std::string_view sough
     window.open_menu.clear();
     show_page(window.app, {Page::Kind::settings, std::string(word)});
     if (!sought.empty()) window.memory.of<SettingsMemory>().scroll.to_element("pref/" + memory.sought);
+}
+
+// The first that the search found.
+void open_found(MainWindow& window, Cx& cx, const ui::Submitted&) {
+    const std::string words = lower_case(trim(window.memory.of<SettingsListMemory>().search->text()));
+    for (const SettingsPage& page : kPages) {
+        const std::vector<const Preference*> found = found_on(page, words);
+        if (words.empty() || (found.empty() && !has_words(page.label, words))) continue;
+        open_page(window, page.word, has_words(page.label, words) ? std::string_view() : found[0]->key);
+        return cx.notify();
+    }
 }
 
 Element page_row(MainWindow& window, Cx& cx, const SettingsPage& page) {
@@ -152,8 +164,9 @@ bool is_sought(const MainWindow& window, std::string_view key) {
 
 void connect_settings(MainWindow& window, Cx& cx) {
     connect_providers(window, cx);
-    window.subscriptions.push_back(cx.observe(window.memory.of<SettingsListMemory>().search,
-                                              [](MainWindow&, Cx& now) { now.notify(); }));
+    const auto& search = window.memory.of<SettingsListMemory>().search;
+    window.subscriptions.push_back(cx.observe(search, [](MainWindow&, Cx& now) { now.notify(); }));
+    window.subscriptions.push_back(cx.subscribe<ui::Submitted>(search, open_found));
 }
 
 Element settings_view(MainWindow& window, Cx& cx) {
@@ -206,7 +219,14 @@ Element settings_list(MainWindow& window, Cx& cx) {
                  .radius(ui::kRound)
                  .fill(theme.surface_raised)
                  .child(ui::icon("search", 13, theme.text_faint))
-                 .child(ui::text_input(memory.search, cx)));
+                 .child(ui::text_input(memory.search, cx))
+                 .on_key(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
+                     auto& sought = in.memory.of<SettingsListMemory>().search;
+                     if (event.key != "escape" || sought->text().empty()) return;
+                     event.stop();
+                     sought.cell().value.clear();
+                     now.notify();
+                 })));
     std::string_view group;
     for (const SettingsPage& page : kPages) {
         const std::vector<const Preference*> found = found_on(page, words);

@@ -37,6 +37,7 @@ ui::Element runtime_page(MainWindow& window, Cx& cx);
 ui::Element skills_page(MainWindow& window, Cx& cx);
 ui::Element usage_page(MainWindow& window, Cx& cx);
 ui::Element about_page(MainWindow& window, Cx& cx);
+ui::Element pets_page(MainWindow& window, Cx& cx);
 void enter_general(MainWindow& window);
 void read_skills(MainWindow& window);
 void enter_usage_page(MainWindow& window);

@@ -32,11 +32,6 @@ std::string_view label_of(const std::string& id) {
     return known ? known->label : std::string_view(id);
 }
 
-// Whose key stands in for an account that this build can't sign in to.
-std::string_view key_instead(std::string_view account) {
-    return account == "grok" ? "xai" : account == "google" ? "gemini" : account;
-}
-
 bool takes_account(const ConfiguredProvider& provider) {
     return provider.needs == Needs::account && (provider.ready || background::can_sign_in(provider.id));
 }
@@ -210,6 +205,10 @@ Element provider_mark(std::string_view id, std::string_view label, std::string_v
         ui::text(upper_case(first_characters(label, 1))).text_size(12, 18).colour(theme.text_muted));
 }
 
+std::string_view key_instead(std::string_view account) {
+    return account == "grok" ? "xai" : account == "google" ? "gemini" : account;
+}
+
 void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std::string& label) {
     auto& memory = window.memory.of<ProvidersMemory>();
     memory.signing_in = id;
@@ -221,8 +220,10 @@ void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std:
             return background::sign_in(
                 id, [&](const background::SignInStep& step) { show_step(self, id, step); }, stop);
         },
-        [](MainWindow& in, Cx& now, Result<void> done) {
+        [label](MainWindow& in, Cx& now, Result<void> done) {
             in.memory.of<ProvidersMemory>().signing_in.clear();
+            if (!done && done.error() == "SignInFailed")
+                done = fail("SignInFailed", translate("Could not sign in to {name}", {{"name", label}}));
             show_engine_outcome(in, done, "Account updated");
             now.notify();
         });
@@ -276,8 +277,8 @@ void look_for_model(MainWindow& window, Cx& cx, const std::string& id) {
                              fail("NoModels", translate("No list of models came from {name}. Click it to try "
                                                         "again.",
                                                         {{"name", label_of(id)}})));
-            else
-                show_engine_outcome(in, {}, {});
+            read_providers(in);  // what was said of the provider still holds
+            renew_new_task(in.app);
             now.notify();
         });
 }
@@ -302,7 +303,8 @@ Element provider_row(MainWindow& window, Cx& cx, const ConfiguredProvider& provi
             .fill_rest()
             .gap(2)
             .child(std::move(name))
-            .child(ui::text(status_line(provider)).ellipsis().text_size(12.5f, 18).colour(theme.text_muted));
+            .child(
+                ui::text(status_line(provider)).max_lines(2).text_size(12.5f, 18).colour(theme.text_muted));
     if (provider.ready && (!provider.chosen || lacks_model(provider)))
         words = std::move(words)
                     .cursor(ui::Cursor::hand)

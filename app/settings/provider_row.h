@@ -31,6 +31,8 @@ ui::Element provider_mark(std::string_view id, std::string_view label, std::stri
 // Who it is, whether it can be used, and the one thing that changes this.
 ui::Element provider_row(MainWindow& window, Cx& cx, const background::ConfiguredProvider& provider);
 void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std::string& label);
+// Whose key stands in for an account that this build can't sign in to.
+std::string_view key_instead(std::string_view account);
 void show_provider(MainWindow& window, const std::string& id);  // scrolls there
 void write_key_of(MainWindow& window, Cx& cx, std::string id);  // opens the field for it
 void save_written_key(MainWindow& window, Cx& cx);

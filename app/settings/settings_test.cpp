@@ -59,6 +59,11 @@ TEST_F(SettingsTest, ASwitchIsFoundByItsNameAndCountsAtOnce) {
     EXPECT_FALSE(store->flag("notifications"));
     open_page("about");
     EXPECT_EQ(window->find("settings-notice"), nullptr) << "of another page";
+    ASSERT_TRUE(window->click("settings-search"));
+    window->key("enter");
+    EXPECT_TRUE(window->text_of("settings-page").starts_with("General"));
+    window->key("escape");
+    EXPECT_NE(window->find("nav-s-about"), nullptr);
 }
 
 TEST_F(SettingsTest, ColoursShowInEveryWindow) {

@@ -21,6 +21,7 @@ ui::Element shortcuts_page(MainWindow& window, Cx& cx) {
     add_command("zelk::FocusComposer", "Focus the composer");
     add_command("zelk::StopTask", "Stop the running task");
     add_command("zelk::ToggleSidebar", "Show or hide the sidebar");
+    add_command("zelk::ToggleRightPanel", "Show or hide the right panel");
     add_command("zelk::OpenSettings", "Settings");
     add("Enter", "Send");
     add("/", "Commands");

@@ -62,7 +62,9 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
     app.working_folder = first_folder(app, store);
     restore_draft(app);
     if (!store.problem().empty())
-        app.notice = translate("Settings and drafts can't be kept: {reason}", {{"reason", store.problem()}});
+        app.notice = translate(
+            "Settings and drafts can't be kept in {file}: {reason}",
+            {{"file", std::string(state_folder_label()) + "/zelk.db"}, {"reason", store.problem()}});
     else if (crashed_last_time(store))
         app.notice = translate("Zelk quit unexpectedly last time. The report is in Settings, About.");
     if (!store.flag("memory_md_migrated") && store.in_database([](background::Database& database) {

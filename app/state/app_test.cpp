@@ -83,7 +83,7 @@ TEST_F(Window, StillSaysThatNothingIsKeptWhenItIsReady) {
     home.write(".zelk/zelk.db", std::string(9000, '?'));
     open();
     ASSERT_TRUE(until_ready());
-    EXPECT_TRUE(app->notice.starts_with("Settings and drafts can't be kept: ")) << app->notice;
+    EXPECT_TRUE(app->notice.starts_with("Settings and drafts can't be kept in ")) << app->notice;
     close();
     EXPECT_EQ(read_file(home / ".zelk/zelk.db", 10000).value_or(""), std::string(9000, '?'));
 }

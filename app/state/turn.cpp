@@ -231,13 +231,24 @@ void remove_queued_prompt(App& app, size_t place) {
 }
 
 void answer_permission(App& app, std::string_view option_id) {
-    ThreadState* thread = current_thread(app);
-    if (!thread || thread->permissions.empty()) return;
-    PermissionRequest request = std::move(thread->permissions.front());
-    thread->permissions.pop_front();
+    const ThreadState* thread = current_thread(app);
+    if (const PermissionRequest* request = thread ? thread->pending_permission() : nullptr)
+        answer_request(app, thread->id, std::string(request->request_id), option_id);
+}
+
+bool answer_request(App& app, const std::string& id, std::string_view request_id,
+                    std::string_view option_id) {
+    const auto thread = app.threads.find(id);
+    if (thread == app.threads.end() || !thread->second.pending_permission() ||
+        thread->second.pending_permission()->request_id != request_id)
+        return false;
+    auto& permissions = thread->second.permissions;
+    const PermissionRequest request = std::move(permissions.front());
+    permissions.pop_front();
     answer(request, option_id.empty() ? std::string(kNoChoice)
                                       : fmt::format(R"({{"outcome":{{"outcome":"selected","optionId":{}}}}})",
                                                     json::quoted(option_id)));
+    return true;
 }
 
 void answer_question_text(App& app, std::string_view text) {

@@ -16,6 +16,9 @@ void steer_with_queued(App& app, size_t place);
 
 // The answer to the question that is shown; an empty id refuses without a choice.
 void answer_permission(App& app, std::string_view option_id);
+// The same for any thread, shown or not; false when that one doesn't wait for it any more.
+bool answer_request(App& app, const std::string& thread, std::string_view request_id,
+                    std::string_view option_id);
 void answer_question_text(App& app, std::string_view text);  // in the person's own words
 
 // Shows the prompt and sends it. The thread is not running.

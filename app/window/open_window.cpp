@@ -9,6 +9,7 @@
 #include "app/crew/crew_page.h"
 #include "app/extensions/extensions.h"
 #include "app/onboarding/onboarding.h"
+#include "app/pets/home.h"
 #include "app/review/review_tab.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
@@ -50,7 +51,12 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_extensions(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },
-                   .redraw = ui::redraw,
+                   // Others look at this window's state too: they hear of what came from elsewhere.
+                   .redraw =
+                       [own = cx.weak()] {
+                           if (const auto main = own.lock())
+                               main.update([](MainWindow&, Cx& now) { now.notify(); });
+                       },
                    .is_active =
                        [on = std::weak_ptr(screen)] {
                            auto shown = on.lock();
@@ -59,6 +65,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
                    .quit = [&application] { application.quit(); }});
         in.app.focus_composer = true;
         begin_onboarding(in);
+        wake_pets(in, cx);
     });
     // What was written comes first: a logout leaves little time.
     application.on_quit([window] { save_all_documents(window.cell().value); });

@@ -5,6 +5,7 @@
 #include "background/crew/relay.h"
 #include "background/crew/relay_leg.h"
 #include "background/crew/talk.h"
+#include "background/crew/teammate_run.h"
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
 #include "tests/temp_folder.h"
@@ -112,6 +113,19 @@ TEST(Relay, GoesBackToTheMakerOnceForEachWhoBlocks) {
     EXPECT_EQ(go(blocked, "no maker"), "no maker");
     relay = relay_of({maker});
     EXPECT_EQ(go(passed), "end");
+}
+
+TEST(TeammateRun, SaysWhyItFailed) {
+    struct Case {
+        std::string_view failure, output, words;
+    };
+    for (const Case& c :
+         {Case{"ContentTooLarge", "Reading notes.txt\nzelk ask: content too large\n", "content too large"},
+          Case{"", "Segmentation fault\n", "Segmentation fault"},
+          Case{"", "", "The engine stopped without a reason."},
+          Case{"NonInteractivePermissionRequired", "Reading a\nzelk ask: blocked action: Running ls\n",
+               "This teammate may only read, and tried: Running ls. It was blocked, so nothing changed."}})
+        EXPECT_EQ(describe_run_failure(c.failure, c.output, true), c.words);
 }
 
 TEST(CrewTalk, IsForWhoIsNamedOrFits) {

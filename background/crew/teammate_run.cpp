@@ -173,11 +173,11 @@ std::string describe_run_failure(std::string_view failure, std::string_view erro
     constexpr std::string_view kBlocked = "zelk ask: blocked action: ", kBefore = "zelk ask: ";
     if (failure == "auth")
         return translate("The model provider refused the sign-in. Check it in Settings, Providers.");
-    std::string_view first;
+    std::string_view reason;  // what it said last on its own behalf; lines on its work stand before that
     std::string action = translate("an action");
     for (std::string_view line : split(error_output, '\n')) {
         line = trim(line);
-        if (first.empty()) first = line;
+        if (reason.empty() || line.starts_with(kBefore)) reason = line;
         if (!line.starts_with(kBlocked)) continue;
         action = first_characters(line.substr(kBlocked.size()), 200);
         break;
@@ -189,8 +189,9 @@ std::string describe_run_failure(std::string_view failure, std::string_view erro
                       : "Your permission mode wants your approval for: {action}. A relay can't stop to "
                         "ask, so do that step in a task or change the mode.",
             {{"action", action}});
-    while (first.starts_with(kBefore)) first.remove_prefix(kBefore.size());
-    return first.empty() ? "The engine stopped without a reason." : std::string(first_characters(first, 400));
+    while (reason.starts_with(kBefore)) reason.remove_prefix(kBefore.size());
+    return reason.empty() ? "The engine stopped without a reason."
+                          : std::string(first_characters(reason, 400));
 }
 
 FolderClaims::Claim::~Claim() {

@@ -1,0 +1,52 @@
+#include "app/pets/deliver.h"
+
+#include <algorithm>
+
+#include "app/memory/changed_memories.h"
+#include "app/state/threads.h"
+#include "background/engine/connection.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+namespace {
+
+Delivery send(App& app, const std::string& id, const Message& message) {
+    const bool queued = app.threads.at(id).running;
+    const std::string before = std::exchange(app.notice, {});
+    if (send_message_to_thread(app, id, message, true)) {
+        app.notice = before;
+        return {.kind = Delivery::Kind::sent, .thread = id, .queued = queued};
+    }
+    return {.kind = Delivery::Kind::refused, .words = std::exchange(app.notice, before)};
+}
+
+}  // namespace
+
+Delivery deliver_to_agent(App& app, const std::string& thread, const Message& message) {
+    if (app.provider_missing)
+        return {.kind = Delivery::Kind::refused, .words = translate("Connect a provider in Settings first.")};
+    if (!thread.empty()) {
+        if (app.threads.contains(thread)) return send(app, thread, message);
+        return {.kind = Delivery::Kind::refused,
+                .words = translate("This chat is no longer there. Start a new task.")};
+    }
+    const auto ready = std::ranges::find_if(app.threads, [&](const auto& entry) {
+        const ThreadState& each = entry.second;
+        return each.fresh && each.loaded && each.items.empty() && !each.running &&
+               each.folder == app.working_folder && each.connection && each.connection->alive();
+    });
+    if (ready == app.threads.end()) {
+        prepare_new_task(app);
+        return {};
+    }
+    if (must_hear_memories(app, ready->second)) {
+        renew_new_task(app);
+        return {};
+    }
+    const std::string id = ready->first;
+    // The person goes on writing what they had begun: the next one that is ready takes its place.
+    if (app.current_thread_id == id) app.current_thread_id.clear();
+    return send(app, id, message);
+}
+
+}  // namespace zelk::app

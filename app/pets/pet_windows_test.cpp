@@ -1,0 +1,52 @@
+#include "app/pets/home.h"
+#include "app/window/window_test.h"
+
+namespace zelk::app {
+namespace {
+
+// Pets beside a window whose agent asks before it works.
+class PetWindows : public MainWindowTest {
+protected:
+    std::shared_ptr<ui::Window> find_window(std::string_view element) {
+        for (const auto& each : application->windows())
+            if (each != window && each->find(element)) return each;
+        return nullptr;
+    }
+    bool shows(std::string_view element) {
+        return window->wait_for([&] { return find_window(element) != nullptr; });
+    }
+};
+
+TEST_F(PetWindows, AMessageTypedToAPetBecomesATaskThatAsksItsOwnerThere) {
+    connect_provider();
+    model.add({.calls = {{"shell", R"({"action":"run","command":"echo bread > new.txt"})"}}});
+    model.add({.text = "Bread is on the list."});
+    open();
+    main.update([](MainWindow& in, Cx& cx) {
+        pet_home(in, cx).update([](PetHome& own, PetCx& now) { change_pets(own, now, switch_pets); });
+    });
+    ASSERT_TRUE(shows("pet"));
+    auto pet = find_window("pet");
+    pet->press({60, 60});
+    pet->release({60, 60});
+    ASSERT_TRUE(shows("pet-send"));
+    auto bubble = find_window("pet-send");
+    bubble->type("add bread");
+    bubble->key("enter");
+    ASSERT_TRUE(shows("pet-yes-0"));
+    bubble = find_window("pet-yes-0");
+    EXPECT_TRUE(bubble->text_of("pet-card").contains("echo bread > new.txt"));
+    bubble->click("pet-yes-0");
+    EXPECT_TRUE(find_window("pet-yes-0"))
+        << "a click that was meant for what lay there before counts for nothing";
+    ASSERT_TRUE(window->wait_for([&] {
+        if (find_window("pet-yes-0")) find_window("pet-yes-0")->click("pet-yes-0");
+        return find_window("pet-open") != nullptr;
+    }));
+    EXPECT_TRUE(find_window("pet-open")->text_of("pet-card").contains("Bread is on the list."));
+    EXPECT_TRUE(main->app.current_thread_id.empty() || current_thread(main->app)->fresh)
+        << "it doesn't show itself";
+}
+
+}  // namespace
+}  // namespace zelk::app
