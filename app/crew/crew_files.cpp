@@ -305,7 +305,8 @@ void turn_stage(CrewMemory& crew, bool moves) {
     crew.focus_before = std::exchange(crew.focus, focus);
     crew.focus_moved = moves ? std::optional(CrewMemory::Clock::now()) : std::nullopt;
     // A large crew doesn't fit on the page: who runs comes into view.
-    if (relay) crew.stage.to_element(focus < roster.size() ? "run-" + roster[focus].id : "crew-zelk");
+    if (relay || !moves)
+        crew.stage.to_element(focus < roster.size() ? "run-" + roster[focus].id : "crew-zelk");
 }
 
 }  // namespace zelk::app

@@ -203,6 +203,7 @@ Element crew_stage(MainWindow& window, Cx& cx, CrewRoom room) {
         .id("crew-stage")
         .rigid()
         .width(ui::percent(100))
+        .padding(fits ? 0 : 6, 0)  // figures are a little wider than their places
         .justify(fits ? ui::Justify::center : ui::Justify::start)
         .scroll_x(stage.crew.stage)
         .child(std::move(box));

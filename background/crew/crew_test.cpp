@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "background/crew/baton.h"
 #include "background/crew/conversation.h"
@@ -8,6 +9,7 @@
 #include "background/crew/teammate_run.h"
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
+#include "background/crew/work_tree.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::background {
@@ -207,6 +209,16 @@ TEST_F(CrewFilesTest, KeepRelaysAndSayWhichWereCutOff) {
     home.write("z/crew/relays/relay-8.json", home.read("z/crew/relays/relay-7.json"));
     EXPECT_FALSE(load_relay("relay-8")) << "it is another's";
     EXPECT_EQ(load_relays().size(), 1u);
+}
+
+TEST_F(CrewFilesTest, OfManyChangedOnesOnlyThoseOfTheLegAreNamed) {
+    home.write("kept", "1");
+    struct stat status{};
+    ASSERT_EQ(::stat((home / "kept").c_str(), &status), 0);
+    const FileStamp kept{1, status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+    const RepoSnapshot before{home.path(), "", {{"edited", {1, 5}}, {"gone", {1, 5}}, {"kept", kept}}, 10};
+    const RepoSnapshot after{home.path(), "", {{"edited", {1, 11}}, {"new", {1, 12}}, {"older", {1, 9}}}, 20};
+    EXPECT_EQ(changed_between(before, after, Cancel()), (std::vector<std::string>{"edited", "gone", "new"}));
 }
 
 TEST_F(CrewFilesTest, ChangeOnlyWhatWasMeantAndNothingUnreadable) {

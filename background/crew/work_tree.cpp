@@ -9,6 +9,7 @@
 #include "base/files/file.h"
 #include "base/git/run.h"
 #include "base/process/child.h"
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
 #include "base/text/utf8.h"
@@ -73,9 +74,13 @@ std::optional<RepoSnapshot> snapshot_repo_state(const std::string& folder, const
     const auto status =
         ask_git(snapshot.root, {"status", "--porcelain=v1", "-z", "-uall", "--no-renames"}, stop);
     if (!status) return std::nullopt;
+    const int64_t now_ns = wall_ms() * 1'000'000;
     size_t count = 0;
     for (std::string_view entry : split(*status, '\0')) {
-        if (++count > kMostEntries) break;
+        if (++count > kMostEntries) {
+            snapshot.cut_at_ns = now_ns;
+            break;
+        }
         if (entry.size() <= 3) continue;
         const std::string path(entry.substr(3));
         snapshot.dirty[path] = stamp_of(snapshot.root + "/" + path);
@@ -89,10 +94,13 @@ std::vector<std::string> changed_between(const RepoSnapshot& before, const RepoS
     std::set<std::string> changed;
     for (const auto& [path, stamp] : after.dirty) {
         const auto earlier = before.dirty.find(path);
-        if (earlier == before.dirty.end() || earlier->second != stamp) changed.insert(path);
+        const bool was_there =
+            earlier == before.dirty.end() ? stamp.changed_ns < before.cut_at_ns : earlier->second == stamp;
+        if (!was_there) changed.insert(path);
     }
+    // Git may have stopped to name it for another reason: that is committed, or was one too many.
     for (const auto& [path, stamp] : before.dirty)
-        if (!after.dirty.contains(path)) changed.insert(path);
+        if (!after.dirty.contains(path) && stamp_of(after.root + "/" + path) != stamp) changed.insert(path);
     if (!before.head.empty() && before.head != after.head) {
         const auto names = ask_git(after.root, {"diff", "--name-only", "-z", before.head, after.head}, stop);
         if (names)

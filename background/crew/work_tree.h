@@ -18,6 +18,7 @@ struct FileStamp {
 struct RepoSnapshot {
     std::string root, head;                  // head: empty before the first commit
     std::map<std::string, FileStamp> dirty;  // what isn't committed
+    int64_t cut_at_ns{};                     // when there was more than anybody reads; 0: that is all
 };
 std::optional<RepoSnapshot> snapshot_repo_state(const std::string& folder, const Cancel& stop);
 
