@@ -5,6 +5,8 @@
 #include "base/files/shared_file.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
+#include "base/net/http_client.h"
+#include "base/net/proxy.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {
@@ -24,6 +26,14 @@ Network load_network() {
     if (!document) return {};
     const json::Value proxy = document->root()["proxy"];
     return {std::string(proxy["url"].text()), std::string(proxy["noProxy"].text())};
+}
+
+void use_network(const Network& network) {
+    http::Client::shared().use(ProxySettings::read([&](std::string_view name) -> const char* {
+        const std::string& own =
+            name.ends_with("no_proxy") || name.ends_with("NO_PROXY") ? network.exceptions : network.proxy;
+        return own.empty() ? std::getenv(std::string(name).c_str()) : own.c_str();
+    }));
 }
 
 Result<void> save_network(const Network& network) {
@@ -46,6 +56,7 @@ Result<void> save_network(const Network& network) {
         .end_object();
     if (auto set = settings->set({"proxy"}, json); !set) return not_saved(set.error());
     if (auto written = file->replace(settings->text()); !written) return not_saved(written.error());
+    use_network({std::string(url), std::string(trim(network.exceptions))});
     return {};
 }
 

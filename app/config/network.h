@@ -11,6 +11,7 @@ struct Network {
     std::string exceptions;  // hosts that are reached without it, as the person wrote them
 };
 Network load_network();
+void use_network(const Network& network);  // this process does; engines read the file when they start
 // The error's text is a sentence for people.
 Result<void> save_network(const Network& network);
 

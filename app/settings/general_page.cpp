@@ -12,6 +12,7 @@
 #include "app/state/turn.h"
 #include "app/window/main_window.h"
 #include "background/notes/memories.h"
+#include "base/net/proxy.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
@@ -98,9 +99,13 @@ void clear_cache(MainWindow& window, Cx& cx) {
 
 void save_proxy(MainWindow& window) {
     const auto& memory = window.memory.of<GeneralMemory>();
-    show_engine_outcome(
-        window, save_network({std::string(memory.proxy->text()), std::string(memory.exceptions->text())}),
-        "Network settings saved");
+    const std::string proxy(trim(memory.proxy->text()));
+    const auto saved = save_network({proxy, std::string(memory.exceptions->text())});
+    show_engine_outcome(window, saved, "Network settings saved");
+    if (saved && !proxy.empty() && !parse_proxy(proxy))
+        show_outcome(window, fail("ProxyNotUsed",
+                                  "Zelk can't use this proxy, so it connects directly. Use an "
+                                  "http:// one."));
 }
 
 Element proxy_field(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx& cx) {

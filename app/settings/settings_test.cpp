@@ -114,6 +114,10 @@ TEST_F(SettingsTest, TheProxyIsKeptBesideWhatElseTheFileHolds) {
     EXPECT_TRUE(save_network({" socks5://new:1 ", "here, there"}));
     EXPECT_EQ(saved("desktop.json"),
               R"({"other":1,"proxy":{"url":"socks5://new:1","noProxy":"here, there"}})");
+    open_page("about");
+    open_page("general");
+    ASSERT_TRUE(window->click("proxy-save"));
+    EXPECT_TRUE(sees("settings-notice", "can't use this proxy"));
     home.write(".zelk/desktop.json", "{broken");
     EXPECT_FALSE(save_network({"", ""}));
     EXPECT_EQ(saved("desktop.json"), "{broken");

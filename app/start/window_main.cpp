@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "app/assets/assets.h"
+#include "app/config/network.h"
 #include "app/window/open_window.h"
 #include "background/providers/provider_repairs.h"
 #include "base/files/home.h"
@@ -21,6 +22,7 @@ int window_main(int, char**) {
         return 1;
     }
     std::unique_ptr<background::AppStore> store = background::AppStore::open(state_folder());
+    use_network(load_network());
     background::repair_providers(store->text("last_model"));
     ui::set_paste_folder(state_path("attachments"));
     const int status = [&] {

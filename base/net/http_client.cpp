@@ -66,7 +66,7 @@ private:
 // How a request gets to its server. Connections with the same key are interchangeable.
 struct Route {
     std::string key;
-    const Proxy* proxy = nullptr;
+    std::shared_ptr<const Proxy> proxy;
     bool tunnel = false;  // through the proxy to the server; else the proxy gets the whole address
 };
 
@@ -163,21 +163,25 @@ struct Client::State : std::enable_shared_from_this<State> {
         Deadline until;
     };
 
-    explicit State(ProxySettings settings) : proxies(std::move(settings)) {}
+    explicit State(ProxySettings settings)
+        : proxies(std::make_shared<const ProxySettings>(std::move(settings))) {}
 
-    const ProxySettings proxies;
     const Cancel closing;
     std::mutex mutex;
     std::condition_variable changed;
+    std::shared_ptr<const ProxySettings> proxies;
     std::vector<Kept> kept;         // the last one was used last
     std::set<std::string> warming;  // keys of connections on their way
     std::mutex tls_mutex;           // held while the context is made, so that this happens once
     std::shared_ptr<TlsContext> tls;
 
-    Route route(const Request& request) const {
+    Route route(const Request& request) {
         const Url& url = request.url;
         Route route;
-        if (!request.allow_address && !request.resolve) route.proxy = proxies.route(url.secure(), url.host);
+        if (!request.allow_address && !request.resolve) {
+            std::lock_guard lock(mutex);
+            route.proxy = {proxies, proxies->route(url.secure(), url.host)};
+        }
         route.tunnel = route.proxy && url.secure();
         // Every plain request through a proxy can use the same connection.
         route.key = route.proxy && !route.tunnel ? "proxy" : url.scheme + "://" + url.authority();
@@ -407,6 +411,13 @@ private:
 Client::Client() : Client(ProxySettings::of_process()) {}
 Client::Client(ProxySettings proxies) : state_(std::make_shared<State>(std::move(proxies))) {}
 Client::~Client() { state_->closing.request(); }
+
+void Client::use(ProxySettings proxies) {
+    std::vector<State::Kept> old;  // they took another way
+    std::lock_guard lock(state_->mutex);
+    state_->proxies = std::make_shared<const ProxySettings>(std::move(proxies));
+    old.swap(state_->kept);
+}
 
 Client& Client::shared() {
     static auto* client = new Client;  // never destroyed: threads may use it until the process ends

@@ -88,7 +88,8 @@ public:
     Client();
     explicit Client(ProxySettings proxies);
     ~Client();
-    static Client& shared();  // made at first use
+    static Client& shared();          // made at first use
+    void use(ProxySettings proxies);  // from the next request on
 
     std::expected<Response, Failure> send(const Request& request, const Cancel& cancel,
                                           const BodySink* sink = nullptr);

@@ -223,7 +223,8 @@ TEST(HttpClient, GivesPlainRequestsToTheProxy) {
     auto proxy = serve([](const ServerRequest& request, Responder& answer) {
         answer.reply(200, {}, request.target + " " + std::string(request.header("Proxy-Authorization")));
     });
-    Client client({.http = Proxy{"127.0.0.1", proxy->port(), "Basic dTpw"}, .no_proxy = ""});
+    Client client;
+    client.use({.http = Proxy{"127.0.0.1", proxy->port(), "Basic dTpw"}, .no_proxy = ""});
     Request request;
     request.url = *Url::parse("http://model.example:81/a?b");
     auto response = client.send(request, {});
