@@ -70,7 +70,11 @@ void show_step(const ui::Weak<MainWindow>& self, const std::string& provider,
                                                    : "Enter code {code}. It is copied.";
                 say_on_page(window, translate(words, {{"code", step.code}}));
             }
-            if (!step.address.empty()) open_with_system(step.address);
+            if (!step.address.empty() && !open_with_system(step.address)) {
+                window.memory.of<ProvidersMemory>().signing_in.clear();
+                window.memory.of<ProvidersMemory>().sign_in = {};  // nobody would come back
+                show_outcome(window, fail("NoBrowser", "Could not open the browser"));
+            }
             cx.notify();
         });
     });
