@@ -84,12 +84,21 @@ void look_for_agent_clis(MainWindow& window, Cx& cx) {
     if (!std::exchange(memory.was_active, active) && active && std::exchange(memory.signs_in, false))
         memory.asked = false;
     if (std::exchange(memory.asked, true) || !window.app.backstage) return;
-    memory.asking = cx.run([programs = window.app.backstage->cli_bridge.programs()](
-                               const Cancel& stop) { return background::ask_agent_clis(programs, stop); },
-                           [](MainWindow& in, Cx& now, auto status) {
-                               in.memory.of<AgentCliMemory>().status = std::move(status);
-                               now.notify();
-                           });
+    memory.status.clear();
+    auto tell = [self = cx.weak()](std::string_view program, AgentCliStatus status) {
+        ui::post([self, program = std::string(program), status = std::move(status)] {
+            self.update([&](MainWindow& in, Cx& now) {
+                in.memory.of<AgentCliMemory>().status.insert_or_assign(program, status);
+                now.notify();
+            });
+        });
+    };
+    memory.asking = cx.run(
+        [programs = window.app.backstage->cli_bridge.programs(), tell](const Cancel& stop) {
+            background::ask_agent_clis(programs, tell, stop);
+            return true;
+        },
+        [](MainWindow&, Cx&, bool) {});
 }
 
 void add_agent_cli_rows(MainWindow& window, Cx& cx, std::string_view query, std::vector<Element>& rows) {

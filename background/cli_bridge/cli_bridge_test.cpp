@@ -148,6 +148,7 @@ TEST_F(BridgeTest, SaysWhyThereIsNoAnswer) {
         {R"(echo '{"type":"result","is_error":true,"result":"You hit your limit until 3pm"}')",
          "cli_usage_limit", "until 3pm"},
         {"echo plain words; echo more", "cli_failed", "plain words more"},
+        {"sleep 60 & echo left a server running", "cli_failed", "left a server running"},
         {R"(echo '{"type":"result","result":""}')", "cli_failed", "without an answer"},
         {R"(echo '{"step":"somebody elses"}'; exec sleep 60)", "cli_timeout", "said nothing for 1 minutes"},
         {"exec sleep 60", "cli_timeout", "said nothing for 1 minutes"},

@@ -1,6 +1,5 @@
 #include "background/cli_bridge/cli_status.h"
 
-#include <mutex>
 #include <vector>
 
 #include "base/json/json.h"
@@ -42,23 +41,16 @@ AgentCliStatus ask(const AgentCli& cli, const std::string& path, const Cancel& s
 
 std::span<const AgentCli> agent_clis() { return kAgentClis; }
 
-std::map<std::string, AgentCliStatus, std::less<>> ask_agent_clis(AgentPrograms programs,
-                                                                  const Cancel& stop) {
-    std::map<std::string, AgentCliStatus, std::less<>> all;
-    std::mutex mutex;
+void ask_agent_clis(AgentPrograms programs, const TellAgentCli& tell, const Cancel& stop) {
     std::vector<Thread> threads;
     for (const AgentCli& cli : kAgentClis) {
         const std::string path = programs.resolve_cli_path(cli.program);
         if (path.empty()) continue;
-        auto thread = Thread::start("zelk-cli-status", [&, path] {
-            AgentCliStatus status = ask(cli, path, stop);
-            std::lock_guard lock(mutex);
-            all.insert_or_assign(std::string(cli.program), std::move(status));
-        });
+        tell(cli.program, {});
+        auto thread =
+            Thread::start("zelk-cli-status", [&, path] { tell(cli.program, ask(cli, path, stop)); });
         if (thread) threads.push_back(std::move(*thread));
     }
-    threads.clear();
-    return all;
 }
 
 }  // namespace zelk::background

@@ -1,5 +1,5 @@
 #pragma once
-#include <map>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -22,7 +22,9 @@ struct AgentCliStatus {
     bool signed_in = false;
     std::string text;  // what people read of it
 };
-// By program; only those that are installed. All are asked at once, which takes up to ten seconds.
-std::map<std::string, AgentCliStatus, std::less<>> ask_agent_clis(AgentPrograms programs, const Cancel& stop);
+// Tells, on threads of its own, which programs are installed, and then what each says of itself: that takes
+// up to ten seconds. Returns when all have answered.
+using TellAgentCli = std::function<void(std::string_view program, AgentCliStatus status)>;
+void ask_agent_clis(AgentPrograms programs, const TellAgentCli& tell, const Cancel& stop);
 
 }  // namespace zelk::background

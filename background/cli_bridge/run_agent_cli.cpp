@@ -28,6 +28,7 @@ using std::chrono::milliseconds;
 
 constexpr size_t kLongestLine = 32 << 20, kErrorTail = 16 << 10, kStrayText = 2000;
 constexpr milliseconds kGrace{3000}, kGraceAtExit{500};
+constexpr milliseconds kAfterItsEnd{250};  // what it started may hold its output open for hours
 
 // Antigravity takes pictures as files: a private folder for those of one run.
 class ImageFolder {
@@ -153,12 +154,13 @@ private:
         const int client = reply_.client().fd();
         patient_until_ = Deadline::in(patience_.first_line);
         for (;;) {
-            enum { in, out, err, gone, stopped };
-            std::array<pollfd, 5> waits{{{input_.empty() ? -1 : child_.in().get(), POLLOUT, 0},
+            enum { in, out, err, gone, stopped, ended };
+            std::array<pollfd, 6> waits{{{input_.empty() ? -1 : child_.in().get(), POLLOUT, 0},
                                          {child_.out().get(), POLLIN, 0},
                                          {child_.err().get(), POLLIN, 0},
                                          {client, POLLRDHUP, 0},
-                                         {stopping.fd(), POLLIN, 0}}};
+                                         {stopping.fd(), POLLIN, 0},
+                                         {has_ended_ ? -1 : child_.pid_fd(), POLLIN, 0}}};
             const Deadline next = patient_until_.or_earlier(reply_.next_keep_alive());
             if (poll(waits.data(), waits.size(), next.poll_ms()) < 0) continue;  // only a signal can do that
             if (waits[gone].revents || waits[stopped].revents || !reply_.keep_alive())
@@ -168,7 +170,12 @@ private:
             if (waits[out].revents) {
                 if (auto end = read_output()) return *end;
             }
-            if (patient_until_.passed()) return done_ ? End::finished : End::silent;
+            if (waits[ended].revents) {
+                has_ended_ = true;
+                patient_until_ = Deadline::in(kAfterItsEnd);
+            }
+            if (patient_until_.passed())
+                return done_ ? End::finished : has_ended_ ? End::no_result : End::silent;
         }
     }
 
@@ -218,10 +225,16 @@ private:
         return {};
     }
 
+    void be_patient() {
+        patient_until_ = Deadline::in(has_ended_ ? kAfterItsEnd
+                                      : done_    ? patience_.end
+                                                 : patience_.next_line);
+    }
+
     std::optional<End> take_line() {
         const bool lost = std::exchange(too_long_, false);
         seen_line_ = true;
-        patient_until_ = Deadline::in(done_ ? patience_.end : patience_.next_line);
+        be_patient();
         if (lost) {
             trace("cli_bridge", "{} printed a line that is too long", names_of(request_.cli).program);
             return {};
@@ -239,7 +252,7 @@ private:
         for (const ReplyPiece& piece : pieces) {
             if (piece.kind == ReplyPiece::Kind::done) {
                 done_ = true;
-                patient_until_ = Deadline::in(patience_.end);
+                be_patient();
             } else if (piece.kind == ReplyPiece::Kind::failure) {
                 failure_ = {piece.text, piece.code};
                 return End::failed;
@@ -263,7 +276,7 @@ private:
     json::Document event_;
     std::unique_ptr<char[]> room_{new char[kRoom]};
     std::string line_, stray_, tail_;  // stray: what was no event
-    bool too_long_ = false, seen_line_ = false, done_ = false;
+    bool too_long_ = false, seen_line_ = false, done_ = false, has_ended_ = false;
     Deadline patient_until_;
     CliFailure failure_;
 };
