@@ -251,9 +251,9 @@ Result<std::unique_ptr<Application>> Application::start(ApplicationOptions optio
     const bool no_bus = expect_no_bus_where_none_is();
     // Its theme could bring a whole other toolkit with it, and nothing here looks like the desktop's widgets.
     QGuiApplication::setDesktopSettingsAware(false);
-    std::string platform = "offscreen";
-    if (!options.headless) platform = TRY(choose_display());
-    auto started = std::make_unique<QtApplication>(std::move(options), platform);
+    Display display{"offscreen", {}};
+    if (!options.headless) display = TRY(choose_display());
+    auto started = std::make_unique<QtApplication>(std::move(options), display.platform);
     if (no_bus) {
         (void)QDBusConnection::sessionBus();    // settles the question for this process…
         qunsetenv("DBUS_SESSION_BUS_ADDRESS");  // …and children find out for themselves

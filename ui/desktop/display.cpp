@@ -27,22 +27,20 @@ bool wayland_answers() {
     return ::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
 }
 
-bool x_answers() {
+std::shared_ptr<xcb_connection_t> connect_x() {
     const char* name = std::getenv("DISPLAY");
-    if (!name || !*name) return false;
-    xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
-    const bool good = !xcb_connection_has_error(connection);
-    xcb_disconnect(connection);
-    return good;
+    if (!name || !*name) return {};
+    std::shared_ptr<xcb_connection_t> connection(xcb_connect(nullptr, nullptr), xcb_disconnect);
+    return xcb_connection_has_error(connection.get()) ? nullptr : connection;
 }
 
 }  // namespace
 
-Result<std::string> choose_display() {
-    if (const char* wanted = std::getenv("QT_QPA_PLATFORM"); wanted && *wanted) return "";
-    const bool x = x_answers();
-    if (wayland_answers()) return x ? "wayland;xcb" : "wayland";
-    if (x) return "xcb";
+Result<Display> choose_display() {
+    if (const char* wanted = std::getenv("QT_QPA_PLATFORM"); wanted && *wanted) return Display();
+    const std::shared_ptr<xcb_connection_t> x = connect_x();
+    if (wayland_answers()) return Display{x ? "wayland;xcb" : "wayland", x};
+    if (x) return Display{"xcb", x};
     return fail("NoDisplay");
 }
 

@@ -1,12 +1,19 @@
 #pragma once
+#include <memory>
 #include <string>
 
 #include "base/error.h"
 
+struct xcb_connection_t;
+
 namespace zelk::ui {
 
-// Qt's name for the display server at hand, empty where somebody chose one for Qt. NoDisplay where there is
-// none: Qt would end the process.
-Result<std::string> choose_display();
+struct Display {
+    std::string platform;  // Qt's name for it, empty where somebody chose one for Qt
+    std::shared_ptr<xcb_connection_t>
+        held;  // until Qt is there: some servers begin anew when the last one goes
+};
+// The display server at hand. NoDisplay where there is none: Qt would end the process.
+Result<Display> choose_display();
 
 }  // namespace zelk::ui
