@@ -1,11 +1,13 @@
 #include <algorithm>
 
 #include "app/characters/sprite.h"
+#include "app/landscape/landscape.h"
 #include "app/onboarding/pages.h"
 #include "app/window/main_window.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -137,6 +139,7 @@ Element cover_page(MainWindow&, Cx& cx, OnboardingStep step, Size size) {
     return ui::row()
         .absolute(0, 0)
         .full()
+        .child(landscape({.width = width, .height = height, .moves = cx.motion() && cx.window()->active()}, cx))
         .child(ui::row()
                    .absolute(margin, (ready ? 0.13f : 0.095f) * height)
                    .child(enters(std::move(title), "ob-t-" + number, 0)))

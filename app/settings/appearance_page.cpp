@@ -188,6 +188,8 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     picture.push_back(picture_row(window, cx));
     add("Background image", std::move(picture));
 
+    frame.push_back(switch_row(window, cx, {"dither_backdrop"}, "dither-bg"));
+    frame.push_back(switch_row(window, cx, {"idle_pixel"}, "idle-pixel"));
     frame.push_back(switch_row(window, cx, {"show_task_title"}, "task-title"));
     frame.push_back(switch_row(window, cx, {"use_account_name"}, "greeting-name"));
     frame.push_back(switch_row(window, cx, {"rounded_canvas"}, "rounded-canvas"));

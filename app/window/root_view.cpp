@@ -7,6 +7,7 @@
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
 #include "app/crew/crew_page.h"
+#include "app/landscape/landscape.h"
 #include "app/media/media_viewer.h"
 #include "app/onboarding/onboarding.h"
 #include "app/panel/panel.h"
@@ -173,6 +174,17 @@ Element frame(Cx& cx, bool loose) {
     return root;
 }
 
+// Behind a new task. It moves while somebody looks, and nothing lies over it.
+void add_horizon(MainWindow& window, Cx& cx, Element& main) {
+    const auto screen = cx.window();
+    const auto place = screen ? screen->box_of("main") : std::nullopt;
+    if (!place || !window.store->flag("dither_backdrop")) return;
+    const ThreadState* thread = current_thread(window.app);
+    const bool moves = screen->active() && cx.motion() && window.store->flag("idle_pixel") &&
+                       window.open_menu.empty() && !(thread && thread->pending_permission());
+    main.add(landscape({.width = place->width, .height = place->height, .corners = main.look.radius, .moves = moves}, cx));
+}
+
 }  // namespace
 
 Element root_view(MainWindow& window, Cx& cx) {
@@ -205,6 +217,7 @@ Element root_view(MainWindow& window, Cx& cx) {
     const float panel = panel_share(window, cx);
     const float sidebar = window.memory.of<SidebarMemory>().panel.share(cx);
     dress_canvas(window, cx, main, sidebar > 0);
+    if (empty && window.app.page_over.kind == Page::Kind::task) add_horizon(window, cx, main);
     main.add(title_bar(window, cx, panel == 0));
     if (auto strip = find_strip(window, cx)) main.add(*std::move(strip));
     switch (window.app.page_over.kind) {

@@ -1,0 +1,46 @@
+#pragma once
+#include <chrono>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "ui/paint/image.h"
+#include "ui/style.h"
+
+// A landscape at the horizon, of soft light and of characters, that drifts by in nine seconds.
+namespace zelk::app {
+
+struct FieldPoint {
+    float shade, glow, density, cover;
+};
+FieldPoint landscape_field(float x, float height);  // x: -1 to 1
+
+constexpr int kLandscapePictures = 12;  // of one round
+ui::Image landscape_picture(int phase, bool dark);
+
+// Where the pointer was, and how many seconds ago.
+struct PointerMark {
+    ui::Point at;
+    float age = 0;
+};
+struct LandscapeTime {
+    float seconds = 0;
+    bool moves = false;
+    std::optional<PointerMark> hover, press;
+    bool plays() const { return (hover && hover->age < 0.7f) || (press && press->age < 1.2f); }
+    uint32_t step() const;   // the characters change with it
+    uint32_t drift() const;  // of the land, in 27 places
+};
+struct LandscapeRow {
+    std::string text;
+    float weight = 0;  // its opacity
+};
+struct LandscapeSize {
+    size_t columns, rows;
+    bool operator==(const LandscapeSize&) const = default;
+};
+LandscapeSize landscape_size(float width, float height);
+std::vector<LandscapeRow> landscape_rows(float width, float height, const LandscapeTime& time);
+
+}  // namespace zelk::app

@@ -1,0 +1,128 @@
+#include "app/landscape/landscape.h"
+
+#include <array>
+#include <cmath>
+#include <memory>
+
+#include "app/landscape/field.h"
+
+namespace zelk::app {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Seconds = std::chrono::duration<float>;
+using std::chrono::milliseconds;
+using ui::Element, ui::Theme;
+
+constexpr float kRoundSeconds = 9;
+
+struct Mark {
+    ui::Point at;
+    Clock::time_point when{};
+};
+
+struct Memory {
+    Clock::time_point began = Clock::now();
+    std::optional<Mark> hover, press;
+    std::vector<LandscapeRow> rows;
+    LandscapeSize size{};
+    uint32_t step = 0, drift = 0;
+    bool played = false;
+    std::array<ui::Image, kLandscapePictures> pictures;
+    bool dark = false;
+    ui::Task drawing, next;
+};
+
+std::optional<PointerMark> read(const std::optional<Mark>& mark, Clock::time_point now) {
+    if (!mark) return {};
+    return PointerMark{mark->at, Seconds(now - mark->when).count()};
+}
+
+// All at once, beside the window; until then there are only the characters.
+void draw_pictures(const std::shared_ptr<Memory>& memory, bool dark) {
+    if (memory->drawing && memory->dark == dark) return;
+    memory->dark = dark;
+    memory->pictures = {};
+    memory->drawing = ui::run_in_background([dark, weak = std::weak_ptr(memory)](const Cancel& stop) -> std::function<void()> {
+        std::array<ui::Image, kLandscapePictures> made;
+        for (int i = 0; i < kLandscapePictures && !stop.requested(); ++i) made[size_t(i)] = landscape_picture(i, dark);
+        return [weak, made = std::move(made)] {
+            if (const auto own = weak.lock()) own->pictures = made;
+            ui::redraw();
+        };
+    });
+}
+
+void renew_rows(Memory& memory, const LandscapeOptions& options, const LandscapeTime& time) {
+    const LandscapeSize size = landscape_size(options.width, options.height);
+    const bool plays = time.plays();
+    if (!memory.rows.empty() && size == memory.size && time.step() == memory.step && time.drift() == memory.drift &&
+        plays == memory.played)
+        return;
+    memory.size = size, memory.step = time.step(), memory.drift = time.drift(), memory.played = plays;
+    memory.rows = landscape_rows(options.width, options.height, time);
+}
+
+Element characters(const Memory& memory, float height, bool dark) {
+    const float tall = height + 64;
+    Element box = ui::column()
+                      .absolute(-64, -32, -64, -32)
+                      .mono()
+                      .text_size(14, 18)
+                      .colour(ui::rgb(dark ? 0xD6F4FF : 0x14389C));
+    for (size_t i = 0; i < memory.rows.size(); ++i) {
+        const LandscapeRow& row = memory.rows[i];
+        if (row.weight <= 0 || row.text.find_first_not_of(' ') == row.text.npos) continue;
+        box.add(ui::text(row.text)
+                    .absolute(0, tall * static_cast<float>(i) / static_cast<float>(memory.size.rows))
+                    .opacity((dark ? 0.39f : 0.24f) * row.weight));
+    }
+    return box;
+}
+
+}  // namespace
+
+ui::Element landscape(const LandscapeOptions& options, const ui::Context& cx) {
+    const Theme& theme = cx.theme();
+    auto& kept = cx.state<std::shared_ptr<Memory>>("pixel-landscape");
+    if (!kept) kept = std::make_shared<Memory>();
+    const std::shared_ptr<Memory> memory = kept;
+    const auto now = Clock::now();
+    const LandscapeTime time{.seconds = options.moves ? Seconds(now - memory->began).count() : 0,
+                             .moves = options.moves,
+                             .hover = read(memory->hover, now),
+                             .press = read(memory->press, now)};
+    draw_pictures(memory, theme.dark);
+    renew_rows(*memory, options, time);
+    memory->next = options.moves ? ui::after(milliseconds(time.plays() ? 50 : 90), ui::redraw) : ui::Task();
+
+    const float height = 0.9f * options.height;
+    const float place = kLandscapePictures * std::fmod(time.seconds, kRoundSeconds) / kRoundSeconds;
+    const size_t from = static_cast<size_t>(place) % kLandscapePictures;
+    const float share = place - std::floor(place), held = theme.dark ? 0.64f : 0.39f;
+    const auto mark = [weak = std::weak_ptr(memory)](std::optional<Mark> Memory::* which) {
+        return [weak, which](ui::PointerEvent& event) {
+            if (const auto own = weak.lock()) (*own).*which = Mark{event.inside, Clock::now()};
+        };
+    };
+    Element root = ui::row().id("pixel-landscape").absolute(0, 0, 0).height(height).clip().radius(options.corners);
+    const auto picture = [&](size_t which, float opacity) {
+        if (memory->pictures[which] && opacity > 0)
+            root.add(ui::picture(memory->pictures[which], ui::Fit::stretch).absolute(0, 0, 0, 0).opacity(opacity));
+    };
+    picture(from, (1 - share) / (1 - held * share));
+    picture((from + 1) % kLandscapePictures, share);
+    root.add(characters(*memory, height, theme.dark));
+    root.add(ui::row().absolute(0, 0, 0).height(92).gradient(
+        {.from = theme.bg.faded(theme.dark ? 0.48f : 0.24f), .to = theme.bg.faded(0)}));
+    root.add(ui::row().absolute(0, ui::Length(), 0, 0).height(0.29f * height).gradient({.from = theme.bg.faded(0), .to = theme.bg}));
+    if (cx.motion())
+        root.add(ui::row().absolute(0, 0, 0, 0).fill(theme.bg).opacity(0).animate(
+            {.name = "sky-in", .seconds = 0.95f, .change = [](ui::Look& look, float t) {
+                 const float u = std::clamp((t - 0.62f) / 0.38f, 0.0f, 1.0f);
+                 look.opacity = t >= 1 ? 0 : 1 - u * u * (3 - 2 * u);
+             }}));
+    return std::move(root).on_move(mark(&Memory::hover)).on_press(mark(&Memory::press));
+}
+
+}  // namespace zelk::app
