@@ -15,6 +15,8 @@ using std::chrono::milliseconds;
 using ui::Element, ui::Theme;
 
 constexpr float kRoundSeconds = 9;
+// The land moves three times a second: more pictures of it would cost a laptop's battery for nothing.
+constexpr milliseconds kPlaying{50}, kDrifting{333};
 
 struct Mark {
     ui::Point at;
@@ -94,7 +96,7 @@ ui::Element landscape(const LandscapeOptions& options, const ui::Context& cx) {
                              .press = read(memory->press, now)};
     draw_pictures(memory, theme.dark);
     renew_rows(*memory, options, time);
-    memory->next = options.moves ? ui::after(milliseconds(time.plays() ? 50 : 90), ui::redraw) : ui::Task();
+    memory->next = options.moves ? ui::after(time.plays() ? kPlaying : kDrifting, ui::redraw) : ui::Task();
 
     const float height = 0.9f * options.height;
     const float place = kLandscapePictures * std::fmod(time.seconds, kRoundSeconds) / kRoundSeconds;

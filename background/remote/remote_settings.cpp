@@ -149,14 +149,15 @@ bool is_remote_password(std::string_view text) {
 Result<std::string> create_passkey() {
     std::string passkey = base64url(random_bytes(kKeyBytes));
     const std::string entry = json::quoted(base64url(bytes_of(sha256(passkey))));
-    TRY(change_settings([&](json::Editor& settings) -> Result<void> {
+    const auto saved = change_settings([&](json::Editor& settings) -> Result<void> {
         const json::Value known = settings.root()["passkey_hashes"];
         if (!known.is(json::Kind::array))
             TRY(settings.set({"passkey_hashes"}, "[" + entry + "]"));
         else
             TRY(settings.set({"passkey_hashes", known.size()}, entry));
         return ensure_session_secret(settings);
-    }));
+    });
+    if (!saved) return std::unexpected(saved.error());
     return passkey;
 }
 
@@ -172,12 +173,14 @@ bool is_passkey(std::string_view text) {
 
 Result<std::string> issue_session_token(int64_t now_s) {
     auto secret = key_of(read_settings()["session_secret"], kKeyBytes);
-    if (!secret)
-        TRY(change_settings([&](json::Editor& settings) -> Result<void> {
-            TRY(ensure_session_secret(settings));
+    if (!secret) {
+        const auto made = change_settings([&](json::Editor& settings) -> Result<void> {
+            const auto ensured = ensure_session_secret(settings);
             secret = key_of(settings.root()["session_secret"], kKeyBytes);
-            return {};
-        }));
+            return ensured;
+        });
+        if (!made) return std::unexpected(made.error());
+    }
     std::string token = std::to_string(std::max<int64_t>(now_s, 0) + kSessionSeconds) + "." +
                         base64url(random_bytes(kSaltBytes));
     return token + "." + base64url(bytes_of(hmac_sha256(*secret, token)));
