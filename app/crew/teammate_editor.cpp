@@ -1,4 +1,4 @@
-#include "app/characters/character_pack.h"
+#include "app/characters/wardrobe.h"
 #include "app/chat/option_menus.h"
 #include "app/crew/crew_files.h"
 #include "app/crew/crew_page.h"
@@ -44,25 +44,12 @@ Element roles(Cx& cx, RoleKind current) {
     return chips;
 }
 
-// The figures that the window carries.
 Element looks(MainWindow& window, Cx& cx, const background::CrewTeammate& teammate) {
-    const Theme& theme = cx.theme();
-    const std::string current = look_of(crew_of(window), teammate);
-    Element all = ui::row().wrap().gap(1);
-    for (size_t i = 0; i < background::kRoles; ++i) {
-        const std::string look(background::role_of(RoleKind(i)).word);
-        if (!has_character(look + "-idle")) continue;
-        all.add(ui::row()
-                    .id("crew-look", look)
-                    .padding(1)
-                    .radius(12)
-                    .fill(look == current ? theme.tint_strong : ui::Colour{})
-                    .hover({.fill = theme.tint_soft})
-                    .cursor(ui::Cursor::hand)
-                    .on_click(cx.listen([look](MainWindow& in, Cx& now) { set_edited_look(in, now, look); }))
-                    .child(portrait(crew_of(window), look + "-idle", 40)));
-    }
-    return all;
+    return wardrobe("crew-look", look_of(crew_of(window), teammate), cx,
+                    [weak = cx.weak()](const std::string& look) {
+                        if (const auto main = weak.lock())
+                            main.update([&](MainWindow& in, Cx& now) { set_edited_look(in, now, look); });
+                    });
 }
 
 Element model(MainWindow& window, Cx& cx, const background::CrewTeammate& teammate) {
@@ -88,17 +75,8 @@ Element teammate_editor(MainWindow& window, Cx& cx, const background::CrewTeamma
     auto typed = [&](const ui::Entity<ui::TextInput>& input) {
         return ui::text_field_box(ui::text_input(input, cx), theme);
     };
-    Element panel = ui::column()
-                        .id("crew-panel")
-                        .width(300)
-                        .rigid()
-                        .gap(16)
-                        .padding(ui::Edges{18, 14, 18, 18})
-                        .radius(20)
-                        .fill(theme.surface_high)
-                        .border(1, theme.tint_soft)
-                        .max_height(ui::percent(100))
-                        .scroll_y(crew.editor);
+    Element panel =
+        ui::column().gap(16).padding(ui::Edges{18, 14, 18, 16}).shrink(1).min_height(0).scroll_y(crew.editor);
     panel.add(ui::row()
                   .rigid()
                   .align(ui::Align::center)
@@ -116,7 +94,6 @@ Element teammate_editor(MainWindow& window, Cx& cx, const background::CrewTeamma
         panel.add(field("Role", typed(crew.role), theme));
         panel.add(field("Runs as", roles(cx, kind), theme));
     }
-    if (window.store->flag("crew_pets")) panel.add(field("Look", looks(window, cx, teammate), theme));
     panel.add(ui::text(translate(background::role_of(kind).writes
                                      ? "May change files in the project."
                                      : "Reads only. The engine blocks edits and commands."))
@@ -135,7 +112,8 @@ Element teammate_editor(MainWindow& window, Cx& cx, const background::CrewTeamma
                         .text_size(13, 19)
                         .child(ui::text_input(crew.extra, cx)),
                     theme));
-    Element actions = ui::row().rigid().gap(8).justify(ui::Justify::end);
+    if (window.store->flag("crew_pets")) panel.add(field("Look", looks(window, cx, teammate), theme));
+    Element actions = ui::row().rigid().gap(8).padding(18, 14).justify(ui::Justify::end);
     if (own)
         actions.add(ui::text_button("crew-remove",
                                     translate(crew.removal_asked ? "Remove for good?" : "Remove"), false,
@@ -144,10 +122,21 @@ Element teammate_editor(MainWindow& window, Cx& cx, const background::CrewTeamma
                         .on_click(cx.listen(remove_edited_teammate)));
     actions.add(ui::text_button("crew-panel-done", translate("Done"), true, theme)
                     .on_click(cx.listen(close_teammate_editor)));
-    panel.add(std::move(actions));
+    Element card = ui::column()
+                       .id("crew-panel")
+                       .width(300)
+                       .shrink(1)
+                       .min_height(0)
+                       .max_height(ui::percent(100))
+                       .radius(20)
+                       .clip()
+                       .fill(theme.surface_high)
+                       .border(1, theme.tint_soft)
+                       .child(std::move(panel))
+                       .child(std::move(actions));
     return ui::column()
         .absolute({}, 8, 16, 16)
-        .child(ui::fade_in(std::move(panel), "crew-panel-" + teammate.id, 6));
+        .child(ui::fade_in(std::move(card), "crew-panel-" + teammate.id, 6));
 }
 
 }  // namespace zelk::app

@@ -11,6 +11,7 @@ namespace {
 constexpr float kRound = 2 * std::numbers::pi_v<float>, kCell = 8.4f, kLine = 18;
 constexpr std::string_view kRamp = " =+xX0S8#@";
 constexpr uint32_t kDrifts = 27;
+constexpr int kWidth = 560, kHeight = 280;  // of a picture
 
 float clamped(float value) { return std::clamp(value, 0.0f, 1.0f); }
 float smooth(float value) {
@@ -30,39 +31,54 @@ FieldPoint landscape_field(float x, float height) {
     const float far = 1.2f - std::hypot(0.5f * x, 1.2f - height), side = std::abs(x);
     const float glow = 0.38f * smooth((0.42f - far) / 0.52f);
     const float notch = 1 - 0.32f * smooth(height / 0.48f) * smooth((side - 0.65f) / 0.35f);
-    const float shade = 0.24f + glow + 0.44f * smooth((0.54f - height) / 0.42f) * smooth((side - 0.12f) / 0.83f);
+    const float shade =
+        0.24f + glow + 0.44f * smooth((0.54f - height) / 0.42f) * smooth((side - 0.12f) / 0.83f);
     const float cover = smooth((0.81f - far) / 0.6f);
     return {shade, glow, smooth((1 - height) / 0.19f) * cover * notch, cover};
 }
 
-ui::Image landscape_picture(int phase, bool dark) {
-    constexpr int kWidth = 560, kHeight = 280;
+std::string landscape_pixels(int phase, bool dark) {
     constexpr std::array<std::array<float, 3>, 4> kColours{
         {{30, 63, 216}, {246, 248, 255}, {165, 216, 255}, {56, 189, 248}}};
     const float strongest = dark ? 219 : 126, drift = static_cast<float>(phase) * kRound / kLandscapePictures;
     std::string pixels(size_t(kWidth) * kHeight * 4, '\0');
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
-            const float u = static_cast<float>(x) / 279.5f - 1, v = static_cast<float>(y) / 279, a = 4.5f * u - drift;
+            const float u = static_cast<float>(x) / 279.5f - 1, v = static_cast<float>(y) / 279,
+                        a = 4.5f * u - drift;
             const float wave = 0.083f * std::sin(a) + 0.022f * std::sin(4 * v + 2 * a);
             const FieldPoint at = landscape_field(u, v + smooth((0.87f - v) / 0.32f) * wave);
             const uint32_t noise = ((53 * uint32_t(x) + 379) * uint32_t(y) + 137 * uint32_t(x)) % 97;
             const float jitter = (static_cast<float>(noise) / 97 - 0.5f) * 9;
             const float place = 3 * smooth((at.shade - 0.3f) / 0.7f);
             const size_t band = std::min(static_cast<size_t>(place), size_t(2));
-            const float cover = at.cover * ((x + y) % 2 ? 0.82f : 1.0f), alpha = std::clamp(cover * strongest, 0.0f, 255.0f);
+            const float cover = at.cover * ((x + y) % 2 ? 0.82f : 1.0f),
+                        alpha = std::clamp(cover * strongest, 0.0f, 255.0f);
             char* out = &pixels[size_t(y * kWidth + x) * 4];
             for (size_t channel = 0; channel < 3; ++channel) {
                 const float from = kColours[band][channel], to = kColours[band + 1][channel];
-                const float value = std::clamp(from + (to - from) * (place - static_cast<float>(band)) + jitter, 0.0f, 255.0f);
+                const float value = std::clamp(
+                    from + (to - from) * (place - static_cast<float>(band)) + jitter, 0.0f, 255.0f);
                 out[2 - channel] = static_cast<char>(static_cast<uint8_t>(value * alpha / 255));
             }
             out[3] = static_cast<char>(static_cast<uint8_t>(alpha));
         }
+    return pixels;
+}
+
+ui::Image landscape_between(std::string_view from, std::string_view to, float share) {
+    std::string pixels(from);
+    const int part = static_cast<int>(share * 256);
+    for (size_t i = 0; i < pixels.size() && i < to.size(); ++i) {
+        const int a = static_cast<uint8_t>(from[i]), b = static_cast<uint8_t>(to[i]);
+        pixels[i] = static_cast<char>(a + (b - a) * part / 256);
+    }
     return ui::Image::from_bgra(kWidth, kHeight, pixels);
 }
 
-uint32_t LandscapeTime::step() const { return moves ? static_cast<uint32_t>((plays() ? 20 : 3) * seconds) : 0; }
+uint32_t LandscapeTime::step() const {
+    return moves ? static_cast<uint32_t>((plays() ? 20 : 3) * seconds) : 0;
+}
 uint32_t LandscapeTime::drift() const { return moves ? static_cast<uint32_t>(3 * seconds) % kDrifts : 0; }
 
 LandscapeSize landscape_size(float width, float height) {
@@ -78,7 +94,9 @@ std::vector<LandscapeRow> landscape_rows(float width, float height, const Landsc
     const float drift = kRound * static_cast<float>(time.drift()) / kDrifts;
     const uint32_t step = time.step();
     const auto sparkles = [&](ui::Point at) {
-        const auto distance = [&](const PointerMark& mark) { return std::hypot(at.x - mark.at.x, at.y - mark.at.y) / tall; };
+        const auto distance = [&](const PointerMark& mark) {
+            return std::hypot(at.x - mark.at.x, at.y - mark.at.y) / tall;
+        };
         return (time.hover && (1 - time.hover->age / 0.7f) * 0.1f > distance(*time.hover)) ||
                (time.press && time.press->age < 1.2f &&
                 std::abs(distance(*time.press) - 0.75f * time.press->age) < 0.075f);
@@ -90,7 +108,8 @@ std::vector<LandscapeRow> landscape_rows(float width, float height, const Landsc
         std::string& text = made[i].text;
         for (size_t j = 0; j < columns; ++j) {
             const uint32_t cell = uint32_t(i) * 0x2E0CEE55u + uint32_t(j) * 0x77E8DA57u;
-            const float across = (static_cast<float>(j) + 0.5f) / static_cast<float>(columns), x = 2 * across - 1;
+            const float across = (static_cast<float>(j) + 0.5f) / static_cast<float>(columns),
+                        x = 2 * across - 1;
             const float u = 4.5f * x - drift;
             const FieldPoint at =
                 landscape_field(x, (0.083f * std::sin(u) + 0.022f * std::sin(2 * u + 4 * y)) * ridge + y);
@@ -100,7 +119,8 @@ std::vector<LandscapeRow> landscape_rows(float width, float height, const Landsc
             } else if (time.moves && sparkles({wide * across - 64, down})) {
                 text += kRamp[1 + static_cast<size_t>(9 * chance(cell + step * 0xBD827375u))];
             } else {
-                const float value = 10 * at.shade + 0.65f * chance(cell + 0x38875A5Fu) + 2.4f * chance(cell + 0x7B04E6EAu) - 1;
+                const float value = 10 * at.shade + 0.65f * chance(cell + 0x38875A5Fu) +
+                                    2.4f * chance(cell + 0x7B04E6EAu) - 1;
                 text += kRamp[static_cast<size_t>(std::clamp(std::round(value), 0.0f, 9.0f))];
             }
         }

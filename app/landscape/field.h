@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "ui/paint/image.h"
@@ -17,7 +18,8 @@ struct FieldPoint {
 FieldPoint landscape_field(float x, float height);  // x: -1 to 1
 
 constexpr int kLandscapePictures = 12;  // of one round
-ui::Image landscape_picture(int phase, bool dark);
+std::string landscape_pixels(int phase, bool dark);
+ui::Image landscape_between(std::string_view from, std::string_view to, float share);
 
 // Where the pointer was, and how many seconds ago.
 struct PointerMark {

@@ -30,7 +30,9 @@ struct Memory {
     LandscapeSize size{};
     uint32_t step = 0, drift = 0;
     bool played = false;
-    std::array<ui::Image, kLandscapePictures> pictures;
+    std::array<std::string, kLandscapePictures> pictures;
+    ui::Image picture;  // of this moment
+    float place = -1;   // …in the round
     bool dark = false;
     ui::Task drawing, next;
 };
@@ -45,21 +47,24 @@ void draw_pictures(const std::shared_ptr<Memory>& memory, bool dark) {
     if (memory->drawing && memory->dark == dark) return;
     memory->dark = dark;
     memory->pictures = {};
-    memory->drawing = ui::run_in_background([dark, weak = std::weak_ptr(memory)](const Cancel& stop) -> std::function<void()> {
-        std::array<ui::Image, kLandscapePictures> made;
-        for (int i = 0; i < kLandscapePictures && !stop.requested(); ++i) made[size_t(i)] = landscape_picture(i, dark);
-        return [weak, made = std::move(made)] {
-            if (const auto own = weak.lock()) own->pictures = made;
-            ui::redraw();
-        };
-    });
+    memory->picture = {};
+    memory->drawing = ui::run_in_background(
+        [dark, weak = std::weak_ptr(memory)](const Cancel& stop) -> std::function<void()> {
+            auto made = std::make_shared<std::array<std::string, kLandscapePictures>>();
+            for (int i = 0; i < kLandscapePictures && !stop.requested(); ++i)
+                (*made)[size_t(i)] = landscape_pixels(i, dark);
+            return [weak, made] {
+                if (const auto own = weak.lock()) own->pictures = std::move(*made), own->place = -1;
+                ui::redraw();
+            };
+        });
 }
 
 void renew_rows(Memory& memory, const LandscapeOptions& options, const LandscapeTime& time) {
     const LandscapeSize size = landscape_size(options.width, options.height);
     const bool plays = time.plays();
-    if (!memory.rows.empty() && size == memory.size && time.step() == memory.step && time.drift() == memory.drift &&
-        plays == memory.played)
+    if (!memory.rows.empty() && size == memory.size && time.step() == memory.step &&
+        time.drift() == memory.drift && plays == memory.played)
         return;
     memory.size = size, memory.step = time.step(), memory.drift = time.drift(), memory.played = plays;
     memory.rows = landscape_rows(options.width, options.height, time);
@@ -100,30 +105,37 @@ ui::Element landscape(const LandscapeOptions& options, const ui::Context& cx) {
 
     const float height = 0.9f * options.height;
     const float place = kLandscapePictures * std::fmod(time.seconds, kRoundSeconds) / kRoundSeconds;
-    const size_t from = static_cast<size_t>(place) % kLandscapePictures;
-    const float share = place - std::floor(place), held = theme.dark ? 0.64f : 0.39f;
+    if (const size_t from = static_cast<size_t>(place) % kLandscapePictures;
+        place != memory->place && !memory->pictures[from].empty()) {
+        memory->place = place;
+        memory->picture =
+            landscape_between(memory->pictures[from], memory->pictures[(from + 1) % kLandscapePictures],
+                              place - std::floor(place));
+    }
     const auto mark = [weak = std::weak_ptr(memory)](std::optional<Mark> Memory::* which) {
         return [weak, which](ui::PointerEvent& event) {
             if (const auto own = weak.lock()) (*own).*which = Mark{event.inside, Clock::now()};
         };
     };
-    Element root = ui::row().id("pixel-landscape").absolute(0, 0, 0).height(height).clip().radius(options.corners);
-    const auto picture = [&](size_t which, float opacity) {
-        if (memory->pictures[which] && opacity > 0)
-            root.add(ui::picture(memory->pictures[which], ui::Fit::stretch).absolute(0, 0, 0, 0).opacity(opacity));
-    };
-    picture(from, (1 - share) / (1 - held * share));
-    picture((from + 1) % kLandscapePictures, share);
+    Element root =
+        ui::row().id("pixel-landscape").absolute(0, 0, 0).height(height).clip().radius(options.corners);
+    if (memory->picture) root.add(ui::picture(memory->picture, ui::Fit::stretch).absolute(0, 0, 0, 0));
     root.add(characters(*memory, height, theme.dark));
     root.add(ui::row().absolute(0, 0, 0).height(92).gradient(
         {.from = theme.bg.faded(theme.dark ? 0.48f : 0.24f), .to = theme.bg.faded(0)}));
-    root.add(ui::row().absolute(0, ui::Length(), 0, 0).height(0.29f * height).gradient({.from = theme.bg.faded(0), .to = theme.bg}));
+    root.add(ui::row()
+                 .absolute(0, ui::Length(), 0, 0)
+                 .height(0.29f * height)
+                 .gradient({.from = theme.bg.faded(0), .to = theme.bg}));
     if (cx.motion())
-        root.add(ui::row().absolute(0, 0, 0, 0).fill(theme.bg).opacity(0).animate(
-            {.name = "sky-in", .seconds = 0.95f, .change = [](ui::Look& look, float t) {
-                 const float u = std::clamp((t - 0.62f) / 0.38f, 0.0f, 1.0f);
-                 look.opacity = t >= 1 ? 0 : 1 - u * u * (3 - 2 * u);
-             }}));
+        root.add(ui::row()
+                     .absolute(0, 0, 0, 0)
+                     .fill(theme.bg)
+                     .opacity(0)
+                     .animate({.name = "sky-in", .seconds = 0.95f, .change = [](ui::Look& look, float t) {
+                                   const float u = std::clamp((t - 0.62f) / 0.38f, 0.0f, 1.0f);
+                                   look.opacity = t >= 1 ? 0 : 1 - u * u * (3 - 2 * u);
+                               }}));
     return std::move(root).on_move(mark(&Memory::hover)).on_press(mark(&Memory::press));
 }
 

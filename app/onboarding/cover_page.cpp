@@ -139,7 +139,8 @@ Element cover_page(MainWindow&, Cx& cx, OnboardingStep step, Size size) {
     return ui::row()
         .absolute(0, 0)
         .full()
-        .child(landscape({.width = width, .height = height, .moves = cx.motion() && cx.window()->active()}, cx))
+        .child(
+            landscape({.width = width, .height = height, .moves = cx.motion() && cx.window()->active()}, cx))
         .child(ui::row()
                    .absolute(margin, (ready ? 0.13f : 0.095f) * height)
                    .child(enters(std::move(title), "ob-t-" + number, 0)))

@@ -182,7 +182,8 @@ void add_horizon(MainWindow& window, Cx& cx, Element& main) {
     const ThreadState* thread = current_thread(window.app);
     const bool moves = screen->active() && cx.motion() && window.store->flag("idle_pixel") &&
                        window.open_menu.empty() && !(thread && thread->pending_permission());
-    main.add(landscape({.width = place->width, .height = place->height, .corners = main.look.radius, .moves = moves}, cx));
+    main.add(landscape(
+        {.width = place->width, .height = place->height, .corners = main.look.radius, .moves = moves}, cx));
 }
 
 }  // namespace
