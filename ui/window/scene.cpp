@@ -261,7 +261,15 @@ void Scene::pointer_left() {
     inside_->pointer_moved();
 }
 bool Scene::wheel(WheelEvent event) { return inside_->root && inside_->wheel(std::move(event)); }
-bool Scene::key(KeyEvent event) { return inside_->root && inside_->key(std::move(event)); }
+bool Scene::key(KeyEvent event) {
+    // The focus may be on something that the next frame brings: the key is for that.
+    if (inside_->root && inside_->focused && inside_->frames == inside_->focused_in &&
+        inside_->focused_spot() < 0) {
+        (void)frame();
+        view_changed();
+    }
+    return inside_->root && inside_->key(std::move(event));
+}
 bool Scene::key_up(KeyEvent event) { return inside_->root && inside_->key_up(std::move(event)); }
 bool Scene::pinch(PinchEvent event) { return inside_->root && inside_->pinch(event); }
 bool Scene::drag_over(DropEvent event) { return inside_->root && inside_->drag_over(event); }

@@ -206,6 +206,27 @@ TEST_F(SceneTest, KeysFollowTheFocus) {
     EXPECT_EQ(window_->focused(), Focus::none());
 }
 
+// Fast hands type on before the field is drawn.
+TEST_F(SceneTest, KeysWaitForTheFieldThatTheyOpen) {
+    Focus outer, field;
+    bool is_open = false;
+    Window& window = open([&](const Context& cx) {
+        Element all = row().size(50, 50).focus(outer).on_key([&, cx](KeyEvent& event) {
+            if (is_open) return;
+            is_open = true;
+            cx.window()->focus(field);
+            event.stop();
+        });
+        if (is_open)
+            all.add(row().size(9, 9).focus(field).on_key([&](KeyEvent& event) { log_ += event.key; }));
+        return all;
+    });
+    window.focus(outer);
+    window.tree();
+    for (const char* key : {"a", "b", "c"}) window.scene().key({.key = key});
+    EXPECT_EQ(log_, "bc");
+}
+
 TEST(Keys, BindingsHaveTheirTurnByDepthAndAge) {
     const Binding bindings[] = {{"up", "text::Home", "Text"},
                                 {"up", "picker::Up", "Picker > Text"},

@@ -134,13 +134,13 @@ void refresh_grid(SheetView& view) {
     layout.scroll_y = std::clamp(layout.scroll_y, 0., layout.most_scroll_y());
 }
 
-void scroll_to_cell(SheetView& view) {
+void scroll_to_cell(SheetView& view, bool to_row, bool to_column) {
     SheetLayout& layout = view.layout;
-    if (view.cursor.row >= layout.sticky_rows) {
+    if (to_row && view.cursor.row >= layout.sticky_rows) {
         const double top = static_cast<double>(view.cursor.row - layout.sticky_rows) * kRowHeight;
         layout.scroll_y = std::max(top + kRowHeight - layout.room(), std::min(layout.scroll_y, top));
     }
-    if (view.cursor.column < layout.columns()) {
+    if (to_column && view.cursor.column < layout.columns()) {
         const double left = layout.column_offsets[view.cursor.column],
                      right = layout.column_offsets[view.cursor.column + 1];
         layout.scroll_x = std::min(std::max(layout.scroll_x, right - (layout.width - layout.gutter)), left);

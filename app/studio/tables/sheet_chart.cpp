@@ -182,7 +182,8 @@ Element column_picker(SheetView& view, SheetCx& cx, bool labels) {
                 now.open_menu = now.open_menu == id ? "" : id;
                 in.notify();
             }));
-    if (view.open_menu != id) return button;
+    Element picker = ui::row().rigid().child(std::move(button));
+    if (view.open_menu != id) return picker;
     std::vector<Element> rows;
     if (labels)
         rows.push_back(ui::menu_row("ch-none", translate("Row number"), !chosen, theme).on_click(choose({})));

@@ -14,6 +14,8 @@ using ui::Box, ui::Canvas, ui::Colour, ui::Element, ui::Theme;
 constexpr float kCellSize = 12.5f, kLabelSize = 10.5f, kInset = 8, kEdge = 4, kThumbRoom = 12;
 constexpr size_t kShownBytes = 2048;  // of a cell: more than its 160 characters need
 constexpr size_t kMarkedCells = 256, kMostCutRows = 500, kHeaderSample = 6;
+constexpr std::chrono::milliseconds kDragPause(50);
+constexpr float kSelected = 0.14f;  // how much of the accent lies over selected cells
 constexpr float kLeastWidth = 36, kMostWidth = 640, kLeastThumb = 28;
 constexpr float kLeastEditor = 170, kLeastEditorRoom = 80;
 
@@ -99,7 +101,7 @@ public:
         canvas_.fill(at(0, 0, box_.width, kLetterHeight), theme_.panel);
         clip(gutter, 0, box_.width - gutter, kLetterHeight, [&] { paint_letters(); });
         if (layout_.sticky_rows > 0) {
-            canvas_.fill(at(0, kLetterHeight, right_, kRowHeight), theme_.panel);
+            canvas_.fill(at(0, kLetterHeight, box_.width, kRowHeight), theme_.panel);
             clip(gutter, kLetterHeight, box_.width - gutter, kRowHeight + 1, [&] {
                 paint_row(0);
                 if (view_.cursor.row == 0) paint_cursor();
@@ -145,7 +147,7 @@ private:
         if (!(begin_ == end_) && selects(row)) {
             const float from = left(std::min(begin_.column, layout_.columns())),
                         to = left(std::min(end_.column + 1, layout_.columns()));
-            canvas_.fill(at(from, y, to - from, kRowHeight), theme_.accent_soft);
+            canvas_.fill(at(from, y, to - from, kRowHeight), theme_.accent.faded(kSelected));
         }
         canvas_.fill(at(layout_.gutter, y + kRowHeight - 1, right_ - layout_.gutter, 1), row_line());
         const std::optional<size_t> number = view_.shown().table_row(row);
@@ -195,6 +197,8 @@ private:
             const bool selected = column >= begin_.column && column <= end_.column;
             write(label, label_style_, selected ? theme_.text : theme_.text_muted,
                   at(left(column), 0, left(column + 1) - left(column), kLetterHeight), ui::Align::center);
+            canvas_.fill(at(left(column + 1) - 1, 6, 1, kLetterHeight - 12),
+                         row_line());  // it can be dragged
         }
     }
 
@@ -229,6 +233,18 @@ std::optional<size_t> row_at(const SheetLayout& layout, float y) {
     return static_cast<size_t>(row);
 }
 
+// The column whose right edge is so near that it can be taken.
+std::optional<size_t> edge_at(const SheetLayout& layout, ui::Point at) {
+    if (at.y < 0 || at.y >= kLetterHeight || at.x < layout.gutter) return std::nullopt;
+    const double x = layout.scroll_x + at.x - layout.gutter;
+    const size_t column = layout.column_at(x);
+    for (const size_t edge : {column, column + 1})
+        if (edge > 0 && edge < layout.column_offsets.size() &&
+            std::abs(x - layout.column_offsets[edge]) < kEdge)
+            return edge - 1;
+    return std::nullopt;
+}
+
 void grid_mouse_down(SheetView& view, SheetCx& cx, const ui::PointerEvent& event) {
     if (event.button != ui::PointerEvent::left) return;
     commit_cell_edit(view, cx);
@@ -244,16 +260,13 @@ void grid_mouse_down(SheetView& view, SheetCx& cx, const ui::PointerEvent& event
         view.drag = {GridDrag::scrollbar, 0, y - static_cast<float>(thumb->top)};
         return;
     }
-    const double content_x = layout.scroll_x + x - layout.gutter;
-    const size_t column = layout.column_at(content_x);
+    const size_t column = layout.column_at(layout.scroll_x + x - layout.gutter);
     if (y < kLetterHeight) {
         if (x < layout.gutter) return select_all_cells(view);
-        for (const size_t edge : {column, column + 1})
-            if (edge > 0 && edge < layout.column_offsets.size() &&
-                std::abs(content_x - layout.column_offsets[edge]) < kEdge) {
-                view.drag = {GridDrag::column_resize, edge - 1, x - view.column_widths[edge - 1]};
-                return;
-            }
+        if (const auto edge = edge_at(layout, event.inside)) {
+            view.drag = {GridDrag::column_resize, *edge, x - view.column_widths[*edge]};
+            return;
+        }
         if (column > last_column) return;
         if (!shift) view.anchor.column = column;
         view.anchor.row = 0;
@@ -280,14 +293,11 @@ void grid_mouse_down(SheetView& view, SheetCx& cx, const ui::PointerEvent& event
         view.drag = {GridDrag::cells};
 }
 
-// It goes on outside the grid, too: there the table scrolls along.
-void grid_mouse_drag(SheetView& view, SheetCx& cx, const ui::PointerEvent& event) {
-    if (view.drag.kind == GridDrag::none) return;
+void drag_to(SheetView& view, SheetCx& cx, ui::Point at) {
     refresh_grid(view);
     SheetLayout& layout = view.layout;
-    const auto [x, y] = event.inside;
-    const float inside_y = std::clamp(y, kLetterHeight, std::max(kLetterHeight, layout.height - 1)),
-                inside_x = std::clamp(x, layout.gutter, std::max(layout.gutter, layout.width - 1));
+    const float inside_y = std::clamp(at.y, kLetterHeight, std::max(kLetterHeight, layout.height - 1)),
+                inside_x = std::clamp(at.x, layout.gutter, std::max(layout.gutter, layout.width - 1));
     const size_t last_row = std::max<size_t>(layout.visible_rows, 1) - 1;
     const size_t row = row_at(layout, inside_y).value_or(last_row);
     const size_t column =
@@ -296,12 +306,12 @@ void grid_mouse_drag(SheetView& view, SheetCx& cx, const ui::PointerEvent& event
         case GridDrag::rows: view.cursor.row = row; break;
         case GridDrag::columns: view.cursor.column = column; break;
         case GridDrag::column_resize:
-            view.column_widths[view.drag.column] = std::clamp(x - view.drag.grab, kLeastWidth, kMostWidth);
+            view.column_widths[view.drag.column] = std::clamp(at.x - view.drag.grab, kLeastWidth, kMostWidth);
             refresh_grid(view);
             break;
         case GridDrag::scrollbar: {
             const double length = thumb_of(layout).value_or(Thumb{}).length;
-            const double way = (y - view.drag.grab - layout.band()) / std::max(1., layout.room() - length);
+            const double way = (at.y - view.drag.grab - layout.band()) / std::max(1., layout.room() - length);
             layout.scroll_y = std::clamp(way, 0., 1.) * layout.most_scroll_y();
             break;
         }
@@ -313,6 +323,39 @@ void grid_mouse_drag(SheetView& view, SheetCx& cx, const ui::PointerEvent& event
         case GridDrag::none: break;
     }
     cx.notify();
+}
+
+// How many rows or columns the selection grows at a time: more, the farther the pointer is outside.
+long outside_by(float at, float from, float to) {
+    const float over = at < from ? at - from : at > to ? at - to : 0;
+    return over == 0 ? 0 : static_cast<long>(over / kRowHeight) + (over < 0 ? -1 : 1);
+}
+
+void grid_mouse_drag(SheetView& view, SheetCx& cx, const ui::PointerEvent& event) {
+    if (view.drag.kind == GridDrag::none) return;
+    drag_to(view, cx, event.inside);
+    const bool by_rows = view.drag.kind != GridDrag::columns, by_columns = view.drag.kind != GridDrag::rows;
+    const SheetLayout& layout = view.layout;
+    const long rows = by_rows ? outside_by(event.inside.y, layout.band(), layout.height) : 0;
+    const long columns = by_columns ? outside_by(event.inside.x, layout.gutter, layout.width) : 0;
+    view.drag_scroll = {};
+    if (view.drag.kind > GridDrag::columns || (rows == 0 && columns == 0)) return;
+    // Held there, the table goes on moving.
+    view.drag_scroll = cx.every(kDragPause, [=](SheetView& now, SheetCx& in) {
+        const auto go = [](size_t& from, long by, size_t count) {
+            from = static_cast<size_t>(
+                std::clamp(static_cast<long>(from) + by, 0L, static_cast<long>(count) - 1));
+        };
+        go(now.cursor.row, rows, std::max<size_t>(now.layout.visible_rows, 1));
+        go(now.cursor.column, std::clamp(columns, -1L, 1L), now.layout.columns());
+        scroll_to_cell(now, by_rows, by_columns);
+        in.notify();
+    });
+}
+
+void grid_mouse_move(SheetView& view, SheetCx& cx, const ui::PointerEvent& event) {
+    const bool over = edge_at(view.layout, event.inside).has_value();
+    if (std::exchange(view.over_edge, over) != over) cx.notify();
 }
 
 void grid_scroll(SheetView& view, SheetCx& cx, ui::WheelEvent& event) {
@@ -365,6 +408,41 @@ void grid_key_down(SheetView& view, SheetCx& cx, ui::KeyEvent& event) {
     event.stopped = false;
 }
 
+// An input method begins a word in the cell under the cursor, and goes on in its editor.
+class GridTyping final : public ui::TextClient {
+public:
+    explicit GridTyping(ui::Weak<SheetView> view) : view_(std::move(view)) {}
+    std::weak_ptr<ui::Window> window;
+
+    std::string_view text() const override { return {}; }
+    ui::TextRange selection() const override { return {}; }
+    ui::TextRange marked() const override { return {}; }
+    void insert(std::string_view text, const ui::TextRange*) override { open(std::string(text)); }
+    void mark(std::string_view text, ui::TextRange selected) override {
+        if (!text.empty() && open({})) view_.lock()->cell_editor.cell().value.mark(text, selected);
+    }
+    ui::Box box_of(ui::TextRange) const override {
+        const auto view = view_.lock();
+        const auto in = window.lock();
+        const auto grid = in ? in->box_of("sheet-grid") : std::nullopt;
+        if (!view || !grid) return {};
+        const SheetLayout& layout = view->layout;
+        const double left = layout.column_offsets[std::min(view->cursor.column, layout.columns())];
+        return {grid->x + layout.gutter + static_cast<float>(left - layout.scroll_x),
+                grid->y + static_cast<float>(layout.row_top(view->cursor.row)), 2, kRowHeight};
+    }
+
+private:
+    bool open(std::string typed) {
+        const auto view = view_.lock();
+        if (!view) return false;
+        SheetCx cx(view, ui::Context(window));
+        begin_cell_edit(view.cell().value, cx, std::move(typed));
+        return view->editing;
+    }
+    ui::Weak<SheetView> view_;
+};
+
 Element cell_editor(SheetView& view, SheetCx& cx) {
     const SheetLayout& layout = view.layout;
     const size_t column = std::min(view.cursor.column, layout.columns() - 1);
@@ -409,8 +487,13 @@ Element cell_editor(SheetView& view, SheetCx& cx) {
 
 }  // namespace
 
+std::shared_ptr<ui::TextClient> grid_typing(const ui::Weak<SheetView>& view) {
+    return std::make_shared<GridTyping>(view);
+}
+
 Element sheet_grid(SheetView& view, SheetCx& cx) {
     const auto window = std::weak_ptr<ui::Window>(cx.window());
+    static_cast<GridTyping&>(*view.typing).window = window;
     Element surface =
         ui::drawing({.measure = {},
                      .paint = [weak = cx.weak(), window, theme = cx.theme()](Canvas& canvas, Box box,
@@ -451,6 +534,7 @@ Element sheet_grid(SheetView& view, SheetCx& cx) {
             .on_action("zelk_extras::FindInTask",
                        action([](SheetView& now, SheetCx& in) { set_filter_open(now, in, true); }))
             .child(std::move(surface).full());
+    if (view.editable()) grid.extras().text_client = view.typing;
     if (view.editing) grid.add(cell_editor(view, cx));
     return grid;
 }

@@ -222,16 +222,20 @@ DocumentReader reader(const ui::Weak<SheetView>& weak, size_t requested_table) {
 
 Element sheet_popover(SheetView& view, SheetCx& cx, std::string_view id, std::vector<Element> rows,
                       ui::Overlay::Corner side) {
+    auto close = cx.listen([](SheetView& now, SheetCx& in, auto&) {
+        now.open_menu.clear();
+        in.notify();
+    });
     const bool above = side == ui::Overlay::top_left;
     const ui::Overlay place{.of = side,
                             .own = above ? ui::Overlay::bottom_left : ui::Overlay::top_right,
                             .shift = {0, above ? -2.f : 2.f}};
-    return ui::menu_popover(id, std::move(rows), cx.theme(), view.menu_scroll,
-                            cx.listen([](SheetView& now, SheetCx& in, ui::PointerEvent&) {
-                                now.open_menu.clear();
-                                in.notify();
-                            }),
-                            place)
+    return ui::menu_popover(id, std::move(rows), cx.theme(), view.menu_scroll, close, place)
+        .on_any_key([close](ui::KeyEvent& event) mutable {
+            if (event.key != "escape") return;
+            event.stop();
+            close(event);
+        })
         .min_width(220)
         .max_width(220)
         .max_height(420);
@@ -242,6 +246,7 @@ StudioView open_sheet_view(const std::string& path) {
     view.update([&](SheetView& now, SheetCx& cx) {
         now.filter_input = ui::make_text_input({.placeholder = "Filter, or try price>10"});
         now.cell_editor = ui::make_text_input({.many_lines = true});
+        now.typing = grid_typing(cx.weak());
         now.filter_changed = cx.subscribe<ui::TextChanged>(
             now.filter_input, [](SheetView& in, SheetCx& now_cx) { refresh_row_filter(in, now_cx); });
         const ui::Weak<SheetView> weak = cx.weak();

@@ -76,10 +76,13 @@ struct SheetView {
     std::vector<float> column_widths;
     SheetLayout layout;
     GridDrag drag;
+    ui::Task drag_scroll;    // while the pointer is held outside the grid
+    bool over_edge = false;  // the pointer could move a column's edge
     std::string open_menu;
     ui::Scroll menu_scroll;
     ui::Focus grid_focus;
 
+    std::shared_ptr<ui::TextClient> typing;  // what an input method writes where no cell is open yet
     ui::Entity<ui::TextInput> cell_editor, filter_input;
     ui::Subscription filter_changed;
     bool editing = false, filter_open = false;
@@ -116,7 +119,7 @@ std::string column_title(const SheetView& view, size_t column);
 
 // Operations of the grid. Those that change the table do nothing where it is only read.
 void refresh_grid(SheetView& view);
-void scroll_to_cell(SheetView& view);
+void scroll_to_cell(SheetView& view, bool to_row = true, bool to_column = true);
 constexpr long kFar = 1L << 40;
 void move_cursor(SheetView& view, long rows, long columns, bool extend);
 void set_cursor(SheetView& view, GridPlace place);
@@ -146,6 +149,7 @@ void apply_loaded_table(SheetView& view, SheetCx& cx, SheetDocument document);
 
 // The parts of the picture.
 ui::Element sheet_grid(SheetView& view, SheetCx& cx);
+std::shared_ptr<ui::TextClient> grid_typing(const ui::Weak<SheetView>& view);
 ui::Element sheet_chart(SheetView& view, SheetCx& cx);
 // Named rows under the button that opened them.
 ui::Element sheet_popover(SheetView& view, SheetCx& cx, std::string_view id, std::vector<ui::Element> rows,

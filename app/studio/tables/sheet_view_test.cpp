@@ -125,6 +125,19 @@ TEST_F(SheetViewTest, IsSelectedByMouse) {
     window->type("0");
     press(150, 60);  // writes it
     EXPECT_TRUE(saved("10,2,3\n4,5,6\n7,8,9\n"));
+    // Held below the table, the pointer takes more and more of it.
+    window->press(at(40, 30));
+    window->move(at(40, 2000));
+    window->pass_time(100ms);
+    window->release(at(40, 2000));
+    EXPECT_EQ(copied(), "10\n4\n7");
+    // An input method writes into the cell, too.
+    press(40, 30);
+    window->compose("e");
+    window->compose("", "é");
+    window->type("s");
+    window->key("enter");
+    EXPECT_TRUE(saved("és,2,3\n4,5,6\n7,8,9\n"));
     // The edge of a column.
     window->press(at(32 + 72, 10));
     window->move(at(32 + 100, 10));
