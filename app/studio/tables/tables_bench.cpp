@@ -1,7 +1,15 @@
 #include <benchmark/benchmark.h>
 
+#include "app/assets/assets.h"
+#include "app/studio/documents.h"
 #include "app/studio/tables/row_order.h"
 #include "app/studio/tables/sheet_table.h"
+#include "app/window/main_window.h"
+#include "app/window/root_view.h"
+#include "base/files/file.h"
+#include "tests/temp_folder.h"
+#include "ui/application.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -83,6 +91,67 @@ void work_out_running_totals(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(evaluate_formulas(rows, 500, 540, Cancel::never()));
 }
 BENCHMARK(work_out_running_totals)->Unit(benchmark::kMillisecond);
+
+// The whole window, with the table as a tab beside the conversation.
+struct Shown {
+    Shown() {
+        use_carried_fonts();
+        folder.write("large.csv", *large_file());
+        window->resize(1440, 900);
+        main.update([&](MainWindow& in, Cx&) { in.store = store.get(); });
+    }
+    ~Shown() {
+        window.reset();
+        main = {};
+    }
+    void open() {
+        main.update([&](MainWindow& in, Cx& cx) { open_studio_document(in, cx, folder / "large.csv"); });
+        window->wait_for([&] { return window->find("sheet-grid") != nullptr; });
+    }
+
+    test::TempFolder folder;
+    std::unique_ptr<ui::Application> application =
+        *ui::Application::start({.headless = true, .asset = asset});
+    std::unique_ptr<background::AppStore> store = background::AppStore::open("/nowhere");
+    ui::Entity<MainWindow> main = ui::Entity<MainWindow>::make();
+    std::shared_ptr<ui::Window> window = application->open({}, ui::view_of(main, root_view));
+};
+
+void open_large_table(benchmark::State& state) {
+    Shown shown;
+    for (auto _ : state) {
+        shown.open();
+        state.PauseTiming();
+        shown.main.update(
+            [&](MainWindow& in, Cx& cx) { close_studio_document(in, cx, shown.folder / "large.csv"); });
+        shown.window->pass_time(std::chrono::milliseconds(16));
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(open_large_table)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(10);
+
+void scroll_large_table(benchmark::State& state) {
+    Shown shown;
+    shown.open();
+    shown.window->pass_time(std::chrono::seconds(1));
+    const ui::Box grid = *shown.window->box_of("sheet-grid");
+    for (auto _ : state) shown.window->wheel({grid.x + 50, grid.y + 90}, {0, -3});
+}
+BENCHMARK(scroll_large_table)->Unit(benchmark::kMillisecond)->Iterations(300);
+
+void type_into_large_table(benchmark::State& state) {
+    Shown shown;
+    shown.open();
+    shown.window->pass_time(std::chrono::seconds(1));
+    const ui::Box grid = *shown.window->box_of("sheet-grid");
+    shown.window->press({grid.x + 90, grid.y + 90});
+    shown.window->release({grid.x + 90, grid.y + 90});
+    for (auto _ : state) {  // a letter, and the next cell
+        shown.window->key("x");
+        shown.window->key("enter");
+    }
+}
+BENCHMARK(type_into_large_table)->Unit(benchmark::kMillisecond)->Iterations(200);
 
 }  // namespace
 }  // namespace zelk::app
