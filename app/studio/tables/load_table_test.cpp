@@ -75,6 +75,19 @@ TEST_F(LoadTable, ReadsJson) {
     EXPECT_EQ(wide.notice, "Showing the first 1 rows");
 }
 
+TEST_F(LoadTable, ReadsWorkbooks) {
+    const std::string workbook = "app/office/samples/budget.xlsx";
+    const SheetDocument plan = *load(workbook, 0);
+    EXPECT_EQ(plan.table_names, (std::vector<std::string>{"Plan", "Notes"}));
+    EXPECT_TRUE(plan.header_row);
+    EXPECT_TRUE(text_of(plan).starts_with("Item,Price,Paid\nDesk,249.5,TRUE,")) << text_of(plan);
+    EXPECT_TRUE(text_of(plan).ends_with("\nTotal,279.5\n"));
+    const SheetDocument last = *load(workbook);
+    EXPECT_EQ(last.selected_table, 1u);
+    EXPECT_EQ(text_of(last), "\n,only this\n");
+    EXPECT_FALSE(load(file("a.xlsx", "PK")));
+}
+
 TEST_F(LoadTable, ReadsDatabases) {
     const std::string path = folder_ / "a b.db3";
     sqlite3* database = nullptr;
