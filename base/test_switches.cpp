@@ -39,6 +39,7 @@ constexpr auto kNames =
                             {TestSwitch::grok_responses_url, "ZELK_TEST_XAI_GROK_RESPONSES_URL"},
                             {TestSwitch::grok_models_url, "ZELK_TEST_XAI_GROK_MODELS_URL"},
                             {TestSwitch::grok_modalities_url, "ZELK_TEST_XAI_GROK_MODALITIES_URL"},
+                            {TestSwitch::sandbox_api, "ZELK_TEST_BRANTEL_API_URL"},
                             {TestSwitch::release_origin, "ZELK_TEST_UPGRADE_BASE_URL"},
                             {TestSwitch::release_interval_ms, "ZELK_TEST_UPGRADE_CHECK_INTERVAL_MS"},
                             {TestSwitch::restart_quiet_ms, "ZELK_TEST_UPGRADE_IDLE_QUIET_MS"},

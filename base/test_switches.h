@@ -40,6 +40,7 @@ enum class TestSwitch {
     grok_responses_url,
     grok_models_url,
     grok_modalities_url,
+    sandbox_api,     // where the maker's hosted sandboxes are
     release_origin,  // where new versions lie; never whose signature counts
     release_interval_ms,
     restart_quiet_ms,  // how long nothing may go on before a session starts again as a new version

@@ -1,7 +1,6 @@
 #include "app/checkpoints/work_file.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -65,16 +64,6 @@ WorkEntry read_work_entry(const Folder& folder, const std::string& name, bool sh
     entry.state.id = git::blob_id(entry.bytes, sha256_objects);
     entry.kind = WorkEntry::Kind::content;
     return entry;
-}
-
-bool is_being_written(const Folder& folder, const std::string& name) {
-    const Fd file(::openat(folder.fd(), name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    // Nobody gets a lease beside a writer. Who opens the file while we have it sends a signal: one that does
-    // nothing.
-    if (!file || ::fcntl(file.get(), F_SETSIG, SIGURG) != 0) return false;
-    if (::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
-    ::fcntl(file.get(), F_SETLEASE, F_UNLCK);
-    return false;
 }
 
 std::optional<bool> is_older(int folder, const std::string& name, std::string_view checkpoint) {

@@ -26,9 +26,6 @@ struct WorkEntry {
 Result<Folder> open_work_folder(const Folder& work_tree, const std::string& path, bool create);
 WorkEntry read_work_entry(const Folder& folder, const std::string& name, bool sha256_objects);
 
-// Whether somebody has the file open and may still write to it, whatever name it has by then.
-bool is_being_written(const Folder& folder, const std::string& name);
-
 // Whether it was made before the checkpoint of that name. Not every file system knows.
 std::optional<bool> is_older(int folder, const std::string& name, std::string_view checkpoint);
 

@@ -1,6 +1,7 @@
 #include "base/files/put_in_place.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <stdio.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -70,6 +71,16 @@ Result<void> take_away(const Folder& folder, const std::string& name, const std:
     if (may_go(aside)) return folder.remove_file(aside);
     (void)place_new(folder, aside, name);  // where a newer one stands already, this one stays aside
     return fail("FileChanged");
+}
+
+bool is_being_written(const Folder& folder, const std::string& name) {
+    const Fd file(::openat(folder.fd(), name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    // Nobody gets a lease beside a writer. Who opens the file while we have it sends a signal: one that does
+    // nothing.
+    if (!file || ::fcntl(file.get(), F_SETSIG, SIGURG) != 0) return false;
+    if (::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
+    ::fcntl(file.get(), F_SETLEASE, F_UNLCK);
+    return false;
 }
 
 void remove_unfinished(const Folder& folder, std::string_view name) {

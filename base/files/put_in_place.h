@@ -21,6 +21,9 @@ Result<void> put_in_place(const Folder& folder, const std::string& fresh, const 
 Result<void> take_away(const Folder& folder, const std::string& name, const std::string& aside,
                        const MayGo& may_go);
 
+// Whether somebody has the file open and may still write to it, whatever name it has by then.
+bool is_being_written(const Folder& folder, const std::string& name);
+
 // What writers of this file left beside it when they were killed in replace_file(). For who holds its lock.
 void remove_unfinished(const Folder& folder, std::string_view name);
 

@@ -1,6 +1,9 @@
 #include "base/net/http_client.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <condition_variable>
 #include <mutex>
 #include <optional>
@@ -26,6 +29,7 @@ using Phase = Failure::Phase;
 constexpr size_t kReadRoom = 64 << 10;
 constexpr size_t kMaxHead = 64 << 10;
 constexpr size_t kMaxTunnelHead = 8 << 10;
+constexpr size_t kFilePiece = 256 << 10;
 constexpr size_t kJoinedBody = 16 << 10;  // a body up to this size travels in one piece with its head
 constexpr int kMostInterims = 16;
 constexpr size_t kMaxKept = 32;
@@ -91,9 +95,10 @@ std::string request_head(const Request& request, const Route& route) {
     add_unless_given("Host", request.url.authority());
     add_unless_given("User-Agent", kUserAgent);
     add_unless_given("Accept-Encoding", "gzip, deflate, zstd");
-    bool has_body = !request.body.empty() || request.method == "POST" || request.method == "PUT" ||
+    const uint64_t body_size = request.file.fd >= 0 ? request.file.size : request.body.size();
+    bool has_body = body_size || request.method == "POST" || request.method == "PUT" ||
                     request.method == "PATCH";
-    if (has_body) add_unless_given("Content-Length", std::to_string(request.body.size()));
+    if (has_body) add_unless_given("Content-Length", std::to_string(body_size));
     if (route.proxy && !route.tunnel && !route.proxy->authorization.empty())
         add("Proxy-Authorization", route.proxy->authorization);
     for (const Header& header : request.headers) add(header.name, header.value);
@@ -302,7 +307,23 @@ private:
         if (body.size() <= kJoinedBody) head += std::exchange(body, {});
         auto sent = connection_.write(head, body, request_.limits.stall, request_.limits.total, cancel_);
         wipe(head);  // it may hold credentials
+        if (sent && request_.file.fd >= 0) return send_file();
         return sent;
+    }
+
+    Result<void> send_file() {
+        const std::unique_ptr<char[]> room(new char[kFilePiece]);
+        for (uint64_t at = 0; at < request_.file.size;) {
+            const size_t wanted = std::min<uint64_t>(kFilePiece, request_.file.size - at);
+            const ssize_t got = ::pread(request_.file.fd, room.get(), wanted, static_cast<off_t>(at));
+            if (got < 0 && errno == EINTR) continue;
+            if (got < 0) return fail_errno(errno);
+            if (got == 0) return fail("BodyLengthMismatch");
+            TRY(connection_.write({room.get(), static_cast<size_t>(got)}, {}, request_.limits.stall,
+                                  request_.limits.total, cancel_));
+            at += static_cast<uint64_t>(got);
+        }
+        return {};
     }
 
     // More of the answer; false at its end.

@@ -15,6 +15,7 @@
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
+#include "base/files/tar.h"
 #include "base/process/child.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
@@ -29,65 +30,38 @@ using std::string, std::string_view;
 
 constexpr string_view kProgram = "zelk", kModule = "zelk-window.so";
 constexpr uint64_t kMostUnpacked = uint64_t{512} << 20;
-constexpr size_t kBlock = 512;
 constexpr int64_t kLeftoverS = 3600;
 
 struct Unpacked {
     bool program{}, module{};
 };
 
-// Of a tar archive only the program's own two files are taken out, whatever else it holds.
+// Of an archive only the program's own two files are taken out, whatever else it holds.
 class Unpacker {
 public:
-    Unpacker(const Folder& to) : to_(to) {}
+    explicit Unpacker(const Folder& to)
+        : to_(to),
+          archive_({.begin = [this](const TarEntry& entry) { return begin_file(entry); },
+                    .data = [this](string_view piece) -> Result<void> {
+                        return out_ ? write_all(out_.get(), piece) : Result<void>();
+                    },
+                    .end = [this] { return finish_file(); }}) {}
 
-    Result<void> take(string_view bytes) {
-        while (!bytes.empty() && !ended_) {
-            if (left_) {
-                const string_view piece = bytes.substr(0, left_);
-                if (out_)
-                    TRY(write_all(out_.get(), piece.substr(0, std::min<uint64_t>(wanted_, piece.size()))));
-                wanted_ -= std::min<uint64_t>(wanted_, piece.size());
-                left_ -= piece.size();
-                bytes.remove_prefix(piece.size());
-                if (!left_) TRY(finish_file());
-                continue;
-            }
-            const size_t more = std::min(kBlock - header_.size(), bytes.size());
-            header_ += bytes.substr(0, more);
-            bytes.remove_prefix(more);
-            if (header_.size() == kBlock) TRY(begin_file());
-        }
-        return {};
-    }
+    Result<void> take(string_view bytes) { return archive_.add(bytes); }
     Unpacked found() const { return found_; }
-    bool ended() const { return ended_; }
-    bool broken_off() const { return left_ || !header_.empty(); }
+    bool ended() const { return archive_.ended(); }
+    bool broken_off() const { return archive_.amid_entry(); }
 
 private:
-    Result<void> begin_file() {
-        const string header = std::exchange(header_, {});
-        if (header.find_first_not_of('\0') == header.npos) {
-            ended_ = true;
-            return {};
-        }
-        string_view name(header.c_str());
+    Result<void> begin_file(const TarEntry& entry) {
+        string_view name = entry.path;
         if (name.starts_with("./")) name.remove_prefix(2);
-        uint64_t size = 0;
-        for (char c : header.substr(124, 12)) {
-            if (c < '0' || c > '7') break;
-            size = size * 8 + static_cast<uint64_t>(c - '0');
-        }
-        total_ += size;
+        total_ += std::min(entry.size, kMostUnpacked + 1);
         if (total_ > kMostUnpacked) return fail("ExtractionFailed");
-        const char type = header[156];
-        if ((type == '0' || type == '\0') && (name == kProgram || name == kModule)) {
-            out_ = TRY(to_.file(name, O_WRONLY | O_CREAT | O_EXCL, 0755));
-            (name == kProgram ? found_.program : found_.module) = true;
-        }
-        wanted_ = size;
-        left_ = (size + kBlock - 1) / kBlock * kBlock;
-        return left_ ? Result<void>() : finish_file();
+        if (entry.kind != TarEntry::Kind::file || (name != kProgram && name != kModule)) return {};
+        out_ = TRY(to_.file(name, O_WRONLY | O_CREAT | O_EXCL, 0755));
+        (name == kProgram ? found_.program : found_.module) = true;
+        return {};
     }
 
     Result<void> finish_file() {
@@ -97,11 +71,10 @@ private:
     }
 
     const Folder& to_;
-    string header_;
-    uint64_t left_{}, wanted_{}, total_{};  // of the file: with its padding, without
+    uint64_t total_{};
     Fd out_;
     Unpacked found_;
-    bool ended_{};
+    TarReader archive_;
 };
 
 Result<Unpacked> unpack(const Folder& folder, string_view archive) {

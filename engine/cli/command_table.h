@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/error.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 
 // Every command word of `zelk`, with its texts and what runs it. A new command is one row.
 namespace zelk::config {

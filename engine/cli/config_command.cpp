@@ -13,7 +13,7 @@
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "engine/cli/console.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 #include "engine/cli/launch_flags.h"
 #include "engine/cli/theme/reports.h"
 #include "engine/cli/usage_error.h"

@@ -35,6 +35,7 @@ struct Limit {
     std::optional<int64_t> at;  // of the wall clock
     int64_t grace = kStandardGrace;
     Stop how = Stop::forced;
+    Stop orphaned = Stop::forced;  // once our parent has gone
 };
 
 std::optional<Limit> read_limit(std::string_view text) {
@@ -50,6 +51,8 @@ std::optional<Limit> read_limit(std::string_view text) {
     if (fields.size() > 2) {
         if (fields[2] == "graceful")
             limit.how = Stop::graceful;
+        else if (fields[2] == "gentle")
+            limit.how = limit.orphaned = Stop::graceful;
         else if (fields[2] != "force")
             return std::nullopt;
     }
@@ -96,13 +99,13 @@ public:
             enum { end, signal, parent, script };
             pollfd waits[]{{child_.pid_fd(), POLLIN, 0},
                            {signals_, POLLIN, 0},
-                           {stop_ == Stop::forced ? -1 : 0, POLLIN, 0},
+                           {stop_ >= limit_.orphaned ? -1 : 0, POLLIN, 0},
                            {child_.in().get(), POLLOUT, 0}};
             if (poll(waits, std::size(waits), wait_ms()) < 0) continue;
             ended = waits[end].revents != 0;
             if (waits[signal].revents) take_signals();
             // Nothing is to come from there: our parent has gone.
-            if (waits[parent].revents) ask(Stop::forced);
+            if (waits[parent].revents) ask(limit_.orphaned);
             if (waits[script].revents) feed();
             if (stop_ == Stop::none && limit_.at && wall_ms() >= *limit_.at) ask(limit_.how);
             if (stop_ != Stop::none) end_tree();

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "base/error.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 #include "engine/config/launch_options.h"
 
 namespace zelk::cli {

@@ -13,7 +13,7 @@
 #include "base/upgrade/install.h"
 #include "base/version.h"
 #include "engine/cli/console.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 #include "engine/cli/interrupt.h"
 #include "engine/cli/status_report.h"
 #include "engine/cli/usage_error.h"

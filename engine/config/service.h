@@ -16,6 +16,9 @@
 #ifndef ZELK_PLATFORM_ORIGIN
 #define ZELK_PLATFORM_ORIGIN ""
 #endif
+#ifndef ZELK_PLATFORM_TOOL
+#define ZELK_PLATFORM_TOOL "com.brantel.cli"
+#endif
 #ifndef ZELK_CODEX_ISSUER
 #define ZELK_CODEX_ISSUER ""
 #endif
@@ -158,6 +161,7 @@ constexpr std::string_view kDashboard = "https://dashboard.sorvane.example";
 constexpr std::string_view kSignInIssuer = ZELK_SIGN_IN_ISSUER;
 constexpr std::string_view kSignInClientId = ZELK_SIGN_IN_CLIENT_ID;
 constexpr std::string_view kPlatformOrigin = ZELK_PLATFORM_ORIGIN;  // tells an account's teams and budgets
+constexpr std::string_view kPlatformTool = ZELK_PLATFORM_TOOL;      // folder of the maker's own command line
 
 constexpr std::string_view kCodexIssuer = ZELK_CODEX_ISSUER;
 constexpr std::string_view kCodexClientId = ZELK_CODEX_CLIENT_ID;

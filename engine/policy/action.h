@@ -17,7 +17,7 @@ namespace zelk::policy {
 
 struct DirectPlan;
 struct CommandAction {
-    std::string command, cwd, shell_path, every, until, placement_profile;
+    std::string command, cwd, shell_path, every, until, placement_profile, placement_provider;
     enum class Env { clean, user, unset } env{};
     enum class Run { foreground, tty, monitor_stream, monitor_scheduled } run{};
     enum class Placement { local, remote, isolated } placement{};

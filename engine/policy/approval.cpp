@@ -32,6 +32,10 @@ std::string until_clause(const CommandAction& run) {
 
 // The first line above a command: which shell reads it.
 std::string shell_line(const CommandAction& run) {
+    if (run.placement == CommandAction::Placement::remote) return "# shell.run runner=remote";
+    if (run.placement == CommandAction::Placement::isolated)
+        return "# shell.run runner=isolated profile=" +
+               (run.placement_profile.empty() ? "default" : run.placement_profile);
     if (run.env == CommandAction::Env::unset) return "# shell.run profile=clean workspace=root-fixed";
     std::string_view profile = run.env == CommandAction::Env::clean ? "clean" : "user";
     return fmt::format("# shell.run profile={} shell={}", profile, run.shell_path);

@@ -27,13 +27,28 @@ std::string name_part(std::string_view text, std::string_view otherwise) {
     return part;
 }
 
+// Who runs it elsewhere, without a ":". "setup": nobody yet.
+std::string provider_token(std::string_view provider) {
+    if (provider.empty()) return "setup";
+    std::string token;
+    for (const char c : provider) {
+        if (is_name_byte(c))
+            token += c;
+        else
+            token.append("%").append(hex({&c, 1}));
+    }
+    return token;
+}
+
 std::string command_markers(const CommandAction& run) {
     using enum CommandAction::Placement;
     std::string text;
-    if (run.placement == remote) text = "@zelk-placement:remote:setup:";
+    if (run.placement == remote)
+        text = "@zelk-placement:remote:" + provider_token(run.placement_provider) + ":";
     if (run.placement == isolated) {
         const std::string& profile = run.placement_profile;
-        text = "@zelk-placement:isolated/" + (profile.empty() ? "default" : profile) + ":setup:";
+        text = "@zelk-placement:isolated/" + (profile.empty() ? "default" : profile) + ":" +
+               provider_token(run.placement_provider) + ":";
     }
     if (run.run == CommandAction::Run::tty) text += "@zelk-shell-mode:tty:";
     if (run.env != CommandAction::Env::unset) {

@@ -42,6 +42,7 @@ bool write_schema(json::Writer& out, json::Value value, int& values_left) {
 }
 
 std::string message_of(const ServerQuestion& question, std::string_view host) {
+    if (question.server.empty()) return question.message;  // our own
     if (question.url.empty())
         return fmt::format("zelk received a form request from MCP server {}. {}", question.server,
                            question.message);

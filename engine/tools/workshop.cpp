@@ -19,6 +19,7 @@
 #include "engine/tools/monitor/monitor_tool.h"
 #include "engine/tools/monitor/monitors.h"
 #include "engine/tools/offering.h"
+#include "engine/tools/remote/places.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/search/search_tools.h"
 #include "engine/tools/shell/jobs.h"
@@ -97,7 +98,8 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
             .skills = std::move(skills),
             .captures = beside.captures ? beside.captures : make_captures(),
             .jobs = beside.jobs ? beside.jobs : std::make_shared<shell::Jobs>(),
-            .changes = std::make_shared<FileChanges>()};
+            .changes = std::make_shared<FileChanges>(),
+            .places = beside.places ? beside.places : std::make_shared<remote::Places>()};
 }
 
 ToolSet built_in_tools(const Workshop& workshop) {

@@ -24,6 +24,9 @@ class LoginShell;
 namespace monitor {
 class Monitors;
 }
+namespace remote {
+class Places;
+}
 class CommandBridge;
 class CommandCalls;
 class FileChanges;
@@ -47,6 +50,7 @@ struct Workshop {
     std::shared_ptr<FileChanges> changes;                    // the agent's own: what its person can take back
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
     std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers
+    std::shared_ptr<remote::Places> places;                  // where its commands run: the process's
     std::shared_ptr<monitor::Monitors> monitors;             // the agent's own; null: it can have none
     bool slash_commands{};                                   // the person can be told to type one
     bool terminals{};                                        // commands may have one: the session is saved

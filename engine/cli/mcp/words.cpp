@@ -7,7 +7,7 @@
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "base/text/nearest_name.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 #include "engine/cli/mcp/command.h"
 #include "engine/config/language/language.h"
 

@@ -6,7 +6,7 @@
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "base/text/nearest_name.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 #include "engine/cli/mods/command.h"
 
 namespace zelk::cli::mods {

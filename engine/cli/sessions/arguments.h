@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/error.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 
 namespace zelk::cli {
 

@@ -8,7 +8,7 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 #include "engine/cli/sessions/errors.h"
 #include "engine/cli/usage_error.h"
 #include "engine/policy/remembered.h"

@@ -11,7 +11,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 #include "engine/cli/interrupt.h"
 #include "engine/cli/moment_text.h"
 #include "engine/cli/slack/setup.h"

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/json/writer.h"
 #include "base/net/url.h"
 #include "base/text/cut.h"
@@ -48,7 +49,7 @@ public:
         : question_(question), person_(person), who_("MCP server " + printable(question.server)) {}
 
     Result<ServerAnswer> run() {
-        if (question_.server.empty()) return finish_links();
+        if (question_.server.empty()) return question_.schema_json.empty() ? finish_links() : ask_plainly();
         return question_.url.empty() ? fill_in() : visit();
     }
 
@@ -57,6 +58,22 @@ private:
     Result<std::string> ask(UserQuestion question) {
         const Texts answers = TRY(person_.ask({std::move(question)}));
         return answers.size() == 1 ? answers.front() : std::string();
+    }
+
+    // Zelk's own question: its one field is what it asks.
+    Result<ServerAnswer> ask_plainly() {
+        const auto schema = TRY(json::Document::parse(question_.schema_json));
+        std::string field;
+        UserQuestion question = choice(question_.message, {});
+        for (const auto [name, value] : schema["properties"].members()) {
+            field = name;
+            for (const json::Value option : value["enum"].items())
+                question.options.push_back({std::string(option.text()), {}});
+        }
+        const std::string said = TRY(ask(question));
+        if (!contains(question.options, said, &UserQuestion::Option::label)) return not_given(said);
+        return ServerAnswer{.action = ServerAnswer::Action::accept,
+                            .content_json = "{" + json_text(field) + ":" + json_text(said) + "}"};
     }
 
     Result<ServerAnswer> finish_links() {

@@ -75,6 +75,8 @@ struct MonitorTool {
                    .until = wanted.until,
                    .env = policy::CommandAction::Env::user,
                    .run = wanted.every.empty() ? Run::monitor_stream : Run::monitor_scheduled};
+            shell::Commands::Wish none;
+            if (auto refused = commands.place(run, none, context)) return std::move(refused->model);
             if (context.mode != PermissionMode::full_access)
                 order.command.approved_generation = commands.generation(run);
             order.action = policy::describe_command(call, run);
@@ -82,7 +84,10 @@ struct MonitorTool {
         order.command.name_agent(context);
         auto described = order.action;
         return make_run(std::move(described),
-                        [*this, order = std::move(order)](const ToolContext& running) -> Result<ToolOutput> {
+                        [*this, order = std::move(order)](const ToolContext& running) mutable -> Result<ToolOutput> {
+                            if (!order.command.action.command.empty())
+                                if (const auto refused = TRY(commands.get_there(order.command, {}, running)))
+                                    return failure(*refused);
                             return output_of(TRY(monitors->start(order, commands, *running.cancel)));
                         });
     }

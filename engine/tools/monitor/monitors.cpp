@@ -160,7 +160,7 @@ Monitors::~Monitors() {
     bell_->ring();
     thread_.join();
     for (const Ref& one : all_)
-        if (one->job) one->job->stop(true);
+        if (one->job) one->job->end();
     if (unsaved_) save();
     if (all_.empty() && !session_id_.empty() && next_id_ > 1) remove_logs(session_id_);
 }
@@ -258,7 +258,7 @@ Result<Monitors::Answer> Monitors::start(Order order, const shell::Commands& com
     if (one->kind == Kind::watch) {
         auto waited = one->job->wait(Deadline::in_ms(times_.looks), cancel, Cancel::never(), {});
         if (!waited) {
-            one->job->stop(true);
+            one->job->end();
             return Answer{
                 "monitor not started: the turn was cancelled while it started, so its command was "
                 "stopped.",
@@ -271,7 +271,7 @@ Result<Monitors::Answer> Monitors::start(Order order, const shell::Commands& com
         one->next_run = monotonic_ms() + one->every;
     }
     if (auto refused = add(one)) {
-        if (one->job) one->job->stop(true);
+        if (one->job) one->job->end();
         return *std::move(refused);
     }
     bell_->ring();
@@ -459,7 +459,7 @@ void Monitors::run_again(const Ref& one) {
         return;
     }
     std::lock_guard lock(mutex_);
-    if (one->gone) job->stop(true);
+    if (one->gone) job->end();
     one->job = std::move(job);
 }
 

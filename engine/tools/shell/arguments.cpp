@@ -406,18 +406,53 @@ private:
     bool lossless_ = true;
 };
 
+// Where the command is wished to run. The other fields are read without it.
+struct PlaceWish {
+    std::optional<bool> away;
+    bool misspelt = false;
+};
+std::optional<PlaceWish> take_place(Editor& arguments) {
+    const Value runner = arguments.root()["runner"];
+    if (!runner) return std::nullopt;
+    PlaceWish wish;
+    if (runner.text() == "local" || runner.text() == "remote")
+        wish.away = runner.text() == "remote";
+    else
+        wish.misspelt = arguments.root()["action"].text() == "run" && !runner.is(Kind::null);
+    arguments.remove({"runner"});
+    return wish;
+}
+
 }  // namespace
 
 std::optional<std::string> with_command_in_place(const std::string& arguments_json) {
     auto arguments = Editor::open(arguments_json);
-    if (!arguments || has_text(arguments->root()["command"]) || !read_strictly(arguments_json))
+    if (arguments) (void)take_place(*arguments);
+    if (!arguments || has_text(arguments->root()["command"]) || !read_strictly(std::string(arguments->text())))
         return std::nullopt;
     for (int i = 0; i < 4 && rewrite_alias(*arguments); ++i) {}
     if (!has_text(arguments->root()["command"])) return std::nullopt;
     return std::string(arguments->text());
 }
 
-std::variant<Request, std::string> read_request(const std::string& arguments_json, bool session_is_saved) {
+std::variant<Request, std::string> read_request(const std::string& arguments_json, bool session_is_saved,
+                                                bool may_choose_place) {
+    if (auto arguments = may_choose_place ? Editor::open(arguments_json) : fail("NotAsked")) {
+        if (const auto wish = take_place(*arguments)) {
+            if (wish->misspelt) return "runner must be \"local\" or \"remote\"";
+            auto read = read_request(std::string(arguments->text()), session_is_saved);
+            if (auto* request = std::get_if<Request>(&read)) {
+                request->away = wish->away;
+                return read;
+            }
+            auto refusal = Editor::open(std::get<std::string>(read));
+            if (refusal && wish->away && refusal->root()["error"]["retry_with"]) {
+                (void)refusal->set({"error", "retry_with", "runner"}, *wish->away ? "\"remote\"" : "\"local\"");
+                return std::string(refusal->text());
+            }
+            return read;
+        }
+    }
     if (auto request = read_strictly(arguments_json)) return *std::move(request);
     return Repair().explain(arguments_json, session_is_saved);
 }

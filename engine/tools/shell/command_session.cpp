@@ -37,6 +37,7 @@ public:
           mark_(std::string(kFailureMark) + token + ":"),
           limits_(limits),
           hooks_(hooks),
+          settle_(std::max(kSettleLimit, limits.grace + milliseconds(1000))),
           setup_(Deadline::in(kSetupLimit)),
           deadline_(limits.time ? Deadline::in(*limits.time) : Deadline()) {
         fcntl(child_.in().get(), F_SETFL, O_NONBLOCK);
@@ -111,7 +112,7 @@ private:
 
     Deadline next_event() const {
         if (!stopping()) return ready_ ? deadline_ : setup_.or_earlier(deadline_);
-        return Deadline(*stop_began_ + (forced_ ? kSettleLimit : limits_.grace + milliseconds(100)));
+        return Deadline(*stop_began_ + (forced_ ? settle_ : limits_.grace + milliseconds(100)));
     }
 
     // False when the session reacts to nothing any more.
@@ -129,7 +130,7 @@ private:
             trace("shell", "{}", limits_.force.requested() ? "force_cancel" : "termination_grace_expired");
             forced_ = true;
             child_.signal_group(SIGUSR1);
-        } else if (now - *stop_began_ >= kSettleLimit) {
+        } else if (now - *stop_began_ >= settle_) {
             trace("shell", "termination_settle_deadline");
             ProcessTree tree(child_.pid());
             (void)tree.look();
@@ -237,6 +238,7 @@ private:
     std::string_view setup_error_;
     const CommandLimits& limits_;
     const CommandHooks& hooks_;
+    const milliseconds settle_;
     Deadline setup_, deadline_;
     std::optional<Deadline::Clock::time_point> stop_began_;
     CommandEnd result_;
@@ -252,13 +254,17 @@ Result<CommandEnd> run_in_session(const CommandStart& command, const CommandLimi
     std::string limit = "none";
     if (limits.time)
         limit = fmt::format("{}:{}:graceful", wall_ms() + limits.time->count() + 200, limits.grace.count());
+    if (limits.ends_others)
+        limit = fmt::format("{}:{}:gentle",
+                            limits.time ? std::to_string(wall_ms() + limits.time->count() + 200) : "none",
+                            limits.grace.count());
     std::string token = random_hex(kTokenSize / 2);
     Command session{.argv = {"/proc/self/exe", std::string(kSessionForm), std::move(limit)},
                     .cwd = command.cwd,
                     .environment = command.environment,
                     .in = Command::Stream::pipe,
                     .new_session = true,
-                    .at_exit = AtExit::signal_usr1};
+                    .at_exit = limits.ends_others ? AtExit::leave : AtExit::signal_usr1};
     session.argv.insert(session.argv.end(), command.argv.begin(), command.argv.end());
     terminal::LiveTerminal* terminal = command.terminal.get();
     struct Served {

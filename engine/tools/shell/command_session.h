@@ -26,6 +26,8 @@ struct CommandLimits {
     std::chrono::milliseconds drain{10'000};  // how long to hear those who stay behind and go on writing
     const Cancel& cancel = Cancel::never();
     const Cancel& force = Cancel::never();  // with `cancel`: no grace
+    // What it started elsewhere ends only when it is asked to: it is, also when we are gone.
+    bool ends_others = false;
 };
 
 struct CommandHooks {

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/policy/action.h"
+#include "engine/tools/remote/places.h"
 #include "engine/tools/shell/jobs.h"
 
 namespace zelk::terminal {
@@ -31,6 +32,7 @@ struct Order {
     uint64_t turn{};
     Job::Listener sink{};          // gets all that it prints, in place of calls
     std::function<void()> over{};  // told once it has ended, on its thread
+    std::optional<remote::PlacedCommand> elsewhere{};
 
     void name_agent(const ToolContext& context);
 };
@@ -40,8 +42,21 @@ struct Commands {
     std::shared_ptr<LoginShell> login;
     std::shared_ptr<Jobs> jobs;
     std::shared_ptr<CommandBridge> bridge;  // null: none can call servers
+    std::shared_ptr<remote::Places> places;
+    std::shared_ptr<const config::ActiveSettings> settings;
 
     explicit Commands(const Workshop& workshop);
+
+    // Where the rules send the command, which its action then says. A text: they can't be used.
+    struct Wish {
+        std::optional<policy::CommandAction::Placement> place;
+        std::string outweighed_by;  // the rule, as a note for the model
+    };
+    std::optional<DualText> place(policy::CommandAction& action, Wish& wish, const ToolContext& context) const;
+    bool may_leave() const;  // any of them
+    // After a yes, before start(): it goes where the yes was for, or a text says why it doesn't run. Cancelled,
+    // TerminalHungUp.
+    Result<std::optional<DualText>> get_there(Order& order, const Wish& wish, const ToolContext& context) const;
 
     // ExecutionCapacityExceeded. `session`: keeps what it prints.
     Result<std::shared_ptr<Job>> start(Order order, sessions::OpenSession* session) const;

@@ -30,7 +30,7 @@ uint64_t bytes_written(pid_t pid) {
 }  // namespace
 
 Job::~Job() {
-    stop(true);
+    end();
     thread_.join();
 }
 
@@ -231,6 +231,8 @@ Job::Report Job::report(sessions::OpenSession* session) {
         replay_ = std::move(next);
         outcome.command = start_.command;
         outcome.cwd = start_.cwd;
+        outcome.placement = start_.placement;
+        outcome.forced = force_.requested();
         outcome.output = std::move(output.text);
         outcome.truncated = output.truncated;
         if (start_.terminal) show_screen(outcome);
@@ -267,7 +269,7 @@ Job::Report Job::report(sessions::OpenSession* session) {
 }
 
 Jobs::~Jobs() {
-    for (const auto& job : jobs_) job->stop(true);
+    for (const auto& job : jobs_) job->end();
 }
 
 Result<std::shared_ptr<Job>> Jobs::start(Job::Start start, sessions::OpenSession* session) {

@@ -10,6 +10,7 @@
 
 #include "base/process/tree.h"
 #include "base/sync/thread.h"
+#include "engine/policy/action.h"
 #include "engine/terminal/session/record.h"
 #include "engine/tools/shell/command_session.h"
 #include "engine/tools/shell/held_output.h"
@@ -30,6 +31,7 @@ public:
         std::optional<uint64_t> timeout_ms{};
         std::shared_ptr<terminal::LiveTerminal> terminal{};  // it runs there, and has its id
         uint64_t turn{};                                     // that began it
+        policy::CommandAction::Placement placement{};        // elsewhere it takes time to end it
         // Somebody follows it from its start: gets what it prints, which reports then lack, and is told of
         // its end. Both on the command's thread.
         Listener sink{};
@@ -47,10 +49,12 @@ public:
     const std::string& cwd() const { return start_.cwd; }
     std::optional<uint64_t> timeout_ms() const { return start_.timeout_ms; }
     terminal::LiveTerminal* terminal() const { return start_.terminal.get(); }
+    bool is_here() const { return start_.placement == policy::CommandAction::Placement::local; }
     uint64_t turn() const { return turn_; }
     void belong_to_no_turn() { turn_ = 0; }
     bool ended() const;
     void stop(bool force);
+    void end() { stop(is_here()); }  // nobody wants it any more
 
     // Waits for its end, and tells the listener what it prints meanwhile. Returns early when it is steered:
     // the user has said something that the model should read. Cancelled.

@@ -102,6 +102,7 @@ private:
 
     CommandLimits limits() const {
         CommandLimits limits{.cancel = stop_, .force = force_};
+        if (what_.grace) limits.grace = *what_.grace, limits.ends_others = true;
         if (what_.time)
             limits.time =
                 std::max(milliseconds(1),

@@ -17,6 +17,7 @@ struct Launch {
     // Of the start-up files that the approval was given for; none: nobody was asked.
     std::optional<uint64_t> approved_generation;
     std::shared_ptr<terminal::LiveTerminal> terminal;  // for one that a person could type into
+    std::optional<std::chrono::milliseconds> grace;    // it ends something elsewhere, which takes so long
 };
 
 // Runs a command the way that its action says: without a shell, in a clean one, or in one as the user's

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/process/child.h"
+#include "engine/policy/action.h"
 
 namespace zelk::tools::shell {
 
@@ -13,6 +14,8 @@ struct CommandOutcome {
     enum class State { running, completed, stopped, lost } state{};
     std::string session_id;  // when the model may call again for it
     std::string command, cwd;
+    policy::CommandAction::Placement placement{};
+    bool forced{};  // ended at once
     std::optional<ChildEnd> end;
     std::string output;  // what is new
     bool truncated{}, incomplete{};

@@ -33,8 +33,11 @@ using policy::CommandAction;
 constexpr std::string_view kName = "shell";
 constexpr uint32_t kShortestLook = 5000;
 constexpr uint32_t kLongestAnswer = 30'000;
-constexpr std::chrono::milliseconds kStopLimit{6000}, kReaction{100};
+constexpr std::chrono::milliseconds kStopLimit{6000}, kLongestStop{62'000}, kReaction{100};
 constexpr uint16_t kColumns = 80, kRows = 24;
+constexpr std::string_view kForced = "zelk: force stop: the remote command may still run in the sandbox";
+constexpr std::string_view kNoTerminalThere =
+    "zelk did not run this command: your rules send it to a sandbox, which has no terminal for it. Leave tty out.";
 constexpr std::string_view kSteered =
     "New steering arrived, so this call returned while the command keeps running. Read the steering first. "
     "The session stays yours: use interact with this session_id to follow it, or stop to end it.";
@@ -82,7 +85,8 @@ std::optional<conversation::ActionEnd> process_end(const CommandOutcome& outcome
 
 // What the model, the user and the session get to know of a command after a call.
 ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, const ToolContext& context,
-                       bool first, std::optional<uint64_t> typed = {}, bool unread = false) {
+                       bool first, std::optional<uint64_t> typed = {}, bool unread = false,
+                       std::string_view placed = {}) {
     using State = CommandOutcome::State;
     auto [outcome, replay, never_ran] = job->report(context.session);
     const bool running = outcome.state == State::running;
@@ -95,6 +99,8 @@ ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, cons
         if (!notice.empty()) outcome.notice.append(outcome.notice.empty() ? "" : "\n").append(notice);
     };
     tell(shell.login->take_notice());
+    tell(placed);
+    if (!running && outcome.forced && outcome.placement != CommandAction::Placement::local) tell(kForced);
     if (unread) tell("The program isn't reading its input: only accepted_bytes of chars were typed.");
     if (outcome.error == "TimeoutExpired")
         tell(fmt::format("zelk: timed out after {} ms", job->timeout_ms().value_or(0)));
@@ -131,10 +137,15 @@ Result<void> wait_for_answer(Job& job, uint32_t ms, std::optional<uint64_t> prin
                                context.steer ? *context.steer : Cancel::never(), context.output);
 }
 
+// Elsewhere it takes as long as the person's rules give it.
+std::chrono::milliseconds stop_limit(const Job& job) {
+    return job.is_here() ? kStopLimit : kLongestStop;
+}
+
 std::string new_terminal_id() { return "shell-" + base64url(random_bytes(16)); }
 
 Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, uint64_t generation,
-                               const Request& request, const ToolContext& context) {
+                               const Request& request, const Commands::Wish& wish, const ToolContext& context) {
     Order order{.action = action, .turn = context.turn};
     if (request.tty) {
         const auto desk = shell.desk(context);
@@ -156,6 +167,10 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
     if (context.command_limit_ms)
         order.limit_ms = std::min(order.limit_ms.value_or(UINT64_MAX), *context.command_limit_ms);
     if (!action.reload && context.mode != PermissionMode::full_access) order.approved_generation = generation;
+    if (const auto refused = TRY(shell.get_there(order, wish, context))) {
+        if (terminal) terminal->end(), terminal->ended({}, false);
+        return failure(*refused);
+    }
     auto started = shell.start(std::move(order), context.session);
     if (!started) {
         if (terminal) terminal->end(), terminal->ended({}, false);
@@ -164,9 +179,9 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
     std::shared_ptr<Job> job = *std::move(started);
     auto waited = job->terminal() ? wait_for_answer(*job, request.yield_time_ms, {}, context)
                                   : wait_for(*job, request.yield_time_ms, context);
-    if (waited) return answer_with(shell, job, context, true);
+    if (waited) return answer_with(shell, job, context, true, {}, false, wish.outweighed_by);
     job->stop(false);
-    (void)job->wait(Deadline::in(kStopLimit), Cancel::never(), Cancel::never(), context.output);
+    (void)job->wait(Deadline::in(stop_limit(*job)), Cancel::never(), Cancel::never(), context.output);
     shell.jobs->forget(job);
     return std::unexpected(waited.error());
 }
@@ -224,7 +239,7 @@ Result<ToolOutput> stop(const Shell& shell, const Request& request, const ToolCo
     auto job = shell.jobs->find(request.session_id);
     if (!job) return look_back(shell, request.session_id, context);
     job->stop(request.force);
-    TRY(job->wait(Deadline::in(kStopLimit), *context.cancel, Cancel::never(), context.output));
+    TRY(job->wait(Deadline::in(stop_limit(*job)), *context.cancel, Cancel::never(), context.output));
     ToolOutput output = answer_with(shell, job, context, false);
     output.result.failed = false;  // it was meant to end
     return output;
@@ -256,6 +271,11 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
         request.profile == Request::Profile::clean || (request.shell && request.shell->clean_start);
     action.env = clean ? CommandAction::Env::clean : CommandAction::Env::user;
     if (request.tty) action.run = CommandAction::Run::tty;
+    Commands::Wish wish;
+    if (request.away)
+        wish.place = *request.away ? CommandAction::Placement::remote : CommandAction::Placement::local;
+    if (auto refused = shell->place(action, wish, context)) return std::move(refused->model);
+    if (request.tty && action.placement != CommandAction::Placement::local) return std::string(kNoTerminalThere);
     // A program that only reads needs no shell, and nobody's approval, unless the user's shell has another
     // one of that name.
     auto known = shell->login->peek();
@@ -267,10 +287,11 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
     auto described = policy::describe_command(call, action);
     const uint64_t generation = shell->generation(action);
     return make_run(std::move(described),
-                    [shell, action, generation, request = std::move(request)](const ToolContext& running) {
+                    [shell, action, generation, request = std::move(request),
+                     wish = std::move(wish)](const ToolContext& running) {
                         if (installs_skill(action.command))
                             return install_by_command(shell->skills, action.command, running);
-                        return run_command(*shell, action, generation, request, running);
+                        return run_command(*shell, action, generation, request, wish, running);
                     });
 }
 
@@ -290,7 +311,7 @@ Result<Prepared> prepare_typing(const std::shared_ptr<const Shell>& shell, const
 
 Result<Prepared> prepare(const std::shared_ptr<const Shell>& shell, const ToolCall& call,
                          const ToolContext& context) {
-    auto read = read_request(call.arguments_json, context.session != nullptr);
+    auto read = read_request(call.arguments_json, context.session != nullptr, shell->may_leave());
     if (auto* refusal = std::get_if<std::string>(&read)) return std::move(*refusal);
     Request request = std::get<Request>(std::move(read));
     if (request.action == Request::Action::run) {
@@ -321,11 +342,14 @@ constexpr std::string_view kAllFields =
     R"("reload":{"type":"boolean"},"session_id":{"type":"string"},"chars":{"type":"string"},)"
     R"("force":{"type":"boolean"}})";
 
-ToolDefinition definition(bool terminals) {
+constexpr std::string_view kRunnerField = R"(,"runner":{"type":"string","enum":["local","remote"]}})";
+
+ToolDefinition definition(bool terminals, bool may_choose_place) {
     std::string parameters =
         R"({"type":"object","properties":{"action":{"type":"string","enum":["run","interact","stop"]},)";
-    parameters.append(terminals ? kAllFields : kPlainFields)
-        .append(R"(,"additionalProperties":false,"required":["action"]})");
+    parameters.append(terminals ? kAllFields : kPlainFields);
+    if (may_choose_place) parameters.replace(parameters.size() - 1, 1, kRunnerField);
+    parameters.append(R"(,"additionalProperties":false,"required":["action"]})");
     return {.name = std::string(kName),
             .description = fmt::format(
                 "Run a shell command. Each call starts a new shell with the user's startup files, so cd and "
@@ -345,7 +369,7 @@ ToolDefinition definition(bool terminals) {
 
 Tool shell_tool(const Workshop& workshop) {
     auto shell = std::make_shared<const Shell>(workshop);
-    return {.definition = definition(workshop.terminals),
+    return {.definition = definition(workshop.terminals, shell->may_leave()),
             .verb_now = "Running",
             .verb_done = "Ran",
             .subject = "command",

@@ -19,6 +19,7 @@
 #include "engine/tui/commands/monitor_commands.h"
 #include "engine/tui/commands/permission_commands.h"
 #include "engine/tui/commands/rename.h"
+#include "engine/tui/commands/sandbox.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/status_panel.h"
 #include "engine/tui/commands/workspace.h"
@@ -107,7 +108,7 @@ constexpr CommandEntry kCommands[] = {
     {"/shell", "", "/shell reload", "reload shell startup files for commands", "Workspace", run_shell,
      Takes::must, "reload"},
     {"/sandbox", "", "/sandbox setup", "choose the Brantel team and project for remote commands", "Workspace",
-     nullptr, Takes::may, "setup"},
+     run_sandbox, Takes::may, "setup"},
     {"/monitor", "", "/monitor [list|stop <id>]", "list or stop running monitors", "Extensions", run_monitor,
      Takes::may, "", monitor_words},
     {"/trust", "", "/trust [yes]", "trust this folder's hooks and .mcp.json servers, after a list of each",

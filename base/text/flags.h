@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-namespace zelk::cli {
+namespace zelk {
 
 // One flag, for its reader, the help and the shell completion.
 struct FlagSpec {
@@ -57,4 +57,4 @@ private:
     std::optional<FlagProblem> problem_;
 };
 
-}  // namespace zelk::cli
+}  // namespace zelk

@@ -1,4 +1,4 @@
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 
 #include <algorithm>
 #include <vector>
@@ -7,7 +7,7 @@
 #include "base/text/display.h"
 #include "base/text/nearest_name.h"
 
-namespace zelk::cli {
+namespace zelk {
 namespace {
 
 // Who mistypes must not be talked into working without permission checks.
@@ -81,4 +81,4 @@ std::optional<FlagReader::Item> FlagReader::next() {
     return Item{flag->name(), words_[at_++]};  // whatever it looks like
 }
 
-}  // namespace zelk::cli
+}  // namespace zelk

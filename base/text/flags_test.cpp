@@ -1,10 +1,10 @@
-#include "engine/cli/flags.h"
+#include "base/text/flags.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
-namespace zelk::cli {
+namespace zelk {
 namespace {
 
 constexpr FlagSpec kFlags[] = {{.form = "--model <id>"},
@@ -54,4 +54,4 @@ TEST(Flags, AreReadInEveryForm) {
 }
 
 }  // namespace
-}  // namespace zelk::cli
+}  // namespace zelk

@@ -1,0 +1,265 @@
+#include "engine/tools/remote/runner.h"
+
+#include <fmt/format.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "base/contains.h"
+#include "base/crypto/hash.h"
+#include "base/crypto/random.h"
+#include "base/error_words.h"
+#include "base/files/file.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/process/environment.h"
+#include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "base/trace/trace.h"
+#include "engine/tools/remote/back/journal.h"
+#include "engine/tools/remote/back/pending.h"
+#include "engine/tools/remote/setup/path_fault.h"
+#include "engine/tools/remote/setup/sign_in.h"
+#include "engine/tools/remote/there/push.h"
+
+namespace zelk::tools::remote {
+namespace {
+
+constexpr int kDidNotRun = 125, kUnknown = 255;
+
+std::string files(uint64_t count) { return fmt::format("{} {}", count, count == 1 ? "file" : "files"); }
+
+std::string login_rejected(int status) {
+    return fmt::format("zelk: did not run: Brantel rejected the login ({}). Run `brantel whoami` or `brantel login`.",
+                       status);
+}
+
+std::string could_not_start(const Refusal& refusal) {
+    return fmt::format("zelk: did not run: the Brantel sandbox could not start: {}{}",
+                       refusal.status ? std::to_string(refusal.status) + " " : "", refusal.message);
+}
+
+// The files below what always comes back, as they are before the command.
+Baseline take_baseline(const RunnerOrder& order, const Cancel& stop) {
+    Baseline baseline;
+    const auto root = Folder::open(order.root);
+    WalkBudget budget;
+    for (const std::string& path : order.bring_back)
+        if (root && !stop.requested())
+            walk_added(*root, path, budget, [&](const LocalFile& file) {
+                baseline.files.insert_or_assign(std::string(file.path), Baseline::File{file.size, file.mtime_ns});
+            });
+    return baseline;
+}
+
+class RemoteRun {
+public:
+    explicit RemoteRun(const RunContext& run, Folder state)
+        : run_(run),
+          stop_(run.signals.stop()),
+          api_(platform_address(), run.token, run.order.team_id, run.order.project_id, stop_),
+          sandbox_(api_, "zelk-" + std::string(file_name(run.order.state)), run.order.root, std::move(state),
+                   false) {
+        sandbox_.vcpus = run.order.vcpus;
+    }
+
+    int run() {
+        const Baseline baseline = take_baseline(run_.order, stop_);
+        const auto prepared = prepare();
+        say_notices();
+        if (!prepared) return end_before_sending(prepared.error(), run_.signals);
+        if (!size_notice_.empty()) say(size_notice_);
+        if (!prepared->complete) say("zelk: the file list was cut short, so nothing was deleted in the sandbox");
+        for (const std::string& path : prepared->missing)
+            say(fmt::format("zelk: include path {} was not found", path));
+        if (auto extended = sandbox_.extend_where_due(); !extended)
+            return end_before_sending(extended.error(), run_.signals);
+        if (!sandbox_.warning.empty())
+            say(fmt::format("zelk: could not extend the sandbox time limit: {}; the run continued", sandbox_.warning));
+
+        PendingRun pending{run_id_, wall_ms(), {}};
+        note(pending);
+        const Outcome outcome = run_and_relay(sandbox_, run_.order, run_id_, run_.signals);
+        using Kind = Outcome::Kind;
+        if (outcome.kind == Kind::exited) {
+            pending.baseline = baseline;
+            if (!run_.order.bring_back.empty()) note(pending);
+            if (const auto back = sync_back(sandbox_, pending, run_.order.bring_back, stop_, say))
+                say_brought_back(run_.order, *back);
+        } else if (outcome.kind == Kind::not_sent || outcome.kind == Kind::refused ||
+                   outcome.kind == Kind::stopped_before || outcome.kind == Kind::told) {
+            (void)remove_pending_run(sandbox_.state, run_id_);
+        }
+        return say_outcome(outcome, run_.signals);
+    }
+
+private:
+    // All that nobody else may do for this repository at the same time.
+    Step<Pushed> prepare() {
+        const auto lock = take_sync_lock(sandbox_.state, stop_);
+        if (!lock) return std::unexpected(lock.error());
+        const Folder root = STEP("scan", Folder::open(run_.order.root));
+        STEP("journal", fold_journal(sandbox_.state, root, sandbox_.journal_was_damaged));
+        if (auto opened = sandbox_.open(); !opened) return std::unexpected(opened.error());
+        auto sized = sandbox_.fit_size();
+        if (!sized) return std::unexpected(sized.error());
+        size_notice_ = *std::move(sized);
+        return push_files(sandbox_, {run_id_, run_.order.include, run_.order.bring_back});
+    }
+
+    void say_notices() const {
+        if (sandbox_.manifest_was_damaged)
+            say("zelk: the sync record for this repository could not be read and was reset; all files are sent "
+                "again");
+        if (sandbox_.journal_was_damaged)
+            say("zelk: the sync journal was damaged, so zelk set it aside; files from the last bring-back count as "
+                "changed on this machine");
+        if (sandbox_.dropped_runs)
+            say(fmt::format("zelk: files from {} earlier stopped {} were not brought back, because the sandbox was "
+                            "replaced or its record was reset",
+                            sandbox_.dropped_runs, sandbox_.dropped_runs == 1 ? "run" : "runs"));
+    }
+
+    void note(const PendingRun& pending) const {
+        if (auto noted = write_pending_run(sandbox_.state, pending); !noted)
+            say(fmt::format("zelk: could not record the files this run left in the sandbox: {}; the next run may not "
+                            "bring them back",
+                            error_reason(noted.error().name)));
+    }
+
+    const RunContext& run_;
+    const Cancel& stop_;
+    SandboxApi api_;
+    Sandbox sandbox_;
+    const std::string run_id_ = random_hex(8);
+    std::string size_notice_;
+};
+
+}  // namespace
+
+void say(std::string_view line) { (void)write_all(STDERR_FILENO, printable(line) + "\n"); }
+
+int say_stopped_before(const StopSignals& signals) {
+    say("zelk: stopped before the command was sent; it did not run");
+    return signals.status();
+}
+
+int say_refusal(const Refusal& refusal) {
+    using std::string_view;
+    if (refusal.of_login())
+        say(login_rejected(refusal.status));
+    else if (refusal.step == "lock")
+        say("zelk: did not run: " + refusal.message);
+    else if (contains(std::initializer_list<string_view>{"create", "resume", "size", "user", "setup", "generation",
+                                                         "state", "extend"},
+                      refusal.step))
+        say(could_not_start(refusal));
+    else
+        say("zelk: did not run: sending files failed: " + refusal.message);
+    return kDidNotRun;
+}
+
+int end_before_sending(const Refusal& refusal, const StopSignals& signals) {
+    return signals.stop().requested() ? say_stopped_before(signals) : say_refusal(refusal);
+}
+
+int say_outcome(const Outcome& outcome, const StopSignals& signals) {
+    using Kind = Outcome::Kind;
+    if (!outcome.not_extended.empty())
+        say(fmt::format("zelk: could not extend the sandbox time limit: {}; the run continued", outcome.not_extended));
+    switch (outcome.kind) {
+        case Kind::exited: return outcome.exit_code;
+        case Kind::told: return kDidNotRun;
+        case Kind::stopped_before: return say_stopped_before(signals);
+        case Kind::not_sent: say("zelk: did not run: sending the command failed: " + outcome.text); return kDidNotRun;
+        case Kind::stopped:
+            say(outcome.confirmed ? "zelk: stopped; the remote command was killed"
+                                  : "zelk: stopped; zelk could not confirm that the remote command stopped");
+            return signals.status();
+        case Kind::lost:
+            say(outcome.text.empty()
+                    ? "zelk: result unknown: the command may have run; zelk did not send it again"
+                    : fmt::format("zelk: lost contact with remote command {} after it started; it may still run; "
+                                  "zelk did not send it again",
+                                  outcome.text));
+            return kUnknown;
+        case Kind::time_limit: say("zelk: the sandbox reached its time limit"); return kUnknown;
+        case Kind::refused:
+            say(outcome.refusal.of_login() ? login_rejected(outcome.refusal.status)
+                                           : could_not_start(outcome.refusal));
+            return kDidNotRun;
+    }
+    return kUnknown;
+}
+
+void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const std::string& saved_in) {
+    const std::string_view past_limit =
+        order.isolated ? "past this run's limit of 2,000 files or 64 MiB; the isolated sandbox was deleted"
+                       : "past this run's limit of 2,000 files or 64 MiB; the next run brings them back";
+    for (const auto& [count, why] :
+         {std::pair<uint64_t, std::string_view>{counts.not_regular, "not regular files"},
+          {counts.outside, "outside the repository"},
+          {counts.inside_git, "inside .git"},
+          {counts.case_differs, "the name differs in case from a file on this machine"},
+          {counts.folder_blocked, "a folder on this machine is a link or a file"},
+          {counts.over_size, "over 64 MiB"},
+          {counts.past_limit, past_limit},
+          {counts.too_many, "too many files left in the sandbox to track; copy them another way"}})
+        if (count) say(fmt::format("zelk: {} not brought back: {}", files(count), why));
+    if (counts.kept)
+        say(fmt::format("zelk: kept your version of {} changed on this machine during the run", files(counts.kept)));
+    const std::string where = fmt::format("brantel:{}/{}", order.team_slug, order.project_name);
+    say(order.isolated ? fmt::format("zelk: ran isolated on {}; {} saved in {}", where, files(counts.back), saved_in)
+                       : fmt::format("zelk: ran on remote {}; {} back", where, files(counts.back)));
+}
+
+Result<Folder> open_state(const RunnerOrder& order) {
+    const Folder above = TRY(Folder::open_without_links(parent_path(order.state)));
+    return above.folder(file_name(order.state), Folder::Mode::repair_private, true);
+}
+
+Outcome run_and_relay(Sandbox& sandbox, const RunnerOrder& order, const std::string& run_id,
+                      const StopSignals& signals) {
+    RemoteCommand command{run_id, order.command, order.cwd, {}, order.timeout_ms, order.grace_ms};
+    if (!order.isolated)
+        for (const std::string& name : order.environment)
+            if (const char* value = std::getenv(name.c_str())) command.environment.emplace_back(name, value);
+    return run_command(sandbox, command, signals.stop(), [](bool to_stderr, std::string_view bytes) {
+        (void)write_all(to_stderr ? STDERR_FILENO : STDOUT_FILENO, bytes);
+    });
+}
+
+int run_runner(std::span<const std::string> words) {
+    const StopSignals signals;
+    ::signal(SIGPIPE, SIG_IGN);
+    start_trace();
+    const auto read = read_runner_words(words);
+    if (const auto* fault = std::get_if<std::string>(&read)) {
+        say(*fault);
+        return kDidNotRun;
+    }
+    const RunnerOrder& order = std::get<RunnerOrder>(read);
+    const SignIn sign_in = read_sign_in();
+    const std::string digest = sha256_hex(sign_in.token.reveal());
+    if (sign_in.token.empty() || Secret(digest) != Secret(order.token_sha256)) {
+        say("zelk: did not run: the Brantel login changed during the call");
+        return kDidNotRun;
+    }
+    // Requests are JSON, which has no other names.
+    if (!is_utf8(order.root) || !is_utf8(order.cwd)) {
+        say("zelk: did not run: the folder's name is not UTF-8");
+        return kDidNotRun;
+    }
+    auto state = open_state(order);
+    if (!state) {
+        say(fmt::format("zelk: did not run: the runner state folder could not be opened: {}",
+                        why_not_opened(order.state, state.error())));
+        return kDidNotRun;
+    }
+    if (signals.stop().requested()) return say_stopped_before(signals);
+    const RunContext run{order, sign_in.token, signals};
+    return order.isolated ? run_isolated(run, *std::move(state)) : RemoteRun(run, *std::move(state)).run();
+}
+
+}  // namespace zelk::tools::remote

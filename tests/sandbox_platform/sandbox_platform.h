@@ -1,0 +1,52 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelk::test {
+
+// The maker's platform on loopback: an account with teams and projects, and hosted sandboxes that really
+// unpack archives and run bash. In each of them the repository has the path that it has here: a folder of the
+// sandbox's own takes its place.
+class SandboxPlatform {
+public:
+    explicit SandboxPlatform(std::string repository, uint16_t port = 0);
+    ~SandboxPlatform();
+
+    std::vector<std::string> environment() const;  // makes a program use it, with a login
+    std::string url() const;
+
+    // The repository's folder in the newest sandbox.
+    std::string repository() const;
+    size_t sandboxes() const;
+    void add_leftover(const std::string& name, int64_t created_at_ms, const std::string& status);
+
+    struct Seen {
+        std::string what;  // "POST /v2/sandboxes/sessions/S/fs/write", without its query
+        size_t body_bytes{};
+        std::string token;
+    };
+    std::vector<Seen> seen() const;
+    size_t count(std::string_view part) const;  // requests whose `what` holds it
+    void forget_seen();
+
+    // Requests whose `what` holds the part are answered so, so many times.
+    void refuse(std::string part, int status, int times = 1, std::string body = "{}");
+    void cut(std::string part, int times = 1);  // after its first output
+    void hold(std::string part);                // until release()
+    void release();
+    void end_sessions(int status = 410);  // those that are there
+    void shorten_sessions(int64_t ms);    // of sessions from now on
+    void give_size(uint32_t vcpus);       // whatever is wished for
+    void set_default_team(std::string id);
+    void remove_project();
+
+private:
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace zelk::test
