@@ -66,7 +66,9 @@ protected:
     std::string there(const std::string& name) const {
         return read_file(platform.repository() + "/" + name, 1 << 20).value_or("-");
     }
-    std::string here(const std::string& name) const { return read_file(project / name, 1 << 20).value_or("-"); }
+    std::string here(const std::string& name) const {
+        return read_file(project / name, 1 << 20).value_or("-");
+    }
     static std::string last_line(const std::string& text) {
         const std::string_view all = trim(text);
         return std::string(all.substr(all.rfind('\n') + 1));
@@ -91,7 +93,7 @@ TEST_F(RemoteRunner, RunsWhereTheFilesAreAndBringsBackWhatChanged) {
     EXPECT_EQ(made.err, "wrong\n" + std::string(kBack) + "4 files back\n");
     EXPECT_EQ(here("main.c"), "int main;\nmore\n");
     EXPECT_EQ(here("out/a") + here("deep/er/b") + here("x.o"), "1\n3\n-");
-    struct stat status {};
+    struct stat status{};
     ASSERT_EQ(stat((project / "made").c_str(), &status), 0);
     EXPECT_TRUE(status.st_mode & 0111);
 
@@ -117,8 +119,9 @@ TEST_F(RemoteRunner, RunsWhereTheFilesAreAndBringsBackWhatChanged) {
 // Whoever edits a file here while the command runs keeps that, and so does whoever deletes one.
 TEST_F(RemoteRunner, WhatHappensHereMeanwhileStays) {
     project.write("edited", "1"), project.write("removed", "1"), project.write("theirs", "1");
-    auto child = Child::start(command("echo began; until [ -e go ]; do sleep 0.01; done; "
-                                      "echo 2 >edited; echo 2 >removed; rm theirs; ln main.c twin; echo x >>twin"));
+    auto child =
+        Child::start(command("echo began; until [ -e go ]; do sleep 0.01; done; "
+                             "echo 2 >edited; echo 2 >removed; rm theirs; ln main.c twin; echo x >>twin"));
     ASSERT_TRUE(child);
     char room[64];
     ASSERT_GT(read(child->out().get(), room, sizeof room), 0);
@@ -153,8 +156,8 @@ TEST_F(RemoteRunner, TheSandboxFollowsWhateverChangesHere) {
 TEST_F(RemoteRunner, IsStoppedWithItsCommand) {
     order.grace_ms = 4000;
     for (const bool stubborn : {false, true}) {
-        auto child = Child::start(command(std::string(stubborn ? "trap '' TERM; " : "") +
-                                          "echo $$; while :; do sleep 0.05; done"));
+        auto child = Child::start(
+            command(std::string(stubborn ? "trap '' TERM; " : "") + "echo $$; while :; do sleep 0.05; done"));
         ASSERT_TRUE(child);
         char room[64]{};
         ASSERT_GT(read(child->out().get(), room, sizeof room), 0);
@@ -194,11 +197,13 @@ TEST_F(RemoteRunner, RepairsASessionOnceAndSendsNothingTwice) {
     platform.refuse("/cmd", 500);
     const RunResult lost = run("echo 1 >>count");
     EXPECT_EQ(lost.end.value, 255);
-    EXPECT_EQ(last_line(lost.err), "zelk: result unknown: the command may have run; zelk did not send it again");
+    EXPECT_EQ(last_line(lost.err),
+              "zelk: result unknown: the command may have run; zelk did not send it again");
 
     for (const auto& [part, status, said] : std::initializer_list<std::tuple<const char*, int, const char*>>{
-             {"/cmd", 401, "zelk: did not run: Brantel rejected the login (401). Run `brantel whoami` or `brantel "
-                           "login`."},
+             {"/cmd", 401,
+              "zelk: did not run: Brantel rejected the login (401). Run `brantel whoami` or `brantel "
+              "login`."},
              {"fs/write", 503, "zelk: did not run: sending files failed: no detail"}}) {
         project.write("main.c", part);
         platform.refuse(part, status);
@@ -231,8 +236,8 @@ TEST_F(RemoteRunner, TheNextRunMakesGoodWhatAKillBroke) {
         const std::string n = std::to_string(round);
         for (int i = 0; i < 5; ++i) project.write("here" + std::to_string(i), n);
         project.write("only" + n, n);
-        auto child = Child::start(command("for i in 1 2 3 4 5; do echo " + n + " >there$i; done; echo " + n +
-                                          " >>log"));
+        auto child = Child::start(
+            command("for i in 1 2 3 4 5; do echo " + n + " >there$i; done; echo " + n + " >>log"));
         ASSERT_TRUE(child);
         usleep(static_cast<useconds_t>(round * 12'000));
         kill(child->pid(), SIGKILL);
@@ -248,7 +253,8 @@ TEST_F(RemoteRunner, TheNextRunMakesGoodWhatAKillBroke) {
         }
         for (const auto& entry : std::filesystem::directory_iterator(platform.repository())) {
             const std::string name = entry.path().filename();
-            if (name != ".git") EXPECT_EQ(here(name), there(name)) << round << " " << name << " " << next.err;
+            if (name == ".git") continue;
+            EXPECT_EQ(here(name), there(name)) << round << " " << name << " " << next.err;
         }
     }
 }

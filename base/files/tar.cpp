@@ -33,9 +33,7 @@ uint64_t padding_of(uint64_t size) { return (kBlock - size % kBlock) % kBlock; }
 class Header {
 public:
     void put(Field field, std::string_view text) { text.copy(block_.data() + field.at, field.size); }
-    void number(Field field, uint64_t value) {
-        put(field, fmt::format("{:0{}o}", value, field.size - 1));
-    }
+    void number(Field field, uint64_t value) { put(field, fmt::format("{:0{}o}", value, field.size - 1)); }
     std::string_view finish(char type) {
         block_[kType] = type;
         put(kMagic, {"ustar\00000", 8});

@@ -84,7 +84,9 @@ TEST(Tar, RefusesWhatIsNone) {
     std::string changed = good, huge = good;
     changed[3] = 'x';
     EXPECT_EQ(listing(changed, 512), "TarHeaderInvalid");
-    EXPECT_EQ(listing(good.substr(0, 515), 512), "a|0||tex" "cut off");
+    EXPECT_EQ(listing(good.substr(0, 515), 512),
+              "a|0||tex"
+              "cut off");
     EXPECT_EQ(listing(std::string(512, 'z'), 512), "TarHeaderInvalid");
     const std::string endless = archive_of({{{.path = std::string(5000, 'p')}, ""}}, false);
     EXPECT_EQ(listing(endless, 512), "TarHeaderTooLong");

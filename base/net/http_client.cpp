@@ -96,8 +96,8 @@ std::string request_head(const Request& request, const Route& route) {
     add_unless_given("User-Agent", kUserAgent);
     add_unless_given("Accept-Encoding", "gzip, deflate, zstd");
     const uint64_t body_size = request.file.fd >= 0 ? request.file.size : request.body.size();
-    bool has_body = body_size || request.method == "POST" || request.method == "PUT" ||
-                    request.method == "PATCH";
+    bool has_body =
+        body_size || request.method == "POST" || request.method == "PUT" || request.method == "PATCH";
     if (has_body) add_unless_given("Content-Length", std::to_string(body_size));
     if (route.proxy && !route.tunnel && !route.proxy->authorization.empty())
         add("Proxy-Authorization", route.proxy->authorization);

@@ -49,7 +49,8 @@ struct Request {
     bool decompress = true;  // false: the body comes as it was sent
     // Called once the whole request has been handed to the connection.
     std::function<void()> sent;
-    // In place of `body`: so many bytes of an open file, from its start. BodyLengthMismatch when it has fewer.
+    // In place of `body`: so many bytes of an open file, from its start. BodyLengthMismatch when it has
+    // fewer.
     struct FileBody {
         int fd = -1;
         uint64_t size = 0;

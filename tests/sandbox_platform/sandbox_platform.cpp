@@ -33,7 +33,8 @@ using http::ServerRequest;
 constexpr std::string_view kToken = "a-real-token-of-a-person";
 
 std::string with(std::string text, std::string_view from, std::string_view to) {
-    for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size()) text.replace(at, from.size(), to);
+    for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
+        text.replace(at, from.size(), to);
     return text;
 }
 
@@ -106,8 +107,8 @@ struct SandboxPlatform::State {
     }
 
     std::string describe(const Sandbox& sandbox) const {
-        return fmt::format(R"({{"sandbox":{{"vcpus":{},"expiresAt":{}}},"session":{{"id":"{}"}}}})", sandbox.vcpus,
-                           sandbox.expires_at_ms, sandbox.session);
+        return fmt::format(R"({{"sandbox":{{"vcpus":{},"expiresAt":{}}},"session":{{"id":"{}"}}}})",
+                           sandbox.vcpus, sandbox.expires_at_ms, sandbox.session);
     }
 
     void begin_session(Sandbox& sandbox) {
@@ -117,7 +118,8 @@ struct SandboxPlatform::State {
     }
 
     void serve(const ServerRequest& request, Responder& out);
-    void serve_session(const ServerRequest& request, const std::string& below, Sandbox sandbox, Responder& out);
+    void serve_session(const ServerRequest& request, const std::string& below, Sandbox sandbox,
+                       Responder& out);
     void run(const Sandbox& sandbox, const json::Value& body, Responder& out, bool cut);
     static void follow(const std::shared_ptr<Command>& command, Responder& out, bool cut);
 };
@@ -150,8 +152,8 @@ void SandboxPlatform::State::run(const Sandbox& sandbox, const json::Value& body
     }
     zelk::Command start{.argv = {std::string(body["command"].text())},
                         .cwd = there(sandbox, std::string(body["cwd"].text())),
-                        .environment = std::vector<std::string>{"PATH=/usr/bin:/bin", "HOME=" + root_of(sandbox),
-                                                                "LC_ALL=C.UTF-8"}};
+                        .environment = std::vector<std::string>{
+                            "PATH=/usr/bin:/bin", "HOME=" + root_of(sandbox), "LC_ALL=C.UTF-8"}};
     for (const json::Value word : body["args"].items())
         start.argv.push_back(there(sandbox, std::string(word.text())));
     for (const auto [name, value] : body["env"].members())
@@ -162,45 +164,47 @@ void SandboxPlatform::State::run(const Sandbox& sandbox, const json::Value& body
     command->pid = child->pid();
     command->add(running);
     const std::string here = root_of(sandbox) + repository;
-    command->thread = std::thread([command, here, repository = repository, child = std::make_shared<Child>(*std::move(child))] {
-        pollfd waits[]{{child->out().get(), POLLIN, 0}, {child->err().get(), POLLIN, 0}};
-        while (waits[0].fd >= 0 || waits[1].fd >= 0) {
-            if (::poll(waits, 2, -1) < 0) continue;
-            for (int i : {1, 0}) {
-                if (!waits[i].revents) continue;
-                char room[30'000];
-                const ssize_t got = ::read(waits[i].fd, room, sizeof room);
-                if (got <= 0) {
-                    waits[i].fd = -1;
-                    continue;
+    command->thread = std::thread(
+        [command, here, repository = repository, child = std::make_shared<Child>(*std::move(child))] {
+            pollfd waits[]{{child->out().get(), POLLIN, 0}, {child->err().get(), POLLIN, 0}};
+            while (waits[0].fd >= 0 || waits[1].fd >= 0) {
+                if (::poll(waits, 2, -1) < 0) continue;
+                for (int i : {1, 0}) {
+                    if (!waits[i].revents) continue;
+                    char room[30'000];
+                    const ssize_t got = ::read(waits[i].fd, room, sizeof room);
+                    if (got <= 0) {
+                        waits[i].fd = -1;
+                        continue;
+                    }
+                    std::string line;
+                    json::Writer(line)
+                        .begin_object()
+                        .member("stream", i ? "stderr" : "stdout")
+                        .member("data", with({room, static_cast<size_t>(got)}, here, repository))
+                        .end_object();
+                    command->add(std::move(line));
                 }
-                std::string line;
-                json::Writer(line)
-                    .begin_object()
-                    .member("stream", i ? "stderr" : "stdout")
-                    .member("data", with({room, static_cast<size_t>(got)}, here, repository))
-                    .end_object();
-                command->add(std::move(line));
             }
-        }
-        const auto end = child->wait();
-        const int code = !end ? 1 : end->kind == ChildEnd::Kind::exited ? end->value : 128 + end->value;
-        command->add(fmt::format(R"({{"command":{{"id":"{}","exitCode":{}}}}})", command->id, code));
-        std::lock_guard lock(command->mutex);
-        command->exit_code = code;
-        command->over = true;
-        command->changed.notify_all();
-    });
+            const auto end = child->wait();
+            const int code = !end ? 1 : end->kind == ChildEnd::Kind::exited ? end->value : 128 + end->value;
+            command->add(fmt::format(R"({{"command":{{"id":"{}","exitCode":{}}}}})", command->id, code));
+            std::lock_guard lock(command->mutex);
+            command->exit_code = code;
+            command->over = true;
+            command->changed.notify_all();
+        });
     follow(command, out, cut);
 }
 
-void SandboxPlatform::State::serve_session(const ServerRequest& request, const std::string& below, Sandbox sandbox,
-                                           Responder& out) {
+void SandboxPlatform::State::serve_session(const ServerRequest& request, const std::string& below,
+                                           Sandbox sandbox, Responder& out) {
     const auto body = json::Document::parse(request.body);
     if (below == "fs/write") {
         const std::string folder = there(sandbox, std::string(request.header("x-cwd")));
-        auto unpacked = zelk::run({.argv = {"tar", "-xzf", "-", "-C", folder}, .in = zelk::Command::Stream::pipe},
-                                  {}, Cancel::never(), request.body);
+        auto unpacked =
+            zelk::run({.argv = {"tar", "-xzf", "-", "-C", folder}, .in = zelk::Command::Stream::pipe}, {},
+                      Cancel::never(), request.body);
         if (unpacked && unpacked->end.ok()) return (void)out.reply(200, {}, "{}");
         std::string answer = R"({"error":{"message":"tar failed","stderr":)";
         answer += json::quoted(unpacked ? unpacked->err : "?") + "}}";
@@ -239,9 +243,8 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
         std::unique_lock lock(mutex);
         seen.push_back({what, request.body.size(), std::string(request.header("Authorization"))});
         changed.notify_all();
-        changed.wait(lock, [&] {
-            return held.empty() || !what.contains(held) || out.stopping().requested();
-        });
+        changed.wait(lock,
+                     [&] { return held.empty() || !what.contains(held) || out.stopping().requested(); });
         const auto fault = std::ranges::find_if(
             faults, [&](const Fault& one) { return one.times > 0 && what.contains(one.part); });
         if (fault != faults.end()) {
@@ -281,7 +284,8 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
             return reply(409, R"({"error":{"message":"it exists"}})");
         Sandbox made{.name = name, .session = {}, .created_at_ms = wall_ms()};
         made.persistent = (*body)["persistent"].boolean().value_or(true);
-        if (const auto wished = (*body)["resources"]["vcpus"].integer()) made.vcpus = static_cast<uint32_t>(*wished);
+        if (const auto wished = (*body)["resources"]["vcpus"].integer())
+            made.vcpus = static_cast<uint32_t>(*wished);
         if (given_size) made.vcpus = *given_size;
         begin_session(made);
         ::mkdir(root_of(made).c_str(), 0700);
@@ -291,12 +295,14 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
     if (path == "/v2/sandboxes") {
         // One on each page.
         const size_t at = request.target.find("cursor=");
-        const size_t first = at == std::string::npos ? 0 : std::strtoul(request.target.c_str() + at + 7, nullptr, 10);
+        const size_t first =
+            at == std::string::npos ? 0 : std::strtoul(request.target.c_str() + at + 7, nullptr, 10);
         std::string text = R"({"sandboxes":[)";
         if (first < sandboxes.size())
             text += fmt::format(R"({{"name":"{}","createdAt":{},"status":"{}"}})", sandboxes[first].name,
                                 sandboxes[first].created_at_ms, sandboxes[first].status);
-        text += "],\"pagination\":{\"next\":" + (first + 1 < sandboxes.size() ? std::to_string(first + 1) : "null");
+        text += "],\"pagination\":{\"next\":" +
+                (first + 1 < sandboxes.size() ? std::to_string(first + 1) : "null");
         return reply(200, text + "}}");
     }
     constexpr std::string_view kSessions = "/v2/sandboxes/sessions/";
@@ -323,7 +329,8 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
     }
     if (request.method == "POST") {
         const auto body = json::Document::parse(request.body);
-        found->vcpus = given_size.value_or(static_cast<uint32_t>((*body)["resources"]["vcpus"].integer().value_or(2)));
+        found->vcpus =
+            given_size.value_or(static_cast<uint32_t>((*body)["resources"]["vcpus"].integer().value_or(2)));
         return reply(200, describe(*found));
     }
     if (found->gone || found->expires_at_ms <= wall_ms()) begin_session(*found);
@@ -333,8 +340,8 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
 SandboxPlatform::SandboxPlatform(std::string repository, uint16_t port) : state_(std::make_shared<State>()) {
     state_->repository = std::move(repository);
     auto server = http::Server::start(
-        [state = state_.get()](const ServerRequest& request, Responder& out) { state->serve(request, out); }, port,
-        {.body_bytes = size_t{1} << 30});
+        [state = state_.get()](const ServerRequest& request, Responder& out) { state->serve(request, out); },
+        port, {.body_bytes = size_t{1} << 30});
     if (!server) std::abort();
     state_->server = *std::move(server);
 }
@@ -349,7 +356,9 @@ SandboxPlatform::~SandboxPlatform() {
     state_->server.reset();
 }
 
-std::string SandboxPlatform::url() const { return fmt::format("http://127.0.0.1:{}", state_->server->port()); }
+std::string SandboxPlatform::url() const {
+    return fmt::format("http://127.0.0.1:{}", state_->server->port());
+}
 
 std::vector<std::string> SandboxPlatform::environment() const {
     return {"ZELK_TEST_BRANTEL_API_URL=" + url(), "BRANTEL_TOKEN=" + std::string(kToken)};
@@ -363,9 +372,11 @@ size_t SandboxPlatform::sandboxes() const {
     std::lock_guard lock(state_->mutex);
     return state_->sandboxes.size();
 }
-void SandboxPlatform::add_leftover(const std::string& name, int64_t created_at_ms, const std::string& status) {
+void SandboxPlatform::add_leftover(const std::string& name, int64_t created_at_ms,
+                                   const std::string& status) {
     std::lock_guard lock(state_->mutex);
-    state_->sandboxes.push_back({.name = name, .session = "old", .created_at_ms = created_at_ms, .status = status});
+    state_->sandboxes.push_back(
+        {.name = name, .session = "old", .created_at_ms = created_at_ms, .status = status});
 }
 
 std::vector<SandboxPlatform::Seen> SandboxPlatform::seen() const {

@@ -5,8 +5,8 @@
 #include "base/contains.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
-#include "base/text/fuzzy_match.h"
 #include "base/text/flags.h"
+#include "base/text/fuzzy_match.h"
 #include "engine/cli/hooks/command.h"
 
 namespace zelk::cli::hooks {

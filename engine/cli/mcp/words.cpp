@@ -6,8 +6,8 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
-#include "base/text/nearest_name.h"
 #include "base/text/flags.h"
+#include "base/text/nearest_name.h"
 #include "engine/cli/mcp/command.h"
 #include "engine/config/language/language.h"
 

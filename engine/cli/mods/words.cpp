@@ -5,8 +5,8 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
-#include "base/text/nearest_name.h"
 #include "base/text/flags.h"
+#include "base/text/nearest_name.h"
 #include "engine/cli/mods/command.h"
 
 namespace zelk::cli::mods {

@@ -83,13 +83,14 @@ struct MonitorTool {
         }
         order.command.name_agent(context);
         auto described = order.action;
-        return make_run(std::move(described),
-                        [*this, order = std::move(order)](const ToolContext& running) mutable -> Result<ToolOutput> {
-                            if (!order.command.action.command.empty())
-                                if (const auto refused = TRY(commands.get_there(order.command, {}, running)))
-                                    return failure(*refused);
-                            return output_of(TRY(monitors->start(order, commands, *running.cancel)));
-                        });
+        return make_run(
+            std::move(described),
+            [*this, order = std::move(order)](const ToolContext& running) mutable -> Result<ToolOutput> {
+                if (!order.command.action.command.empty())
+                    if (const auto refused = TRY(commands.get_there(order.command, {}, running)))
+                        return failure(*refused);
+                return output_of(TRY(monitors->start(order, commands, *running.cancel)));
+            });
     }
 
     Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) const {

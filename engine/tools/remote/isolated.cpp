@@ -60,7 +60,8 @@ int run_in(Sandbox& sandbox, const RunContext& run) {
     const std::string run_id = random_hex(8);
     const auto pushed = push_files(sandbox, {run_id, order.include, order.bring_back});
     if (!pushed) return end_before_sending(pushed.error(), run.signals);
-    for (const std::string& path : pushed->missing) say(fmt::format("zelk: include path {} was not found", path));
+    for (const std::string& path : pushed->missing)
+        say(fmt::format("zelk: include path {} was not found", path));
     if (auto extended = sandbox.extend_where_due(); !extended)
         return end_before_sending(extended.error(), run.signals);
     const Outcome outcome = run_and_relay(sandbox, order, run_id, run.signals);
@@ -76,8 +77,8 @@ int run_isolated(const RunContext& run, Folder state) {
     const RunnerOrder& order = run.order;
     const auto profile = read_profile(order.profile_words);
     if (const auto* unknown = std::get_if<std::string>(&profile)) {
-        say(fmt::format("zelk: did not run: profile {} has an unknown argument {}", order.profile.value_or(""),
-                        *unknown));
+        say(fmt::format("zelk: did not run: profile {} has an unknown argument {}",
+                        order.profile.value_or(""), *unknown));
         return 125;
     }
     SandboxApi api(platform_address(), run.token, order.team_id, order.project_id, run.signals.stop());

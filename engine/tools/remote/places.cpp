@@ -55,8 +55,8 @@ std::variant<std::monostate, std::string, DualText> read_config() {
     if (text) return *std::move(text);
     if (text.error() == "FileNotFound") return {};
     if (text.error() == "StreamTooLong")
-        return refuse_config("could not read " + path + " (at most 256 KiB): " + error_reason(text.error().name) +
-                             ".");
+        return refuse_config("could not read " + path +
+                             " (at most 256 KiB): " + error_reason(text.error().name) + ".");
     return fault("open ", path, text.error());
 }
 
@@ -69,7 +69,7 @@ std::string rules_in(const std::string& text) {
 }
 
 bool is_program(const std::string& path) {
-    struct stat status {};
+    struct stat status{};
     return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_mode & 0111;
 }
 
@@ -85,7 +85,8 @@ std::string provider_fault(const std::string& program) {
 Texts paths_for(const std::vector<SandboxConfig::FolderPaths>& all, const std::string& root) {
     const SandboxConfig::FolderPaths* nearest = nullptr;
     for (const SandboxConfig::FolderPaths& one : all)
-        if (is_inside(root, one.folder) && (!nearest || one.folder.size() > nearest->folder.size())) nearest = &one;
+        if (is_inside(root, one.folder) && (!nearest || one.folder.size() > nearest->folder.size()))
+            nearest = &one;
     return nearest ? nearest->paths : Texts();
 }
 
@@ -113,7 +114,8 @@ const Places::Rules& Places::rules() {
             if (config)
                 rules->config = *std::move(config);
             else
-                rules->fault = refuse_config(state_path("sandbox/config.json") + ": " + config.error().text + ".");
+                rules->fault =
+                    refuse_config(state_path("sandbox/config.json") + ": " + config.error().text + ".");
         } else {
             rules->text = "{}";
         }
@@ -125,7 +127,8 @@ const Places::Rules& Places::rules() {
 }
 
 std::variant<Places::Choice, DualText> Places::choose(const config::Settings& settings,
-                                                      const std::string& workspace, const std::string& command,
+                                                      const std::string& workspace,
+                                                      const std::string& command,
                                                       std::optional<Placement> wished) {
     if (!settings.sandbox_execution) return Choice();
     const Rules& rules = this->rules();
@@ -155,8 +158,8 @@ Result<std::variant<PlacedCommand, DualText>> Places::prepare(const policy::Comm
     const SandboxConfig& config = rules.config;
     const auto root = real_path(context.workspace_root);
     if (!root)
-        return Answer(refuse_because("the workspace folder " + context.workspace_root + " could not be resolved: " +
-                                     error_reason(root.error().name)));
+        return Answer(refuse_because("the workspace folder " + context.workspace_root +
+                                     " could not be resolved: " + error_reason(root.error().name)));
     const std::string home = TRY(real_path(state_folder()));
     RunnerOrder order{.isolated = action.placement == Placement::isolated,
                       .root = *root,
@@ -172,7 +175,8 @@ Result<std::variant<PlacedCommand, DualText>> Places::prepare(const policy::Comm
     if (const auto cwd = real_path(action.cwd)) order.cwd = *cwd;
     if (order.isolated) {
         order.profile = action.placement_profile.empty() ? "default" : action.placement_profile;
-        const auto profile = std::ranges::find(config.profiles, *order.profile, &SandboxConfig::Profile::name);
+        const auto profile =
+            std::ranges::find(config.profiles, *order.profile, &SandboxConfig::Profile::name);
         if (profile != config.profiles.end())
             order.profile_words = profile->words;
         else if (order.profile != "default")
@@ -183,7 +187,8 @@ Result<std::variant<PlacedCommand, DualText>> Places::prepare(const policy::Comm
                                 : Result<Folder>(std::unexpected(sandbox.error()));
     const std::string where = join_path(home, "sandbox/state");
     if (!states)
-        return Answer(refuse_because("could not create " + where + ": " + why_not_opened(where, states.error()) + "."));
+        return Answer(
+            refuse_because("could not create " + where + ": " + why_not_opened(where, states.error()) + "."));
 
     Texts words;
     const bool known = config.provider.empty();
@@ -220,7 +225,8 @@ class Places::SetUp {
 public:
     using Answer = std::variant<Ready, DualText>;
 
-    SetUp(Places& places, const config::Settings& settings, const std::string& root, const ToolContext& context)
+    SetUp(Places& places, const config::Settings& settings, const std::string& root,
+          const ToolContext& context)
         : places_(places), settings_(settings), root_(root), context_(context) {}
     ~SetUp() {
         if (!leads_) return;
@@ -340,9 +346,10 @@ private:
     // Nothing: they agree.
     Result<std::optional<DualText>> ask(const std::string& team, const std::string& project) {
         extensions::ServerQuestion question;
-        question.message = fmt::format("Copy this repository to Brantel team {}, project {}? zelk copies its tracked "
-                                       "and unignored files to a sandbox there for remote commands.",
-                                       printable(team), printable(project));
+        question.message = fmt::format(
+            "Copy this repository to Brantel team {}, project {}? zelk copies its tracked "
+            "and unignored files to a sandbox there for remote commands.",
+            printable(team), printable(project));
         question.schema_json =
             R"({"type":"object","required":["copy"],"properties":{"copy":{"type":"string","enum":["Yes","No"]}}})";
         question.meta_json = "{}";
@@ -351,7 +358,8 @@ private:
         // It is taken back when nobody answers.
         const Cancel withdrawn = context_.cancel->child(), answered;
         auto timer = Thread::start("consent", [&] {
-            if (auto pause = wait_for_fd(-1, 0, question.until, answered); !pause && pause.error() == "Timeout")
+            if (auto pause = wait_for_fd(-1, 0, question.until, answered);
+                !pause && pause.error() == "Timeout")
                 withdrawn.request();
         });
         const auto answer = context_.ask_for_server(question, withdrawn);
@@ -389,25 +397,29 @@ private:
         if (!lock) return refuse_step("write", lock.error() == "LockBusy" ? "config lock busy" : kUnwritten);
         const auto status = folder->status("config.json");
         if (status && S_ISLNK(status->st_mode))
-            return refuse_because(state_path("sandbox/config.json") +
-                                  " is a symbolic link; zelk does not write through links. Replace it with a regular "
-                                  "file, or add the remote section by hand.");
+            return refuse_because(
+                state_path("sandbox/config.json") +
+                " is a symbolic link; zelk does not write through links. Replace it with a regular "
+                "file, or add the remote section by hand.");
         auto text = read_file(*folder, "config.json", kMostConfig - 1);
         if (!text && text.error() != "FileNotFound")
-            return refuse_because(state_path("sandbox/config.json") + ": could not be read: " +
-                                  error_reason(text.error().name));
+            return refuse_because(state_path("sandbox/config.json") +
+                                  ": could not be read: " + error_reason(text.error().name));
         const std::string now = text && !text->empty() ? *text : "{}";
         const auto config = parse_sandbox_config(now, home_folder());
-        if (!config) return refuse_config(state_path("sandbox/config.json") + ": " + config.error().text + ".");
+        if (!config)
+            return refuse_config(state_path("sandbox/config.json") + ": " + config.error().text + ".");
         if (!json::same_json(rules_in(now), places_.rules().text)) return refuse_changed_config();
         const auto same = [](const RemoteTarget& a, const RemoteTarget& b) {
             return a.team_id == b.team_id && a.project_id == b.project_id && a.user_id == b.user_id;
         };
         const auto loaded = places_.target();
         const bool kept = config->remote && same(*config->remote, target);
-        if (config->remote && !kept && !(loaded && same(*config->remote, *loaded))) return refuse_changed_config();
+        if (config->remote && !kept && !(loaded && same(*config->remote, *loaded)))
+            return refuse_changed_config();
         if (!kept)
-            if (auto written = write_target(*folder, now, target); !written) return refuse_step("write", kUnwritten);
+            if (auto written = write_target(*folder, now, target); !written)
+                return refuse_step("write", kUnwritten);
         const auto states = folder->folder("state", Folder::Mode::repair_private, true);
         if (!states || !write_consent(*states, key(), target)) return refuse_step("write", kUnwritten);
         std::lock_guard hold(places_.mutex_);
@@ -415,7 +427,8 @@ private:
         return std::nullopt;
     }
 
-    static Result<void> write_target(const Folder& folder, const std::string& now, const RemoteTarget& target) {
+    static Result<void> write_target(const Folder& folder, const std::string& now,
+                                     const RemoteTarget& target) {
         std::string remote;
         json::Writer(remote)
             .begin_object()
@@ -444,7 +457,8 @@ private:
 };
 
 Result<std::variant<Places::Ready, DualText>> Places::set_up(const config::Settings& settings,
-                                                             const std::string& root, const ToolContext& context) {
+                                                             const std::string& root,
+                                                             const ToolContext& context) {
     return SetUp(*this, settings, root, context).run();
 }
 

@@ -33,8 +33,9 @@ public:
     std::variant<Choice, DualText> choose(const config::Settings& settings, const std::string& workspace,
                                           const std::string& command, std::optional<Placement> wished);
 
-    // For a command that was allowed to run in its action's place. The first one of a repository asks the person
-    // whether its files may be copied there. A text says why it doesn't run. Cancelled, TerminalHungUp.
+    // For a command that was allowed to run in its action's place. The first one of a repository asks the
+    // person whether its files may be copied there. A text says why it doesn't run. Cancelled,
+    // TerminalHungUp.
     Result<std::variant<PlacedCommand, DualText>> prepare(const policy::CommandAction& action,
                                                           const config::Settings& settings,
                                                           std::optional<uint64_t> timeout_ms,

@@ -79,9 +79,10 @@ TEST_F(PlacesTest, ThePersonIsAskedOnceAndNothingIsMadeBefore) {
     for (std::thread& call : calls) call.join();
     EXPECT_EQ(running, 3);
     EXPECT_EQ(asked_, 1);
-    EXPECT_EQ(question_,
-              "Copy this repository to Brantel team Our Team, project zelk-sandbox? zelk copies its tracked and "
-              "unignored files to a sandbox there for remote commands.");
+    EXPECT_EQ(
+        question_,
+        "Copy this repository to Brantel team Our Team, project zelk-sandbox? zelk copies its tracked and "
+        "unignored files to a sandbox there for remote commands.");
     EXPECT_TRUE(line_.starts_with("exec ")) << line_;
     EXPECT_TRUE(line_.ends_with(" --grace-ms 5000 --timeout-ms 1000 -- 'make all'")) << line_;
     EXPECT_FALSE(line_.contains("the-token"));
@@ -106,7 +107,8 @@ TEST_F(PlacesTest, ARefusalHoldsForTheTurn) {
     Places places;
     answer_with(R"({"copy":"No"})");
     const std::string declined =
-        "zelk did not run this command: the person declined copying this repository to Brantel. Do not retry in "
+        "zelk did not run this command: the person declined copying this repository to Brantel. Do not retry "
+        "in "
         "this turn.";
     EXPECT_EQ(prepare(places), declined);
     EXPECT_EQ(prepare(places), declined);
@@ -157,8 +159,10 @@ TEST_F(PlacesTest, SaysWhyItCantRun) {
     says("is a symbolic link; zelk does not write through links.");
     ASSERT_EQ(unlink((home_ / ".zelk/sandbox/config.json").c_str()), 0);
     home_.write(".zelk/sandbox/config.json", R"({"vcpus":3})");
-    says("/.zelk/sandbox/config.json: vcpus: must be 1, 2, 4, 6, or 8. Fix ~/.zelk/sandbox/config.json, or turn "
-         "off experimental.sandbox_execution.");
+    says(
+        "/.zelk/sandbox/config.json: vcpus: must be 1, 2, 4, 6, or 8. Fix ~/.zelk/sandbox/config.json, or "
+        "turn "
+        "off experimental.sandbox_execution.");
     EXPECT_EQ(platform_.count("/v3/"), 0u);
 }
 

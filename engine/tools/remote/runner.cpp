@@ -31,8 +31,9 @@ constexpr int kDidNotRun = 125, kUnknown = 255;
 std::string files(uint64_t count) { return fmt::format("{} {}", count, count == 1 ? "file" : "files"); }
 
 std::string login_rejected(int status) {
-    return fmt::format("zelk: did not run: Brantel rejected the login ({}). Run `brantel whoami` or `brantel login`.",
-                       status);
+    return fmt::format(
+        "zelk: did not run: Brantel rejected the login ({}). Run `brantel whoami` or `brantel login`.",
+        status);
 }
 
 std::string could_not_start(const Refusal& refusal) {
@@ -48,7 +49,8 @@ Baseline take_baseline(const RunnerOrder& order, const Cancel& stop) {
     for (const std::string& path : order.bring_back)
         if (root && !stop.requested())
             walk_added(*root, path, budget, [&](const LocalFile& file) {
-                baseline.files.insert_or_assign(std::string(file.path), Baseline::File{file.size, file.mtime_ns});
+                baseline.files.insert_or_assign(std::string(file.path),
+                                                Baseline::File{file.size, file.mtime_ns});
             });
     return baseline;
 }
@@ -70,13 +72,15 @@ public:
         say_notices();
         if (!prepared) return end_before_sending(prepared.error(), run_.signals);
         if (!size_notice_.empty()) say(size_notice_);
-        if (!prepared->complete) say("zelk: the file list was cut short, so nothing was deleted in the sandbox");
+        if (!prepared->complete)
+            say("zelk: the file list was cut short, so nothing was deleted in the sandbox");
         for (const std::string& path : prepared->missing)
             say(fmt::format("zelk: include path {} was not found", path));
         if (auto extended = sandbox_.extend_where_due(); !extended)
             return end_before_sending(extended.error(), run_.signals);
         if (!sandbox_.warning.empty())
-            say(fmt::format("zelk: could not extend the sandbox time limit: {}; the run continued", sandbox_.warning));
+            say(fmt::format("zelk: could not extend the sandbox time limit: {}; the run continued",
+                            sandbox_.warning));
 
         PendingRun pending{run_id_, wall_ms(), {}};
         note(pending);
@@ -110,22 +114,26 @@ private:
 
     void say_notices() const {
         if (sandbox_.manifest_was_damaged)
-            say("zelk: the sync record for this repository could not be read and was reset; all files are sent "
+            say("zelk: the sync record for this repository could not be read and was reset; all files are "
+                "sent "
                 "again");
         if (sandbox_.journal_was_damaged)
-            say("zelk: the sync journal was damaged, so zelk set it aside; files from the last bring-back count as "
+            say("zelk: the sync journal was damaged, so zelk set it aside; files from the last bring-back "
+                "count as "
                 "changed on this machine");
         if (sandbox_.dropped_runs)
-            say(fmt::format("zelk: files from {} earlier stopped {} were not brought back, because the sandbox was "
-                            "replaced or its record was reset",
-                            sandbox_.dropped_runs, sandbox_.dropped_runs == 1 ? "run" : "runs"));
+            say(fmt::format(
+                "zelk: files from {} earlier stopped {} were not brought back, because the sandbox was "
+                "replaced or its record was reset",
+                sandbox_.dropped_runs, sandbox_.dropped_runs == 1 ? "run" : "runs"));
     }
 
     void note(const PendingRun& pending) const {
         if (auto noted = write_pending_run(sandbox_.state, pending); !noted)
-            say(fmt::format("zelk: could not record the files this run left in the sandbox: {}; the next run may not "
-                            "bring them back",
-                            error_reason(noted.error().name)));
+            say(fmt::format(
+                "zelk: could not record the files this run left in the sandbox: {}; the next run may not "
+                "bring them back",
+                error_reason(noted.error().name)));
     }
 
     const RunContext& run_;
@@ -151,8 +159,8 @@ int say_refusal(const Refusal& refusal) {
         say(login_rejected(refusal.status));
     else if (refusal.step == "lock")
         say("zelk: did not run: " + refusal.message);
-    else if (contains(std::initializer_list<string_view>{"create", "resume", "size", "user", "setup", "generation",
-                                                         "state", "extend"},
+    else if (contains(std::initializer_list<string_view>{"create", "resume", "size", "user", "setup",
+                                                         "generation", "state", "extend"},
                       refusal.step))
         say(could_not_start(refusal));
     else
@@ -167,12 +175,15 @@ int end_before_sending(const Refusal& refusal, const StopSignals& signals) {
 int say_outcome(const Outcome& outcome, const StopSignals& signals) {
     using Kind = Outcome::Kind;
     if (!outcome.not_extended.empty())
-        say(fmt::format("zelk: could not extend the sandbox time limit: {}; the run continued", outcome.not_extended));
+        say(fmt::format("zelk: could not extend the sandbox time limit: {}; the run continued",
+                        outcome.not_extended));
     switch (outcome.kind) {
         case Kind::exited: return outcome.exit_code;
         case Kind::told: return kDidNotRun;
         case Kind::stopped_before: return say_stopped_before(signals);
-        case Kind::not_sent: say("zelk: did not run: sending the command failed: " + outcome.text); return kDidNotRun;
+        case Kind::not_sent:
+            say("zelk: did not run: sending the command failed: " + outcome.text);
+            return kDidNotRun;
         case Kind::stopped:
             say(outcome.confirmed ? "zelk: stopped; the remote command was killed"
                                   : "zelk: stopped; zelk could not confirm that the remote command stopped");
@@ -180,9 +191,10 @@ int say_outcome(const Outcome& outcome, const StopSignals& signals) {
         case Kind::lost:
             say(outcome.text.empty()
                     ? "zelk: result unknown: the command may have run; zelk did not send it again"
-                    : fmt::format("zelk: lost contact with remote command {} after it started; it may still run; "
-                                  "zelk did not send it again",
-                                  outcome.text));
+                    : fmt::format(
+                          "zelk: lost contact with remote command {} after it started; it may still run; "
+                          "zelk did not send it again",
+                          outcome.text));
             return kUnknown;
         case Kind::time_limit: say("zelk: the sandbox reached its time limit"); return kUnknown;
         case Kind::refused:
@@ -208,10 +220,12 @@ void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const
           {counts.too_many, "too many files left in the sandbox to track; copy them another way"}})
         if (count) say(fmt::format("zelk: {} not brought back: {}", files(count), why));
     if (counts.kept)
-        say(fmt::format("zelk: kept your version of {} changed on this machine during the run", files(counts.kept)));
+        say(fmt::format("zelk: kept your version of {} changed on this machine during the run",
+                        files(counts.kept)));
     const std::string where = fmt::format("brantel:{}/{}", order.team_slug, order.project_name);
-    say(order.isolated ? fmt::format("zelk: ran isolated on {}; {} saved in {}", where, files(counts.back), saved_in)
-                       : fmt::format("zelk: ran on remote {}; {} back", where, files(counts.back)));
+    say(order.isolated
+            ? fmt::format("zelk: ran isolated on {}; {} saved in {}", where, files(counts.back), saved_in)
+            : fmt::format("zelk: ran on remote {}; {} back", where, files(counts.back)));
 }
 
 Result<Folder> open_state(const RunnerOrder& order) {

@@ -33,9 +33,9 @@ constexpr FlagSpec kFlags[] = {{"--contract <version>", "the contract version th
                                {"--include <path>", "a path to send"},
                                {"--bring-back <path>", "a path to bring back"}};
 constexpr size_t kNeeded = 12;  // the first ones
-constexpr FlagSpec kProfileFlags[] = {{"--network <mode>", "deny-all, the default, or allow-all"},
-                                      {"--allow-domain <domain>",
-                                       "a domain the sandbox may reach; repeat for each"}};
+constexpr FlagSpec kProfileFlags[] = {
+    {"--network <mode>", "deny-all, the default, or allow-all"},
+    {"--allow-domain <domain>", "a domain the sandbox may reach; repeat for each"}};
 
 constexpr std::string_view kUpdated =
     "zelk: did not run: zelk was updated while this session ran. Run the command again.";
@@ -78,11 +78,13 @@ private:
         size_t at = 0;
         while (at < words_.size() && words_[at] != "--") {
             const std::string& word = words_[at];
-            const auto* flag = is_flag(word) ? std::ranges::find(kFlags, word, &FlagSpec::name) : std::end(kFlags);
+            const auto* flag =
+                is_flag(word) ? std::ranges::find(kFlags, word, &FlagSpec::name) : std::end(kFlags);
             if (flag == std::end(kFlags)) return fail("an unknown flag is given");
             const std::string name(flag->name());
             if (at + 1 == words_.size())
-                return fail(name + (name == "--env" || name == "--profile" ? " needs a name" : " needs a value"));
+                return fail(name +
+                            (name == "--env" || name == "--profile" ? " needs a name" : " needs a value"));
             if (!take(static_cast<size_t>(flag - kFlags), name, words_[at + 1])) return false;
             at += 2;
             // Up to the next of these two words all is the profile's, whatever it looks like.
@@ -124,7 +126,8 @@ private:
         const std::string& mode = value("--mode");
         if (mode != "remote" && mode != "isolated") return fail("--mode is not remote or isolated");
         order_.isolated = mode == "isolated";
-        for (const auto& [name, into] : {std::pair{"--root", &order_.root}, {"--cwd", &order_.cwd}, {"--state", &order_.state}}) {
+        for (const auto& [name, into] :
+             {std::pair{"--root", &order_.root}, {"--cwd", &order_.cwd}, {"--state", &order_.state}}) {
             *into = value(name);
             if (!into->starts_with('/')) return fail(std::string(name) + " is not an absolute path");
         }
@@ -139,7 +142,8 @@ private:
             if (into->empty() || into->size() > 256) return fail(std::string(name) + " is empty or too long");
         }
         order_.token_sha256 = value("--token-sha256");
-        if (!is_lower_hex(order_.token_sha256, 64)) return fail("--token-sha256 is not 64 lowercase hex digits");
+        if (!is_lower_hex(order_.token_sha256, 64))
+            return fail("--token-sha256 is not 64 lowercase hex digits");
         const auto grace = read_number<uint64_t>(value("--grace-ms"));
         if (!grace) return fail("--grace-ms is not a whole number of milliseconds");
         order_.grace_ms = *grace;
@@ -158,7 +162,8 @@ private:
             order_.profile = value("--profile");
             if (order_.profile->empty()) return fail("--profile needs a name");
         }
-        if (std::ranges::any_of(order_.environment, [](const std::string& name) { return name.contains('='); }))
+        if (std::ranges::any_of(order_.environment,
+                                [](const std::string& name) { return name.contains('='); }))
             return fail("--env needs a name without =");
         return true;
     }

@@ -37,7 +37,8 @@ Texts runner_words(const RunnerOrder& order, bool known);
 // The order, or what is said in place of a run: one line.
 std::variant<RunnerOrder, std::string> read_runner_words(std::span<const std::string> words);
 
-// What a sandbox may reach, by the words of its profile. The word that is wrong: nobody knows it, or not there.
+// What a sandbox may reach, by the words of its profile. The word that is wrong: nobody knows it, or not
+// there.
 struct NetworkRule;
 std::variant<NetworkRule, std::string> read_profile(std::span<const std::string> words);
 

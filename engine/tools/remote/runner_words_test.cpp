@@ -64,16 +64,15 @@ TEST(RunnerWords, SayWhatIsWrong) {
         std::string_view word, into;  // the word after it; "": without both
         std::string_view fault;
     };
-    for (const Change& c : {Change{"--contract", "2", kUpdated},
-                            Change{"--contract", "", kUpdated},
-                            Change{"--mode", "near", "--mode is not remote or isolated"},
-                            Change{"--cwd", "", "--cwd is missing"},
-                            Change{"--cwd", "lib", "--cwd is not an absolute path"},
-                            Change{"--state", "/x/0123456789ABCDEF",
-                                   "the state folder name is not a 16-digit lowercase hex repo key"},
-                            Change{"--token-sha256", "a", "--token-sha256 is not 64 lowercase hex digits"},
-                            Change{"--grace-ms", "-1", "--grace-ms is not a whole number of milliseconds"},
-                            Change{"--", "", "the command after -- is missing"}}) {
+    for (const Change& c :
+         {Change{"--contract", "2", kUpdated}, Change{"--contract", "", kUpdated},
+          Change{"--mode", "near", "--mode is not remote or isolated"},
+          Change{"--cwd", "", "--cwd is missing"}, Change{"--cwd", "lib", "--cwd is not an absolute path"},
+          Change{"--state", "/x/0123456789ABCDEF",
+                 "the state folder name is not a 16-digit lowercase hex repo key"},
+          Change{"--token-sha256", "a", "--token-sha256 is not 64 lowercase hex digits"},
+          Change{"--grace-ms", "-1", "--grace-ms is not a whole number of milliseconds"},
+          Change{"--", "", "the command after -- is missing"}}) {
         Texts words = good;
         const auto at = std::ranges::find(words, c.word);
         if (c.into.empty())

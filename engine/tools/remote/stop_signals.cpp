@@ -11,7 +11,7 @@ StopSignals::StopSignals() {
     sigset_t set;
     sigemptyset(&set);
     for (const int number : {SIGTERM, SIGINT, SIGHUP}) {
-        struct sigaction now {};
+        struct sigaction now{};
         if (number == SIGTERM) ::signal(number, SIG_DFL);
         if (::sigaction(number, nullptr, &now) == 0 && now.sa_handler == SIG_IGN) continue;
         sigaddset(&set, number);

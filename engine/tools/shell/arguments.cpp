@@ -428,7 +428,8 @@ std::optional<PlaceWish> take_place(Editor& arguments) {
 std::optional<std::string> with_command_in_place(const std::string& arguments_json) {
     auto arguments = Editor::open(arguments_json);
     if (arguments) (void)take_place(*arguments);
-    if (!arguments || has_text(arguments->root()["command"]) || !read_strictly(std::string(arguments->text())))
+    if (!arguments || has_text(arguments->root()["command"]) ||
+        !read_strictly(std::string(arguments->text())))
         return std::nullopt;
     for (int i = 0; i < 4 && rewrite_alias(*arguments); ++i) {}
     if (!has_text(arguments->root()["command"])) return std::nullopt;
@@ -447,7 +448,8 @@ std::variant<Request, std::string> read_request(const std::string& arguments_jso
             }
             auto refusal = Editor::open(std::get<std::string>(read));
             if (refusal && wish->away && refusal->root()["error"]["retry_with"]) {
-                (void)refusal->set({"error", "retry_with", "runner"}, *wish->away ? "\"remote\"" : "\"local\"");
+                (void)refusal->set({"error", "retry_with", "runner"},
+                                   *wish->away ? "\"remote\"" : "\"local\"");
                 return std::string(refusal->text());
             }
             return read;

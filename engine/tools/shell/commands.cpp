@@ -30,13 +30,12 @@ Commands::Commands(const Workshop& workshop)
       places(workshop.places),
       settings(workshop.settings) {}
 
-bool Commands::may_leave() const {
-    return places && settings && settings->now()->settings.sandbox_execution;
-}
+bool Commands::may_leave() const { return places && settings && settings->now()->settings.sandbox_execution; }
 
 std::optional<DualText> Commands::place(CommandAction& action, Wish& wish, const ToolContext& context) const {
     if (!may_leave()) return std::nullopt;
-    auto chosen = places->choose(settings->now()->settings, context.workspace_root, action.command, wish.place);
+    auto chosen =
+        places->choose(settings->now()->settings, context.workspace_root, action.command, wish.place);
     if (auto* refused = std::get_if<DualText>(&chosen)) return std::move(*refused);
     auto& [decision, provider] = std::get<remote::Places::Choice>(chosen);
     action.placement = decision.runner.where;
@@ -47,8 +46,8 @@ std::optional<DualText> Commands::place(CommandAction& action, Wish& wish, const
         {{Placement::local, "local"}, {Placement::remote, "remote"}, {Placement::isolated, "isolated"}});
     wish.outweighed_by = decision.of_folder
                              ? "zelk: ran isolated because of your folder rule for " + decision.against_wish
-                             : fmt::format("zelk: ran on {} because of your rule for {}", kPlaces[action.placement],
-                                           decision.against_wish);
+                             : fmt::format("zelk: ran on {} because of your rule for {}",
+                                           kPlaces[action.placement], decision.against_wish);
     return std::nullopt;
 }
 
@@ -61,13 +60,13 @@ Result<std::optional<DualText>> Commands::get_there(Order& order, const Wish& wi
     if (auto refused = place(now, again, context)) return refused;
     if (now.placement != order.action.placement || now.placement_profile != order.action.placement_profile) {
         constexpr std::string_view kMoved =
-            "zelk did not run this command: its sandbox placement changed after it was approved. Request it again.";
+            "zelk did not run this command: its sandbox placement changed after it was approved. Request it "
+            "again.";
         trace("permission", "shell_refused site=placement_changed {}", kMoved);
         return DualText() += kMoved;
     }
     if (now.placement == Placement::local) return std::nullopt;
-    auto prepared =
-        TRY(places->prepare(order.action, settings->now()->settings, order.limit_ms, context));
+    auto prepared = TRY(places->prepare(order.action, settings->now()->settings, order.limit_ms, context));
     if (auto* refused = std::get_if<DualText>(&prepared)) return std::move(*refused);
     order.elsewhere = std::get<remote::PlacedCommand>(std::move(prepared));
     return std::nullopt;

@@ -52,11 +52,13 @@ struct Commands {
         std::optional<policy::CommandAction::Placement> place;
         std::string outweighed_by;  // the rule, as a note for the model
     };
-    std::optional<DualText> place(policy::CommandAction& action, Wish& wish, const ToolContext& context) const;
+    std::optional<DualText> place(policy::CommandAction& action, Wish& wish,
+                                  const ToolContext& context) const;
     bool may_leave() const;  // any of them
-    // After a yes, before start(): it goes where the yes was for, or a text says why it doesn't run. Cancelled,
-    // TerminalHungUp.
-    Result<std::optional<DualText>> get_there(Order& order, const Wish& wish, const ToolContext& context) const;
+    // After a yes, before start(): it goes where the yes was for, or a text says why it doesn't run.
+    // Cancelled, TerminalHungUp.
+    Result<std::optional<DualText>> get_there(Order& order, const Wish& wish,
+                                              const ToolContext& context) const;
 
     // ExecutionCapacityExceeded. `session`: keeps what it prints.
     Result<std::shared_ptr<Job>> start(Order order, sessions::OpenSession* session) const;

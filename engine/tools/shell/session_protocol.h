@@ -11,10 +11,9 @@
 // LIMIT is "none", or the wall clock's milliseconds at which the command is over, then perhaps ":GRACE" in
 // milliseconds and ":graceful". On standard error it says kReady, reads the order from standard input and
 // runs the program, which gets the order's script as its standard input. Then both streams are the program's.
-// SIGTERM asks the command to end, SIGUSR1 and the end of standard input end it at once (a "gentle" limit lets
-// the latter only ask). It ends as the
-// command did; with kNotRun, and kFailureMark + token + ":NAME\n" as the first words of standard error, when
-// the command could not run.
+// SIGTERM asks the command to end, SIGUSR1 and the end of standard input end it at once (a "gentle" limit
+// lets the latter only ask). It ends as the command did; with kNotRun, and kFailureMark + token + ":NAME\n"
+// as the first words of standard error, when the command could not run.
 //
 // In the other kind of order standard output is a terminal, which the program gets for its three streams; it
 // finds the script as the file kScriptFile. Standard error stays the session's own.

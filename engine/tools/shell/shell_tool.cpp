@@ -37,7 +37,8 @@ constexpr std::chrono::milliseconds kStopLimit{6000}, kLongestStop{62'000}, kRea
 constexpr uint16_t kColumns = 80, kRows = 24;
 constexpr std::string_view kForced = "zelk: force stop: the remote command may still run in the sandbox";
 constexpr std::string_view kNoTerminalThere =
-    "zelk did not run this command: your rules send it to a sandbox, which has no terminal for it. Leave tty out.";
+    "zelk did not run this command: your rules send it to a sandbox, which has no terminal for it. Leave tty "
+    "out.";
 constexpr std::string_view kSteered =
     "New steering arrived, so this call returned while the command keeps running. Read the steering first. "
     "The session stays yours: use interact with this session_id to follow it, or stop to end it.";
@@ -138,14 +139,13 @@ Result<void> wait_for_answer(Job& job, uint32_t ms, std::optional<uint64_t> prin
 }
 
 // Elsewhere it takes as long as the person's rules give it.
-std::chrono::milliseconds stop_limit(const Job& job) {
-    return job.is_here() ? kStopLimit : kLongestStop;
-}
+std::chrono::milliseconds stop_limit(const Job& job) { return job.is_here() ? kStopLimit : kLongestStop; }
 
 std::string new_terminal_id() { return "shell-" + base64url(random_bytes(16)); }
 
 Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, uint64_t generation,
-                               const Request& request, const Commands::Wish& wish, const ToolContext& context) {
+                               const Request& request, const Commands::Wish& wish,
+                               const ToolContext& context) {
     Order order{.action = action, .turn = context.turn};
     if (request.tty) {
         const auto desk = shell.desk(context);
@@ -275,7 +275,8 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
     if (request.away)
         wish.place = *request.away ? CommandAction::Placement::remote : CommandAction::Placement::local;
     if (auto refused = shell->place(action, wish, context)) return std::move(refused->model);
-    if (request.tty && action.placement != CommandAction::Placement::local) return std::string(kNoTerminalThere);
+    if (request.tty && action.placement != CommandAction::Placement::local)
+        return std::string(kNoTerminalThere);
     // A program that only reads needs no shell, and nobody's approval, unless the user's shell has another
     // one of that name.
     auto known = shell->login->peek();
@@ -286,13 +287,11 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
         policy::plan_without_shell(action, context.mode, *context.cancel);
     auto described = policy::describe_command(call, action);
     const uint64_t generation = shell->generation(action);
-    return make_run(std::move(described),
-                    [shell, action, generation, request = std::move(request),
-                     wish = std::move(wish)](const ToolContext& running) {
-                        if (installs_skill(action.command))
-                            return install_by_command(shell->skills, action.command, running);
-                        return run_command(*shell, action, generation, request, wish, running);
-                    });
+    return make_run(std::move(described), [shell, action, generation, request = std::move(request),
+                                           wish = std::move(wish)](const ToolContext& running) {
+        if (installs_skill(action.command)) return install_by_command(shell->skills, action.command, running);
+        return run_command(*shell, action, generation, request, wish, running);
+    });
 }
 
 Result<Prepared> prepare_typing(const std::shared_ptr<const Shell>& shell, const ToolCall& call,

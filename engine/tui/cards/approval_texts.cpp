@@ -153,7 +153,8 @@ std::string end_of(std::string_view text, int columns) {
 
 std::string shell_remark(const CommandAction& command) {
     using Env = CommandAction::Env;
-    if (command.placement == CommandAction::Placement::remote) return "# runs in this repository's hosted sandbox";
+    if (command.placement == CommandAction::Placement::remote)
+        return "# runs in this repository's hosted sandbox";
     if (command.placement == CommandAction::Placement::isolated)
         return "# runs in a hosted sandbox of its own (" +
                (command.placement_profile.empty() ? "default" : printable(command.placement_profile)) + ")";

@@ -25,7 +25,8 @@ constexpr std::chrono::milliseconds kQuiet{120'000};
 std::string script() {
     std::string text = kBringBackScript;
     const auto fill = [&](std::string_view name, uint64_t number) {
-        for (size_t at; (at = text.find(name)) != text.npos;) text.replace(at, name.size(), std::to_string(number));
+        for (size_t at; (at = text.find(name)) != text.npos;)
+            text.replace(at, name.size(), std::to_string(number));
     };
     fill("@MOST_BYTES@", kMostBytesBack);
     fill("@MOST_FILES@", kMostBack);
@@ -107,11 +108,14 @@ void count(const Verdicts& verdicts, Manifest& manifest, FilePlacer& placer) {
     }
 }
 
-std::unexpected<std::string> in_words(const Error& error) { return std::unexpected(error_reason(error.name)); }
+std::unexpected<std::string> in_words(const Error& error) {
+    return std::unexpected(error_reason(error.name));
+}
 
 class SyncBack {
 public:
-    SyncBack(Sandbox& sandbox, const PendingRun& run, const Texts& roots) : sandbox_(sandbox), run_(run), roots_(roots) {}
+    SyncBack(Sandbox& sandbox, const PendingRun& run, const Texts& roots)
+        : sandbox_(sandbox), run_(run), roots_(roots) {}
 
     std::expected<BroughtBack, std::string> run(const Cancel& stop) {
         const auto lock = take_sync_lock(sandbox_.state, stop);
@@ -130,7 +134,10 @@ public:
         if (!pending) return std::unexpected("the pending runs could not be read");
         std::erase_if(*pending, [&](const PendingRun& one) { return one.id == run_.id; });
 
-        FilePlacer placer({.target = *root, .journal = &sandbox_.state, .manifest = manifest, .roots = roots_,
+        FilePlacer placer({.target = *root,
+                           .journal = &sandbox_.state,
+                           .manifest = manifest,
+                           .roots = roots_,
                            .before = baselines(*pending)});
         Verdicts verdicts;
         const auto done = bring_back(sandbox_, {run_.id, *pending, manifest.spent_stamps}, placer, verdicts);
@@ -150,12 +157,14 @@ private:
 
     // The manifest first: whatever comes behind it only repeats work when we are ended.
     std::expected<BroughtBack, std::string> commit(const Verdicts& verdicts, Manifest& manifest,
-                                                   FilePlacer& placer, const std::vector<PendingRun>& pending) {
+                                                   FilePlacer& placer,
+                                                   const std::vector<PendingRun>& pending) {
         manifest.pending_back = placer.deferred;
         manifest.spent_stamps = {stamp_name(run_.id)};
         for (const std::string& stamp : verdicts.covered) add_once(manifest.spent_stamps, stamp, kMostPaths);
         manifest.files.remove(verdicts.gone);
-        if (!save_manifest(sandbox_.state, manifest)) return std::unexpected("the manifest could not be written");
+        if (!save_manifest(sandbox_.state, manifest))
+            return std::unexpected("the manifest could not be written");
         if (!remove_journal(sandbox_.state)) return std::unexpected("the journal could not be removed");
         for (const PendingRun& run : pending) {
             const std::string stamp = stamp_name(run.id);
@@ -207,7 +216,8 @@ void Verdicts::read(std::string_view line) {
     if (word == "linked") linked = read_number<uint32_t>(rest).value_or(linked);
     if (word == "deferred") add(deferred);
     if (word == "gone")
-        if (auto path = unescape_path(rest); path && gone.size() < kMostVerdicts) gone.push_back(*std::move(path));
+        if (auto path = unescape_path(rest); path && gone.size() < kMostVerdicts)
+            gone.push_back(*std::move(path));
     if (word == "skipped" && rest.size() <= 128) {
         const auto parts = split(rest, ' ');
         if (parts.size() == 2 && read_number<uint64_t>(parts[0]) && !parts[1].empty()) add(skipped);
@@ -256,7 +266,8 @@ std::expected<void, std::string> bring_back(Sandbox& sandbox, const BringBackOrd
     if (status != 200) return std::unexpected("the sandbox did not accept the bring-back");
     if (!placed) return in_words(placed.error());
     if (!well_formed || !answer || !stream.finish()) {
-        if (!answer && answer.error().phase != http::Failure::Phase::body) return in_words(answer.error().error);
+        if (!answer && answer.error().phase != http::Failure::Phase::body)
+            return in_words(answer.error().error);
         return std::unexpected("the stream from the sandbox broke");
     }
     if (!exit_code) return std::unexpected("the sandbox did not report an exit code");
@@ -269,8 +280,9 @@ Step<FileLock> take_sync_lock(const Folder& state, const Cancel& stop) {
     auto lock = FileLock::take(state, "lock", Deadline::in_ms(60'000), stop);
     if (lock) return *std::move(lock);
     if (lock.error() == "LockBusy")
-        return refuse("lock", std::string("another remote run in this repository did not finish its file sync "
-                                          "within 60 s"));
+        return refuse("lock",
+                      std::string("another remote run in this repository did not finish its file sync "
+                                  "within 60 s"));
     return refuse("lock", lock.error());
 }
 
@@ -285,8 +297,8 @@ std::optional<BroughtBack> sync_back(Sandbox& sandbox, const PendingRun& run, co
 std::optional<BroughtBack> save_results(Sandbox& sandbox, const std::string& run_id,
                                         const std::function<void(std::string_view)>& say) {
     const auto runs = sandbox.state.folder("runs", Folder::Mode::any, true);
-    const auto folder = runs ? runs->folder(run_id, Folder::Mode::any, true)
-                             : Result<Folder>(std::unexpected(runs.error()));
+    const auto folder =
+        runs ? runs->folder(run_id, Folder::Mode::any, true) : Result<Folder>(std::unexpected(runs.error()));
     if (!folder) {
         say_failure(say, error_reason(folder.error().name));
         return std::nullopt;

@@ -15,9 +15,9 @@ namespace zelk::tools::remote {
 // What the sandbox says beside the files. It ran what a model wrote: none of it is believed where that could
 // do harm.
 struct Verdicts {
-    Texts missing, covered;   // stamps of runs
-    Texts deferred, gone;     // paths: which come the next time, and which the command removed
-    Texts skipped;            // sizes and times of files that are too large
+    Texts missing, covered;  // stamps of runs
+    Texts deferred, gone;    // paths: which come the next time, and which the command removed
+    Texts skipped;           // sizes and times of files that are too large
     uint64_t linked = 0;
     std::string root;
     void read(std::string_view line);

@@ -30,7 +30,8 @@ std::optional<JournalRecord> read(std::string_view line) {
     if (kind == "t") {  // a name that was about to be used
         JournalRecord record{.path = std::string(root["p"].text()), .hidden = std::string(root["n"].text())};
         std::string_view place = record.path;
-        if (check_repository_path(place) != PathFault::none || record.hidden.contains('/')) return std::nullopt;
+        if (check_repository_path(place) != PathFault::none || record.hidden.contains('/'))
+            return std::nullopt;
         record.only_hidden = true;
         return record;
     }
@@ -106,10 +107,12 @@ bool names_git(std::string_view part) {
 
 PathFault check_repository_path(std::string_view& path) {
     if (path.size() > 1 && path.starts_with("./")) path.remove_prefix(2);
-    if (path.empty() || path.size() > kMostPath || path.find_first_of(std::string_view("\0\n", 2)) != path.npos)
+    if (path.empty() || path.size() > kMostPath ||
+        path.find_first_of(std::string_view("\0\n", 2)) != path.npos)
         return PathFault::outside;
     const auto parts = split(path, '/');
-    if (std::ranges::any_of(parts, [](std::string_view part) { return part.empty() || part == "." || part == ".."; }))
+    if (std::ranges::any_of(
+            parts, [](std::string_view part) { return part.empty() || part == "." || part == ".."; }))
         return PathFault::outside;
     return std::ranges::any_of(parts, names_git) ? PathFault::inside_git : PathFault::none;
 }
@@ -131,7 +134,9 @@ Result<void> add_to_journal(const Folder& state, const JournalRecord& record) {
     std::string line;
     json::Writer out(line);
     out.begin_object()
-        .member("k", record.only_hidden ? "t" : record.tracked ? "f" : "b")
+        .member("k", record.only_hidden ? "t"
+                     : record.tracked   ? "f"
+                                        : "b")
         .member("p", record.path)
         .member("s", record.state.size)
         .member("m", record.state.mtime_ns)

@@ -11,9 +11,9 @@ namespace zelk::tools::remote {
 struct JournalRecord {
     bool tracked = false;  // it was sent from here once
     std::string path{};
-    FileState state{};     // as it will be here
-    std::string hidden{};  // beside it, where what it replaces is for a moment; empty: it is new
-    Digest before{};       // what it may replace
+    FileState state{};         // as it will be here
+    std::string hidden{};      // beside it, where what it replaces is for a moment; empty: it is new
+    Digest before{};           // what it may replace
     bool only_hidden = false;  // nothing but that name, before it is used
 };
 Result<void> add_to_journal(const Folder& state, const JournalRecord& record);

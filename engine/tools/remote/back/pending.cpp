@@ -46,7 +46,10 @@ Result<void> write_pending_run(const Folder& state, const PendingRun& run) {
     if (!is_lower_hex(run.id, 16)) return fail("RunIdInvalid");
     std::string text;
     json::Writer out(text);
-    out.begin_object().member("stamp", stamp_name(run.id)).member("started_ms", run.started_ms).key("baseline");
+    out.begin_object()
+        .member("stamp", stamp_name(run.id))
+        .member("started_ms", run.started_ms)
+        .key("baseline");
     // With more than a record holds, they all count as changed here.
     if (run.baseline && run.baseline->files.size() <= kMostPaths) {
         out.begin_array();

@@ -129,7 +129,8 @@ Result<void> FilePlacer::open_new() {
     hidden_.clear();
     file_ = Fd(::openat(folder_.fd(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, executable_ ? 0755 : 0644));
     if (file_) return {};
-    if (errno != EOPNOTSUPP && errno != EISDIR && errno != ENOENT && errno != EINVAL) return fail_errno(errno);
+    if (errno != EOPNOTSUPP && errno != EISDIR && errno != ENOENT && errno != EINVAL)
+        return fail_errno(errno);
     hidden_ = hidden_name();
     // Where it lies: in the last folder that is there.
     std::string beside = path_.substr(0, path_.size() - name_.size());
@@ -151,8 +152,8 @@ Result<void> FilePlacer::end() {
 }
 
 const Baseline::File* FilePlacer::baseline() const {
-    const bool below = std::ranges::any_of(order_.roots,
-                                           [&](const std::string& root) { return is_inside(path_, root); });
+    const bool below =
+        std::ranges::any_of(order_.roots, [&](const std::string& root) { return is_inside(path_, root); });
     const auto run = below ? order_.before.find(since_) : order_.before.end();
     if (run == order_.before.end()) return nullptr;
     const auto file = run->second.files.find(path_);
@@ -170,8 +171,7 @@ Result<void> FilePlacer::place() {
     const FileState* sent = order_.manifest.files.find(path_);
     if (sent && sent->sha == state.sha && sent->executable == executable_) return {};
     const Baseline::File* before = baseline();
-    const auto status =
-        missing_.empty() ? folder_.status(name_) : Result<struct stat>(fail("FileNotFound"));
+    const auto status = missing_.empty() ? folder_.status(name_) : Result<struct stat>(fail("FileNotFound"));
     if (!status && status.error() != "FileNotFound") return std::unexpected(status.error());
     if (!status) {
         // Who removed it here wants it gone.
@@ -194,14 +194,13 @@ Result<void> FilePlacer::place() {
     if (*here == state.sha) {
         const bool runs = status->st_mode & 0111;
         return sent && runs == sent->executable && runs != executable_ ? make_executable(*status, executable_)
-                                                                      : Result<void>();
+                                                                       : Result<void>();
     }
     const FileState* brought_before = brought();
-    const bool unchanged =
-        sent ? *here == sent->sha
-             : (before && static_cast<uint64_t>(status->st_size) == before->size &&
-                mtime_of(*status) == before->mtime_ns) ||
-                   (brought_before && brought_before->sha == *here);
+    const bool unchanged = sent ? *here == sent->sha
+                                : (before && static_cast<uint64_t>(status->st_size) == before->size &&
+                                   mtime_of(*status) == before->mtime_ns) ||
+                                      (brought_before && brought_before->sha == *here);
     if (!unchanged) {
         ++counts.kept;
         return {};
@@ -226,7 +225,7 @@ Result<void> FilePlacer::place_new(const FileState& state) {
         return {};
     }
     JournalRecord record{.path = path_, .state = state};
-    struct stat status {};
+    struct stat status{};
     if (::fstat(file_.get(), &status) != 0) return fail_errno(errno);
     record.state.mtime_ns = mtime_of(status);
     if (order_.journal) TRY(add_to_journal(*order_.journal, record));
@@ -260,7 +259,7 @@ Result<void> FilePlacer::replace(const FileState& state, const struct stat& old,
     }
     (void)!::fchown(file_.get(), old.st_uid, old.st_gid);  // where we may
     if (::fchmod(file_.get(), mode_like(old.st_mode, executable_)) != 0) return fail_errno(errno);
-    struct stat status {};
+    struct stat status{};
     if (::fstat(file_.get(), &status) != 0) return fail_errno(errno);
     const bool nameless = hidden_.empty();
     if (nameless) hidden_ = hidden_name();

@@ -29,7 +29,7 @@ public:
         const Folder& target;
         const Folder* journal{};  // null: nobody will ask what was placed
         Manifest& manifest;
-        const Texts& roots;                                   // what always comes back
+        const Texts& roots;                                     // what always comes back
         std::map<std::string, Baseline, std::less<>> before{};  // by the stamps of runs: how those were
     };
     explicit FilePlacer(Order order) : order_(std::move(order)) {}

@@ -17,7 +17,10 @@ protected:
     // What the sandbox sends, in one archive.
     void place(const std::vector<std::pair<TarEntry, std::string>>& entries) {
         const Folder target = *Folder::open(project_.path());
-        FilePlacer placer({.target = target, .journal = &state_, .manifest = manifest_, .roots = roots_,
+        FilePlacer placer({.target = target,
+                           .journal = &state_,
+                           .manifest = manifest_,
+                           .roots = roots_,
                            .before = before_});
         placer.count_since("s");
         TarReader reader(placer.receiver());
@@ -33,7 +36,7 @@ protected:
         manifest_.files.put(path, {bytes.size(), 0, sha256(bytes)});
     }
     mode_t mode(const std::string& path) const {
-        struct stat status {};
+        struct stat status{};
         return stat((project_ / path).c_str(), &status) == 0 ? status.st_mode & 0777 : 0;
     }
 
@@ -86,7 +89,8 @@ TEST_F(PlaceFiles, WhatSomebodyChangedHereStays) {
            {{.path = "new/deep"}, "2"}});
     EXPECT_EQ(counts_.back, 2u);
     EXPECT_EQ(counts_.kept, 3u);
-    EXPECT_EQ(project_.read("same") + project_.read("edited") + project_.read("unknown") + project_.read("new/deep"),
+    EXPECT_EQ(project_.read("same") + project_.read("edited") + project_.read("unknown") +
+                  project_.read("new/deep"),
               "2minemine2");
     EXPECT_EQ(mode("removed"), 0u);
     EXPECT_EQ(mode("same"), 0750u) << "it was nobody else's to read";
@@ -109,13 +113,15 @@ TEST_F(PlaceFiles, KnowsHowFilesWereThatAreAlwaysWanted) {
     roots_ = {"out"};
     for (const char* name : {"out/old", "out/edited", "out/gone"}) {
         project_.write(name, "1");
-        struct stat status {};
+        struct stat status{};
         ASSERT_EQ(stat((project_ / name).c_str(), &status), 0);
         before_["s"].files[name] = {1, mtime_of(status)};
     }
     project_.write("out/edited", "22");
     ASSERT_EQ(unlink((project_ / "out/gone").c_str()), 0);
-    place({{{.path = "out/old"}, "3"}, {{.path = "out/edited"}, "3"}, {{.path = "out/gone"}, "3"},
+    place({{{.path = "out/old"}, "3"},
+           {{.path = "out/edited"}, "3"},
+           {{.path = "out/gone"}, "3"},
            {{.path = "out/new"}, "3"}});
     EXPECT_EQ(counts_.back, 2u);
     EXPECT_EQ(counts_.kept, 2u);
@@ -126,7 +132,7 @@ TEST_F(PlaceFiles, TheNextRunPutsRightWhatAKillLeft) {
     const Folder root = *Folder::open(project_.path());
     manifest_.generation = "g";
     const auto record = [&](const std::string& path, const std::string& hidden, const std::string& before) {
-        struct stat status {};
+        struct stat status{};
         (void)stat((project_ / path).c_str(), &status);
         return JournalRecord{.tracked = true,
                              .path = path,
@@ -138,8 +144,8 @@ TEST_F(PlaceFiles, TheNextRunPutsRightWhatAKillLeft) {
     sent("waiting", "old"), project_.write(".2", "new");    // not exchanged yet
     sent("theirs", "new"), project_.write(".3", "edited");  // an editor had saved just then
     ASSERT_TRUE(save_manifest(state_, manifest_));
-    for (const auto& one : {record("placed", ".1", "old"), record("waiting", ".2", "old"),
-                            record("theirs", ".3", "old")})
+    for (const auto& one :
+         {record("placed", ".1", "old"), record("waiting", ".2", "old"), record("theirs", ".3", "old")})
         ASSERT_TRUE(add_to_journal(state_, one));
     bool damaged = false;
     ASSERT_TRUE(fold_journal(state_, root, damaged));
@@ -151,9 +157,9 @@ TEST_F(PlaceFiles, TheNextRunPutsRightWhatAKillLeft) {
 TEST_F(PlaceFiles, VerdictsAreReadStrictly) {
     Verdicts verdicts;
     for (const char* line :
-         {"covered zelk-stamp-0123456789abcdef", "covered zelk-stamp-../../etc", "missing ..", "deferred a\\nb",
-          "gone x\\\\y", "gone x\\z", "skipped 70000000 17.5", "skipped 1 2 3", "skipped x 2", "linked 2",
-          "linked -1", "root zelk-stamp-0123456789ABCDEF", "nonsense", ""})
+         {"covered zelk-stamp-0123456789abcdef", "covered zelk-stamp-../../etc", "missing ..",
+          "deferred a\\nb", "gone x\\\\y", "gone x\\z", "skipped 70000000 17.5", "skipped 1 2 3",
+          "skipped x 2", "linked 2", "linked -1", "root zelk-stamp-0123456789ABCDEF", "nonsense", ""})
         verdicts.read(line);
     EXPECT_EQ(verdicts.covered, Texts{"zelk-stamp-0123456789abcdef"});
     EXPECT_TRUE(verdicts.missing.empty());

@@ -122,7 +122,8 @@ Refusal SandboxApi::refusal(std::string_view step, const Answer& answer) const {
 Step<Session> SandboxApi::read_sandbox(std::string_view step, const Answer& answer) const {
     if (!answer.ok()) return std::unexpected(refusal(step, answer));
     auto malformed = [&](std::string_view field, std::string_view why) {
-        return refuse(step, fmt::format("{}: the answer is malformed: {}{}", step, field, why), answer.status);
+        return refuse(step, fmt::format("{}: the answer is malformed: {}{}", step, field, why),
+                      answer.status);
     };
     const auto body = json::Document::parse(answer.body);
     if (!body) return malformed("the body", " is not JSON");
@@ -213,8 +214,9 @@ Step<uint32_t> SandboxApi::resize(const std::string& name, uint32_t vcpus) {
     if (vcpus < 1 || vcpus > kMostProcessors) return refuse("size", std::string("the size is out of range"));
     auto path = sandbox_path("size", name, "");
     if (!path) return std::unexpected(std::move(path).error());
-    auto answer = ask("size", "POST", *path,
-                      fmt::format(R"({{"resources":{{"vcpus":{},"memory":{}}}}})", vcpus, vcpus * kMemoryEach));
+    auto answer =
+        ask("size", "POST", *path,
+            fmt::format(R"({{"resources":{{"vcpus":{},"memory":{}}}}})", vcpus, vcpus * kMemoryEach));
     if (!answer) return std::unexpected(std::move(answer).error());
     const auto sandbox = read_sandbox("size", *answer);
     if (!sandbox) return std::unexpected(sandbox.error());

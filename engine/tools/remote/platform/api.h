@@ -28,11 +28,11 @@ std::unexpected<Refusal> refuse(std::string_view step, std::string message, int 
 std::unexpected<Refusal> refuse(std::string_view step, const Error& error);
 
 // The value, or the way out with what went wrong at that step.
-#define STEP(step, ...)                                                   \
-    __extension__({                                                       \
-        auto&& step_result_ = (__VA_ARGS__);                              \
-        if (!step_result_) return refuse(step, step_result_.error());     \
-        *std::move(step_result_);                                         \
+#define STEP(step, ...)                                               \
+    __extension__({                                                   \
+        auto&& step_result_ = (__VA_ARGS__);                          \
+        if (!step_result_) return refuse(step, step_result_.error()); \
+        *std::move(step_result_);                                     \
     })
 
 // The maker's platform. A test may have one of its own on this machine, which never sees a person's token.
@@ -70,7 +70,7 @@ public:
                          const std::optional<NetworkRule>& isolated = {});
     Step<Session> resume(const std::string& name);
     Step<uint32_t> resize(const std::string& name, uint32_t vcpus);  // what it has now
-    Step<> remove(const std::string& name);  // whether we are to stop or not
+    Step<> remove(const std::string& name);                          // whether we are to stop or not
 
     struct Listed {
         std::string name, status;  // status: none, nobody knows
@@ -88,11 +88,13 @@ public:
     Step<std::string> command_path(std::string_view step, std::string_view session, std::string_view command,
                                    std::string_view below = {}, std::string_view query = {}) const;
 
-    Step<Answer> ask(std::string_view step, std::string_view method, std::string path, std::string_view body = {});
+    Step<Answer> ask(std::string_view step, std::string_view method, std::string path,
+                     std::string_view body = {});
     // For what has limits of its own, or an answer that is read as it comes.
     http::Request request(std::string_view method, const std::string& path) const;
     std::expected<http::Response, http::Failure> send(std::string_view step, const http::Request& request,
-                                                      const Cancel& stop, const http::BodySink* sink = nullptr);
+                                                      const Cancel& stop,
+                                                      const http::BodySink* sink = nullptr);
 
     // An answer that isn't a success, in its own words.
     Refusal refusal(std::string_view step, const Answer& answer) const;
@@ -102,7 +104,8 @@ private:
     // Without a session it has no id.
     Step<Session> read_sandbox(std::string_view step, const Answer& answer) const;
     Step<Session> read_session(std::string_view step, const Answer& answer) const;
-    Step<std::string> sandbox_path(std::string_view step, std::string_view name, std::string_view query) const;
+    Step<std::string> sandbox_path(std::string_view step, std::string_view name,
+                                   std::string_view query) const;
 
     const PlatformAddress address_;
     const Secret token_;

@@ -25,8 +25,8 @@ constexpr milliseconds kExtendEvery{1'200'000}, kAcknowledged{30'000};
 constexpr int kNoCwd = 125;
 constexpr std::string_view kNoCwdText = "zelk: did not run: the sandbox could not prepare the cwd";
 // Between attempts to hear from a command again whose connection broke.
-constexpr std::array<milliseconds, 7> kPauses{milliseconds(0),    milliseconds(500),  milliseconds(1000),
-                                              milliseconds(2000), milliseconds(4000), milliseconds(8000),
+constexpr std::array<milliseconds, 7> kPauses{milliseconds(0),     milliseconds(500),  milliseconds(1000),
+                                              milliseconds(2000),  milliseconds(4000), milliseconds(8000),
                                               milliseconds(15'000)};
 
 // $1: marks the run's start; $2: where it runs; $3: the command. What this machine deleted goes first, unless
@@ -113,7 +113,8 @@ private:
             if (!sandbox_.isolated) sandbox_.note_gone();
             return refused("the session ended before the command started; run it again", heard.status);
         }
-        if (heard.status == 401 || heard.status == 403) return refused("the login was rejected", heard.status);
+        if (heard.status == 401 || heard.status == 403)
+            return refused("the login was rejected", heard.status);
         std::unique_lock lock(mutex_);
         if (!sent && failure) {
             if (stop_.requested()) return {.kind = Outcome::Kind::stopped_before};
@@ -146,8 +147,7 @@ private:
             std::fill(std::begin(skip_), std::end(skip_), 0);
             std::copy(std::begin(relayed_), std::end(relayed_), std::begin(skip_));
             const uint64_t before = relayed_[0] + relayed_[1];
-            const auto logs =
-                sandbox_.api.command_path("reattach", sandbox_.record.session.id, id_, "logs");
+            const auto logs = sandbox_.api.command_path("reattach", sandbox_.record.session.id, id_, "logs");
             if (!logs) break;
             std::optional<Error> failure;
             const Heard heard = hear("reattach", sandbox_.api.request("GET", *logs), failure);
@@ -170,7 +170,8 @@ private:
 
     // Without what it prints.
     void ask_for_end() {
-        const auto path = sandbox_.api.command_path("wait", sandbox_.record.session.id, id_, {}, "wait=true&");
+        const auto path =
+            sandbox_.api.command_path("wait", sandbox_.record.session.id, id_, {}, "wait=true&");
         if (!path) return;
         const auto answer = sandbox_.api.send("wait", sandbox_.api.request("GET", *path), give_up_);
         if (!answer || answer->status != 200) return;
@@ -238,7 +239,8 @@ private:
         // Sent, but it has no number yet.
         auto waited = wait_until(lock, changed_, {}, stop_, [&] { return over_ || sent_; });
         const Deadline known_by = Deadline::in(kAcknowledged);
-        if (waited) waited = wait_until(lock, changed_, known_by, stop_, [&] { return over_ || !id_.empty(); });
+        if (waited)
+            waited = wait_until(lock, changed_, known_by, stop_, [&] { return over_ || !id_.empty(); });
         if (over_) return;
         if (!waited && waited.error() == "Timeout") return give_up_.request();
         while (!over_ && !stop_.requested()) {
@@ -318,7 +320,7 @@ private:
 
     uint64_t relayed_[2]{}, skip_[2]{};
     bool no_cwd_ = false;
-    bool extended_ = false;     // these two: the watching thread's until it is joined
+    bool extended_ = false;  // these two: the watching thread's until it is joined
     std::string not_extended_;
 };
 
@@ -327,8 +329,10 @@ private:
 Outcome run_command(Sandbox& sandbox, const RemoteCommand& command, const Cancel& stop,
                     const CommandOutput& output) {
     Outcome outcome = LiveCommand(sandbox, command, stop, output).run();
-    if (outcome.kind != Outcome::Kind::refused || !outcome.refusal.gone() || !sandbox.may_renew()) return outcome;
-    if (auto renewed = sandbox.renew(); !renewed) return {.kind = Outcome::Kind::refused, .refusal = renewed.error()};
+    if (outcome.kind != Outcome::Kind::refused || !outcome.refusal.gone() || !sandbox.may_renew())
+        return outcome;
+    if (auto renewed = sandbox.renew(); !renewed)
+        return {.kind = Outcome::Kind::refused, .refusal = renewed.error()};
     return LiveCommand(sandbox, command, stop, output).run();
 }
 

@@ -33,7 +33,8 @@ std::optional<SandboxRecord> read_record(const std::string& text) {
     if (!document) return std::nullopt;
     const json::Value root = document->root(), wanted = root["vcpus_requested"];
     const std::string_view name = root["name"].text(), session = root["session_id"].text();
-    const int64_t vcpus = root["vcpus"].integer().value_or(0), end = root["expires_at_ms"].integer().value_or(-1);
+    const int64_t vcpus = root["vcpus"].integer().value_or(0),
+                  end = root["expires_at_ms"].integer().value_or(-1);
     const bool wants = wanted && !wanted.is(json::Kind::null);
     if (name.empty() || name.size() > 256 || session.empty() || session.size() > 128 || session == "." ||
         session == ".." || end < 0 || !is_size(vcpus) || (wants && !is_size(wanted.integer().value_or(0))))
@@ -160,9 +161,10 @@ Step<> Sandbox::prepare_folder() {
             return is_letter_or_digit(static_cast<unsigned char>(c)) || c == '-' || c == '.' || c == '_';
         }))
         return refuse("user", std::string("the user name is not valid"));
-    const auto made = run({.step = "setup",
-                           .words = {"bash", "-c", R"(mkdir -p "$1" && chown "$2" "$1")", "zelk", folder, user},
-                           .sudo = true});
+    const auto made =
+        run({.step = "setup",
+             .words = {"bash", "-c", R"(mkdir -p "$1" && chown "$2" "$1")", "zelk", folder, user},
+             .sudo = true});
     if (!made) return std::unexpected(made.error());
     if (made->exit_code != 0) return refuse("setup", std::string("the sandbox folder could not be set up"));
     if (!isolated) return {};
@@ -193,9 +195,9 @@ Step<> Sandbox::begin_anew() {
 }
 
 Step<> Sandbox::forget_what_was_sent() {
-    const auto done = run({.step = "manifest",
-                           .words = {"bash", "-c", "cd \"$1\" || exit 1\n" + std::string(kForget), "zelk",
-                                     folder}});
+    const auto done =
+        run({.step = "manifest",
+             .words = {"bash", "-c", "cd \"$1\" || exit 1\n" + std::string(kForget), "zelk", folder}});
     if (!done) return std::unexpected(done.error());
     return {};
 }
@@ -236,8 +238,9 @@ Step<std::string> Sandbox::fit_size() {
     if (*sized != *vcpus) record.vcpus_wanted = vcpus;
     if (auto saved = save(); !saved) return std::unexpected(saved.error());
     if (!record.vcpus_wanted) return {};
-    return fmt::format("zelk: vcpus {} applies from the next session of this repository's sandbox; it now has {}",
-                       *vcpus, *sized);
+    return fmt::format(
+        "zelk: vcpus {} applies from the next session of this repository's sandbox; it now has {}", *vcpus,
+        *sized);
 }
 
 Step<> Sandbox::extend_where_due() {

@@ -37,10 +37,10 @@ public:
     // By the kept session, a resumed or a new one.
     Step<> open();
     Step<> create_isolated(const NetworkRule& network);
-    Step<> prepare_folder();       // makes the repository's folder, for the user who works there
-    Step<> begin_anew();           // that copy is empty, or not known any more
+    Step<> prepare_folder();        // makes the repository's folder, for the user who works there
+    Step<> begin_anew();            // that copy is empty, or not known any more
     Step<> forget_what_was_sent();  // all will be sent again; what is gone here by then goes there
-    Step<> extend_where_due();     // or tells in `warning` why not
+    Step<> extend_where_due();      // or tells in `warning` why not
     std::string warning;
     // The size that the person wants. What is to be said of it, if anything.
     Step<std::string> fit_size();

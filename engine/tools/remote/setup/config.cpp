@@ -19,8 +19,9 @@ using json::Value;
 using std::string;
 using std::string_view;
 
-constexpr string_view kMembers[] = {"profiles", "provider", "provider_args", "grace_ms", "rules", "workspaces",
-                                    "env",      "remote",   "include",       "bring_back", "vcpus"};
+constexpr string_view kMembers[] = {"profiles", "provider",   "provider_args", "grace_ms",
+                                    "rules",    "workspaces", "env",           "remote",
+                                    "include",  "bring_back", "vcpus"};
 constexpr string_view kTokens[] = {"BRANTEL_TOKEN", "BRANTEL_AUTH_TOKEN", "BRANTEL_OIDC_TOKEN"};
 constexpr string_view kBlank = " \t\n\v\f\r";
 
@@ -34,8 +35,8 @@ std::unexpected<Error> wrong(string_view where, string_view what) {
 
 bool is_profile_name(string_view name) {
     return !name.empty() && name.size() <= 40 && std::ranges::all_of(name, [](char c) {
-        return is_lower(static_cast<unsigned char>(c)) || is_digit(static_cast<unsigned char>(c)) || c == '_' ||
-               c == '-';
+        return is_lower(static_cast<unsigned char>(c)) || is_digit(static_cast<unsigned char>(c)) ||
+               c == '_' || c == '-';
     });
 }
 
@@ -132,8 +133,8 @@ private:
         if (!word.starts_with("isolated:")) return wrong(where, ": unknown runner " + quote(word));
         const string_view name = word.substr(9);
         if (!is_profile_name(name))
-            return wrong(where, ": profile name " + quote(name) +
-                                    " must be 1 to 40 characters of a-z, 0-9, _, or -");
+            return wrong(
+                where, ": profile name " + quote(name) + " must be 1 to 40 characters of a-z, 0-9, _, or -");
         if (name == "default") return RunnerChoice{Placement::isolated};
         if (!contains(config_.profiles, name, &SandboxConfig::Profile::name))
             return wrong(where, ": profile " + quote(name) + " is not in profiles");
@@ -148,14 +149,16 @@ private:
             const string where = at("rules", config_.rules.size());
             if (!rule.is(Kind::object)) return wrong(where, ": must be an object");
             for (const auto [name, value] : rule.members())
-                if (name != "command" && name != "runner") return wrong(where + "." + string(name), ": unknown key");
+                if (name != "command" && name != "runner")
+                    return wrong(where + "." + string(name), ": unknown key");
             const auto text = [&](string_view name) -> Result<string_view> {
                 const Value value = rule[name];
                 if (!value) return wrong(where + "." + string(name), ": required");
                 if (!value.string()) return wrong(where + "." + string(name), ": must be a string");
                 return value.text();
             };
-            const string_view written = TRY(text("command")), command = trim(written, kBlank);
+            const string_view written = TRY(text("command"))
+            , command = trim(written, kBlank);
             if (command.empty()) return wrong(where + ".command", ": must not be empty");
             const string_view word = TRY(text("runner"));
             RunnerChoice choice = TRY(runner(word, where + ".runner"));
@@ -219,11 +222,13 @@ private:
         if (!remote.is(Kind::object)) return wrong("remote", ": must be an object");
         RemoteTarget target;
         string backend;
-        const std::pair<string_view, string*> members[] = {
-            {"backend", &backend},           {"team_id", &target.team_id},
-            {"team_slug", &target.team_slug}, {"project_id", &target.project_id},
-            {"project_name", &target.project_name}, {"user_id", &target.user_id},
-            {"confirmed_at", &target.confirmed_at}};
+        const std::pair<string_view, string*> members[] = {{"backend", &backend},
+                                                           {"team_id", &target.team_id},
+                                                           {"team_slug", &target.team_slug},
+                                                           {"project_id", &target.project_id},
+                                                           {"project_name", &target.project_name},
+                                                           {"user_id", &target.user_id},
+                                                           {"confirmed_at", &target.confirmed_at}};
         for (const auto [name, value] : remote.members())
             if (!contains(members, name, &std::pair<string_view, string*>::first))
                 return wrong("remote." + string(name), ": unknown key");
@@ -231,7 +236,8 @@ private:
             if (!remote[name]) return wrong("remote." + string(name), ": required");
             if (!remote[name].string()) return wrong("remote." + string(name), ": must be a string");
             *into = remote[name].text();
-            if (name == "backend" && backend != "brantel") return wrong("remote.backend", ": must be \"brantel\"");
+            if (name == "backend" && backend != "brantel")
+                return wrong("remote.backend", ": must be \"brantel\"");
         }
         config_.remote = std::move(target);
         return {};
@@ -283,7 +289,8 @@ PlaceDecision decide_place(const SandboxConfig& config, const Texts& workspace, 
     const bool isolated = folder && folder->runner.where == Placement::isolated;
     const SandboxConfig::Rule* rule = nullptr;
     for (const SandboxConfig::Rule& one : config.rules)
-        if (!rule && (!isolated || one.runner.where == Placement::isolated) && wildcard_match(one.what, command))
+        if (!rule && (!isolated || one.runner.where == Placement::isolated) &&
+            wildcard_match(one.what, command))
             rule = &one;
     PlaceDecision decision{rule ? rule->runner : isolated ? folder->runner : RunnerChoice()};
     if (isolated) {

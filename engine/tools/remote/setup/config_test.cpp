@@ -24,12 +24,14 @@ TEST(SandboxConfig, NamesWhatIsWrong) {
              {R"({"rules":[{"command":"  ","runner":"local"}]})", "rules[0].command: must not be empty"},
              {R"({"rules":[{"command":"make","runner":"isolated:gpu"}]})",
               "rules[0].runner: profile \"gpu\" is not in profiles"},
-             {R"({"workspaces":{"/a/./b/":"local","/a/b":"remote"}})", "workspaces[\"/a/b\"]: duplicate folder"},
+             {R"({"workspaces":{"/a/./b/":"local","/a/b":"remote"}})",
+              "workspaces[\"/a/b\"]: duplicate folder"},
              {R"({"env":["PATH","PATH"]})", "env[1]: duplicate \"PATH\""},
              {R"({"env":["BRANTEL_TOKEN"]})",
               "env[0]: \"BRANTEL_TOKEN\" is a Brantel token name, and env refuses it"},
              {R"({"include":{"/a":["a/.git/b"]}})", "include[\"/a\"][0]: must not contain a .git component"},
-             {R"({"bring_back":{"~/a":[)" + paths + "]}}", "bring_back[\"~/a\"]: must have at most 50 entries"},
+             {R"({"bring_back":{"~/a":[)" + paths + "]}}",
+              "bring_back[\"~/a\"]: must have at most 50 entries"},
              {R"({"remote":{"backend":"other"}})", "remote.backend: must be \"brantel\""},
              {R"({"vcpus":3})", "vcpus: must be 1, 2, 4, 6, or 8"}})
         EXPECT_EQ(said(text), fault) << text;
@@ -51,15 +53,13 @@ TEST(SandboxConfig, DecidesWhereACommandRuns) {
         Placement where;
         std::string_view note;
     };
-    for (const Case& c : {Case{"/src/app", "ls", {}, remote, ""},
-                          Case{"/srcs", "ls", {}, local, ""},
-                          Case{"/other", "  make all\n", {}, remote, ""},
-                          Case{"/other", "make", {}, local, ""},
-                          Case{"/src/near", "make x", local, remote, "make *"},
-                          Case{"/src/app", "rm x", remote, local, "rm *"},
-                          Case{"/src/app", "ls", local, local, ""},
-                          Case{"/src/odd/deep", "rm x", local, isolated, "/src/odd"},
-                          Case{"/src/odd", "danger", {}, isolated, ""}}) {
+    for (const Case& c :
+         {Case{"/src/app", "ls", {}, remote, ""}, Case{"/srcs", "ls", {}, local, ""},
+          Case{"/other", "  make all\n", {}, remote, ""}, Case{"/other", "make", {}, local, ""},
+          Case{"/src/near", "make x", local, remote, "make *"},
+          Case{"/src/app", "rm x", remote, local, "rm *"}, Case{"/src/app", "ls", local, local, ""},
+          Case{"/src/odd/deep", "rm x", local, isolated, "/src/odd"},
+          Case{"/src/odd", "danger", {}, isolated, ""}}) {
         const PlaceDecision decision = decide_place(*config, {c.workspace}, c.command, c.wish);
         EXPECT_EQ(decision.runner.where, c.where) << c.workspace << " " << c.command;
         EXPECT_EQ(decision.against_wish, c.note) << c.workspace << " " << c.command;

@@ -65,7 +65,8 @@ Asked<json::Document> Platform::ask(std::string_view step, std::string_view meth
     const auto url = Url::parse(address_.url + path);
     if (!url) return failed(Failed::failed);
     request.url = *url;
-    request.headers = {{"Authorization", "Bearer " + std::string(token_.reveal())}, {"Accept", "application/json"}};
+    request.headers = {{"Authorization", "Bearer " + std::string(token_.reveal())},
+                       {"Accept", "application/json"}};
     if (!body.empty()) request.headers.push_back({"Content-Type", "application/json"});
     request.body = body;
     request.limits.body_bytes = kMostBytes;
@@ -78,7 +79,8 @@ Asked<json::Document> Platform::ask(std::string_view step, std::string_view meth
         const std::string_view error = answer ? std::string_view() : answer.error().error.name;
         trace("sandbox", "brantel request: step {}, {}", step,
               answer ? std::to_string(answer->status) : std::string(error));
-        const bool passing = answer ? may_pass(answer->status) : error != "Cancelled" && error != "BodyTooLarge";
+        const bool passing =
+            answer ? may_pass(answer->status) : error != "Cancelled" && error != "BodyTooLarge";
         const int64_t left = kWindow - (monotonic_ms() - began);
         if (passing && method == "GET" && !again && left >= kLeastLeft) {
             const auto pause = wait_for_fd(-1, 0, Deadline::in_ms(kPause), cancel_);
@@ -90,7 +92,8 @@ Asked<json::Document> Platform::ask(std::string_view step, std::string_view meth
         if (error == "BodyTooLarge") return failed(Failed::too_large);
         if (error == "Timeout" || error == "ConnectionSetupTimedOut") return failed(Failed::timed_out);
         if (!answer) return failed(Failed::failed);
-        if (answer->status == 401 || answer->status == 403) return failed(Failed::unauthorized, answer->status);
+        if (answer->status == 401 || answer->status == 403)
+            return failed(Failed::unauthorized, answer->status);
         if (answer->status == 404) return failed(Failed::not_found, 404);
         if (answer->status == 409) return failed(Failed::conflict, 409);
         if (answer->status < 200 || answer->status > 299) return failed(Failed::status, answer->status);
@@ -105,7 +108,8 @@ Asked<PlatformUser> Platform::user() {
     if (!reply) return std::unexpected(reply.error());
     const json::Value user = (*reply)["user"], id = user["id"], team = user["defaultTeamId"];
     const bool has_team = team && !team.is(json::Kind::null);
-    if (id.text().empty() || id.text().size() > 128 || (has_team && (!team.string() || team.text().size() > 128)))
+    if (id.text().empty() || id.text().size() > 128 ||
+        (has_team && (!team.string() || team.text().size() > 128)))
         return unexpected_reply("user");
     return PlatformUser{std::string(id.text()), std::string(team.text())};
 }

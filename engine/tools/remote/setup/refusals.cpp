@@ -27,15 +27,19 @@ DualText refuse_no_login() {
     return plain("no Brantel login. Ask the person to run `brantel login` or set BRANTEL_TOKEN.");
 }
 DualText refuse_old_login() {
-    return plain("the Brantel login has expired or was rejected. Ask the person to run `brantel whoami` to refresh it, "
-                 "or run `brantel login`.");
+    return plain(
+        "the Brantel login has expired or was rejected. Ask the person to run `brantel whoami` to refresh "
+        "it, "
+        "or run `brantel login`.");
 }
 DualText refuse_subagent() {
-    return plain("this repository is not set up for remote commands. Set it up from the main conversation first.");
+    return plain(
+        "this repository is not set up for remote commands. Set it up from the main conversation first.");
 }
 DualText refuse_nobody_to_ask() {
-    return plain("this repository needs remote consent, and zelk cannot ask here. Run the first remote command in the "
-                 "zelk TUI or `zelk ask` in a terminal.");
+    return plain(
+        "this repository needs remote consent, and zelk cannot ask here. Run the first remote command in the "
+        "zelk TUI or `zelk ask` in a terminal.");
 }
 DualText refuse_declined() {
     return plain("the person declined copying this repository to Brantel. Do not retry in this turn.");
@@ -47,7 +51,8 @@ DualText refuse_changed_config() {
     return plain("~/.zelk/sandbox/config.json changed since zelk started. Restart zelk to use it.");
 }
 DualText refuse_config(std::string_view what) {
-    return begin().quote(what) += " Fix ~/.zelk/sandbox/config.json, or turn off experimental.sandbox_execution.";
+    return begin().quote(what) +=
+           " Fix ~/.zelk/sandbox/config.json, or turn off experimental.sandbox_execution.";
 }
 DualText refuse_because(std::string_view sentence) { return begin().quote(sentence); }
 
@@ -79,7 +84,8 @@ DualText refuse_project(std::string_view project, std::string_view team) {
 DualText refuse_new_project(const RequestFailure& failure) {
     DualText text = begin();
     const std::string why = failure.status ? "HTTP " + std::to_string(failure.status) : failure.text();
-    (text += "could not create project `zelk-sandbox` (").quote(why) += "). Ask the person for a project name";
+    (text += "could not create project `zelk-sandbox` (").quote(why) +=
+        "). Ask the person for a project name";
     return tell_to_set(text, "sandbox_project <name>");
 }
 

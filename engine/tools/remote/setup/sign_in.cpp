@@ -36,7 +36,8 @@ SignIn found(std::string_view source, SignIn::State state, std::string_view toke
 Result<std::string> read_of_tool(std::string_view name) {
     const std::string_view data = environment_variable("XDG_DATA_HOME");
     const std::string home = home_folder();
-    for (const std::string& folder : {std::string(data), home.empty() ? home : join_path(home, ".local/share")}) {
+    for (const std::string& folder :
+         {std::string(data), home.empty() ? home : join_path(home, ".local/share")}) {
         if (!folder.starts_with('/')) continue;
         auto text = read_file(join_path(join_path(folder, config::kPlatformTool), name), kMostFile);
         if (text || text.error() != "FileNotFound") return text;

@@ -74,23 +74,25 @@ private:
         return FileState{target.size(), file.mtime_ns, sha256(target)};
     }
 
-    // An archive says first how long a file is. One that changes meanwhile comes again behind itself: the last
-    // one counts.
+    // An archive says first how long a file is. One that changes meanwhile comes again behind itself: the
+    // last one counts.
     Result<FileState> add_file(const LocalFile& file) {
         FileState state;
         for (int tries = 1;; ++tries) {
             const Place place = TRY(find_place(root_, file.path));
             const Fd opened = TRY(place.folder.file(place.name, O_RDONLY));
-            struct stat before {}, after {};
+            struct stat before{}, after{};
             if (::fstat(opened.get(), &before) != 0) return fail_errno(errno);
-            state = {static_cast<uint64_t>(before.st_size), mtime_of(before), {}, is_executable(before.st_mode)};
+            state = {
+                static_cast<uint64_t>(before.st_size), mtime_of(before), {}, is_executable(before.st_mode)};
             TRY(tar_.begin({.path = std::string(file.path),
                             .size = state.size,
                             .modified_s = int64_t{before.st_mtim.tv_sec},
                             .mode = before.st_mode & 07777u}));
             const bool whole = TRY(copy(opened.get(), state));
             if (::fstat(opened.get(), &after) != 0) return fail_errno(errno);
-            const bool steady = whole && after.st_size == before.st_size && mtime_of(after) == state.mtime_ns &&
+            const bool steady = whole && after.st_size == before.st_size &&
+                                mtime_of(after) == state.mtime_ns &&
                                 after.st_ctim.tv_sec == before.st_ctim.tv_sec &&
                                 after.st_ctim.tv_nsec == before.st_ctim.tv_nsec;
             if (!steady && tries < kTries) continue;
@@ -140,7 +142,7 @@ Result<FileState> read_state(const Folder& root, const LocalFile& file) {
         return FileState{target.size(), file.mtime_ns, sha256(target)};
     }
     const Fd opened = TRY(place.folder.file(place.name, O_RDONLY));
-    struct stat status {};
+    struct stat status{};
     if (::fstat(opened.get(), &status) != 0) return fail_errno(errno);
     FileState state{0, mtime_of(status), {}, is_executable(status.st_mode)};
     Sha256 sum;
@@ -160,7 +162,10 @@ Result<FileState> read_state(const Folder& root, const LocalFile& file) {
 
 Result<Chunk> pack_chunk(const Folder& state, const Folder& root, std::span<const LocalFile* const> files,
                          const std::vector<SyncText>& texts, const Cancel& stop) {
-    Chunk chunk{.file = TRY(nameless_file(state)), .size = 0, .sent = {}};
+    Chunk chunk {
+        .file = TRY(nameless_file(state))
+        , .size = 0, .sent = {}
+    };
     GzipWriter gzip([&](std::string_view bytes) -> Result<void> {
         chunk.size += bytes.size();
         return write_all(chunk.file.get(), bytes);

@@ -14,8 +14,8 @@ namespace zelk::tools::remote {
 struct Chunk {
     Fd file;
     uint64_t size = 0;
-    // As they were sent. One that is gone by now isn't among them; one that somebody writes all the time won't
-    // count as unchanged the next time.
+    // As they were sent. One that is gone by now isn't among them; one that somebody writes all the time
+    // won't count as unchanged the next time.
     std::vector<std::pair<const LocalFile*, FileState>> sent;
 };
 

@@ -111,11 +111,13 @@ void FileTable::remove(const Texts& paths) {
 }
 
 void FileTable::sort() {
-    if (!std::ranges::is_sorted(entries_, {}, &Entry::path)) std::ranges::stable_sort(entries_, {}, &Entry::path);
+    if (!std::ranges::is_sorted(entries_, {}, &Entry::path))
+        std::ranges::stable_sort(entries_, {}, &Entry::path);
     // Of equals the last one stays.
     size_t kept = 0;
     for (size_t i = 0; i < entries_.size(); ++i)
-        if (i + 1 == entries_.size() || entries_[i].path != entries_[i + 1].path) entries_[kept++] = entries_[i];
+        if (i + 1 == entries_.size() || entries_[i].path != entries_[i + 1].path)
+            entries_[kept++] = entries_[i];
     entries_.resize(kept);
 }
 
@@ -148,9 +150,10 @@ std::string manifest_text(const Manifest& manifest) {
     write_files(out, "files", manifest.files.entries());
     write_files(out, "brought", manifest.brought);
     write_texts(out, "skipped", manifest.skipped);
-    for (const auto& [name, digest] : {std::pair<std::string_view, const std::string&>("excludes", manifest.excludes),
-                                       {"bring_back_roots", manifest.bring_back_roots},
-                                       {"pending_sha", manifest.pending_sha}})
+    for (const auto& [name, digest] :
+         {std::pair<std::string_view, const std::string&>("excludes", manifest.excludes),
+          {"bring_back_roots", manifest.bring_back_roots},
+          {"pending_sha", manifest.pending_sha}})
         if (!digest.empty()) out.member(name, digest);
     out.end_object();
     return text;

@@ -113,7 +113,8 @@ private:
             if (std::ranges::any_of(order_.bring_back,
                                     [&](const std::string& root) { return is_inside(one.path, root); }))
                 return false;
-            if (!std::ranges::binary_search(selection_.files, std::string_view(one.path), {}, &LocalFile::path)) {
+            if (!std::ranges::binary_search(selection_.files, std::string_view(one.path), {},
+                                            &LocalFile::path)) {
                 const auto place = find_place(root_, one.path);
                 if (place && place->folder.status(place->name)) return false;  // git ignores it
             }
@@ -149,7 +150,8 @@ private:
         if (!selection_.complete) return;
         // A folder of that name has come: the file has made way already.
         const std::string below = std::string(path) + "/";
-        const auto next = std::ranges::lower_bound(selection_.files, std::string_view(below), {}, &LocalFile::path);
+        const auto next =
+            std::ranges::lower_bound(selection_.files, std::string_view(below), {}, &LocalFile::path);
         deleted_.emplace_back(path);
         made_way_.push_back(next != selection_.files.end() && next->path.starts_with(below));
     }
@@ -159,7 +161,8 @@ private:
         if (doubtful.empty()) return;
         std::vector<std::optional<FileState>> now(doubtful.size());
         std::atomic<size_t> next = 0;
-        const unsigned threads = std::min<size_t>({processor_count(), kHashingThreads, doubtful.size() / 8 + 1});
+        const unsigned threads =
+            std::min<size_t>({processor_count(), kHashingThreads, doubtful.size() / 8 + 1});
         run_workers(threads, [&](unsigned) {
             const auto root = Folder::open(sandbox_.folder);
             for (size_t i; root && !sandbox_.api.stop().requested() && (i = next++) < doubtful.size();)
@@ -202,7 +205,8 @@ private:
     Step<> check_size() const {
         uint64_t bytes = 0;
         for (const LocalFile* file : files_) bytes += file->size;
-        if (bytes > kMostBytes) return refuse("push", fmt::format("more than {} bytes in one push", kMostBytes));
+        if (bytes > kMostBytes)
+            return refuse("push", fmt::format("more than {} bytes in one push", kMostBytes));
         if (!sandbox_.isolated && selection_.files.size() > kMostFiles)
             return refuse("push", fmt::format("{} files, more than the {} a sync record can hold",
                                               selection_.files.size(), kMostFiles));
@@ -328,10 +332,11 @@ private:
     bool new_paths_ = false, refreshed_ = false, unfinished_ = false;
 };
 
-// What a command made there may have the name of a folder here, or the other way round: this machine's counts.
+// What a command made there may have the name of a folder here, or the other way round: this machine's
+// counts.
 Step<> clear_the_way(Sandbox& sandbox, const Texts& paths) {
-    const auto chunk = pack_chunk(sandbox.state, {}, {}, {{".git/zelk-clear", nul_terminated(paths)}},
-                                  sandbox.api.stop());
+    const auto chunk =
+        pack_chunk(sandbox.state, {}, {}, {{".git/zelk-clear", nul_terminated(paths)}}, sandbox.api.stop());
     if (!chunk) return refuse_packing(chunk.error());
     const auto path = sandbox.api.session_path("push", sandbox.record.session.id, "fs/write");
     if (!path) return std::unexpected(path.error());

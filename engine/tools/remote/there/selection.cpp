@@ -22,8 +22,7 @@ namespace {
 constexpr size_t kMostExcludes = 1 << 20;
 constexpr unsigned kMostThreads = 8;
 // What the walk passes over where git says nothing; it isn't wanted back either.
-constexpr std::string_view kLeftBehind =
-    ".zig-cache\nzig-out\nnode_modules\n.next\ndist\nbuild\ncoverage\n";
+constexpr std::string_view kLeftBehind = ".zig-cache\nzig-out\nnode_modules\n.next\ndist\nbuild\ncoverage\n";
 
 LocalFile file_of(std::string_view path, const struct stat& status) {
     return {path, static_cast<uint64_t>(status.st_size), mtime_of(status), status.st_mode & 07777u,
@@ -72,7 +71,7 @@ void look_at(const std::string& root, const git::WalkResult& walk, TextStore& te
                 const int where = run.folder.empty() ? top.get() : folder.get();
                 for (size_t each = first[i]; each < first[i] + run.count; ++each) {
                     LocalFile& file = files[each];
-                    struct stat status {};
+                    struct stat status{};
                     // Kept texts lie behind each other: their ends aren't marked.
                     const std::string name(file.path.substr(run.folder.size()));
                     if (where >= 0 && ::fstatat(where, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
@@ -116,8 +115,8 @@ void add_excludes(const std::string& root, Selection& selection) {
     selection.excludes_complete = config.problems.empty() && settings.rejected.empty();
     auto read = [&](const std::string& path, bool follow) -> std::string {
         if (path.empty()) return {};
-        auto text = path[0] == '/' ? git::read_git_file(AT_FDCWD, path, kMostExcludes, follow)
-                                   : fail("BadPathName");
+        auto text =
+            path[0] == '/' ? git::read_git_file(AT_FDCWD, path, kMostExcludes, follow) : fail("BadPathName");
         selection.excludes_complete &= text.has_value();
         return text && *text ? **std::move(text) : std::string();
     };
@@ -140,9 +139,8 @@ void add_excludes(const std::string& root, Selection& selection) {
 
 bool is_plain(std::string_view path) {
     if (path.empty() || path.contains('\0')) return false;
-    return std::ranges::none_of(split(path, '/'), [](std::string_view part) {
-        return part.empty() || part == "." || part == "..";
-    });
+    return std::ranges::none_of(
+        split(path, '/'), [](std::string_view part) { return part.empty() || part == "." || part == ".."; });
 }
 
 void walk_folder(const Folder& folder, const std::string& path, WalkBudget& budget,
@@ -156,7 +154,7 @@ void walk_folder(const Folder& folder, const std::string& path, WalkBudget& budg
         if (budget.entries == 0 || budget.until.passed()) budget.exhausted = true;
         if (budget.exhausted) return;
         --budget.entries;
-        struct stat status {};
+        struct stat status{};
         if (::fstatat(folder.fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         const std::string inner = path + "/" + name;
         if (is_wanted(status)) take(file_of(inner, status));
@@ -198,7 +196,7 @@ bool walk_added(const Folder& root, std::string_view path, WalkBudget& budget,
                 const std::function<void(const LocalFile&)>& take) {
     if (!is_plain(path)) return false;
     const auto place = find_place(root, path);
-    struct stat status {};
+    struct stat status{};
     if (!place || ::fstatat(place->folder.fd(), place->name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
         return false;
     if (is_wanted(status)) {
@@ -206,8 +204,8 @@ bool walk_added(const Folder& root, std::string_view path, WalkBudget& budget,
         return true;
     }
     if (!S_ISDIR(status.st_mode)) return false;
-    Fd folder(::openat(place->folder.fd(), place->name.c_str(),
-                       O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    Fd folder(
+        ::openat(place->folder.fd(), place->name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!folder) return false;
     walk_folder(Folder(std::move(folder)), std::string(path), budget, take);
     return true;
