@@ -341,7 +341,7 @@ SandboxPlatform::SandboxPlatform(std::string repository, uint16_t port) : state_
     state_->repository = std::move(repository);
     auto server = http::Server::start(
         [state = state_.get()](const ServerRequest& request, Responder& out) { state->serve(request, out); },
-        port, {.body_bytes = size_t{1} << 30});
+        port, {.limits = {.body_bytes = size_t{1} << 30}});
     if (!server) std::abort();
     state_->server = *std::move(server);
 }
