@@ -7,6 +7,7 @@
 #include "app/characters/character_pack.h"
 #include "ui/paint/image.h"
 #include "ui/state/task.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -43,6 +44,9 @@ public:
         begin(name);
     }
     const Pictures& shown() const { return shown_; }
+    void pause(bool wanted) {
+        if (std::exchange(paused_, wanted) && !wanted && waits_) show_next();
+    }
 
 private:
     void begin(const std::string& name) {
@@ -76,6 +80,12 @@ private:
         if (!pictures.empty()) shown_ = std::move(pictures);  // a broken one is passed over
         ui::redraw();
         if (!moves_) return;
+        waits_ = paused_;
+        if (!paused_) show_next();
+    }
+
+    void show_next() {
+        waits_ = false;
         due_ += std::chrono::microseconds(1'000'000 / packs_->front().fps);
         if (Clock::now() - due_ > kLate) due_ = Clock::now();
         if (++frame_ < packs_->front().frames.size()) return prepare();
@@ -85,7 +95,8 @@ private:
     }
 
     std::string name_, then_, follows_;
-    bool moves_ = true;
+    bool moves_ = true, paused_ = false;
+    bool waits_ = false;  // for the end of the pause
     std::shared_ptr<const Packs> packs_;
     size_t frame_ = 0;
     Clock::time_point due_;
@@ -105,7 +116,9 @@ std::string fitting(const std::string& name, float size) {
 
 ui::Element sprite(const Sprite& sprite, const ui::Context& cx) {
     Player& player = *cx.state<Playing>(sprite.id).player;
+    const auto window = cx.window();
     player.play(fitting(sprite.name, sprite.size), fitting(sprite.then, sprite.size), cx.motion());
+    player.pause(window && !window->active());  // nobody looks
     ui::Element box = ui::row().id(sprite.id).size(sprite.size, sprite.size).rigid();
     for (const ui::Image& picture : player.shown())
         box.add(ui::picture(picture).absolute(0, 0).size(sprite.size, sprite.size));

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "app/characters/sprite.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/greeting.h"
 #include "app/chat/heading.h"
@@ -151,6 +152,14 @@ Element home_page(MainWindow& window, Cx& cx) {
     const bool greets = window.store && window.store->flag("show_task_title");
 
     Element page = ui::column().width(ui::percent(100)).max_width(720).gap(22).rigid();
+    if (!low) {
+        const float size = window.app.projects.empty() ? 250 : 150;
+        page.add(ui::row()
+                     .justify(ui::Justify::center)
+                     .margin(ui::Edges{0, 0, 0, -0.2f * size})  // there is air below its feet
+                     .child(sprite(
+                         {.id = "home-zelk", .name = "zelk-wave", .then = "zelk-idle", .size = size}, cx)));
+    }
     if (greets) page.add(ui::row().justify(ui::Justify::center).child(title(greet(window), low, theme)));
     page.add(ui::column().gap(8).child(composer_view(window, cx)).when(window.store != nullptr, [&] {
         return placement_bar(window, cx);
