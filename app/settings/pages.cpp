@@ -29,9 +29,9 @@ constexpr std::string_view kPreferences = "Preferences", kIntelligence = "Intell
 constexpr SettingsPage kPages[] = {
     {"general", "General", "s-general", kPreferences, general_page, enter_general},
     {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
-    {"pets", "Pet", "cat", kPreferences, pets_page},
     {"memory", "Memory", "mem-leaf", kPreferences, memory_page},
     {"extras", "Extras", "puzzle", kPreferences, extras_page},
+    {"pets", "Pet", "cat", kPreferences, pets_page},
     {"import", "Import", "download", kPreferences, import_page},
     {"shortcuts", "Shortcuts", "s-shortcuts", kPreferences, shortcuts_page},
     {kProvidersPage, "Providers", "s-providers", kIntelligence, providers_page, enter_providers},
