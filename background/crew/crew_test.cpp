@@ -124,6 +124,7 @@ TEST(TeammateRun, SaysWhyItFailed) {
     for (const Case& c :
          {Case{"ContentTooLarge", "Reading notes.txt\nzelk ask: content too large\n", "content too large"},
           Case{"", "Segmentation fault\n", "Segmentation fault"},
+          Case{"UnknownConfiguredProvider", "", "unknown configured provider"},
           Case{"", "", "The engine stopped without a reason."},
           Case{"NonInteractivePermissionRequired", "Reading a\nzelk ask: blocked action: Running ls\n",
                "This teammate may only read, and tried: Running ls. It was blocked, so nothing changed."}})

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 
 #include "background/engine/launch.h"
@@ -53,6 +54,7 @@ public:
 
     void hear(const json::Document& event) {
         const std::string_view type = event["type"].text();
+        has_begun_ = true;
         if (type == "tool_start" || type == "tool_end") return hear_tool(event, type == "tool_end");
         if (type != "result") return;
         std::lock_guard lock(mutex_);
@@ -63,6 +65,8 @@ public:
         has_result_ = true;
     }
     void hear_error(std::string_view line) {
+        // Once it works it tells of that, too. What went wrong begins with its name.
+        if (has_begun_ && !line.starts_with("zelk")) return;
         std::lock_guard lock(mutex_);
         error_output_.append(line).append("\n");
         if (error_output_.size() > kErrorBytes) error_output_.erase(0, error_output_.size() - kErrorBytes);
@@ -119,6 +123,7 @@ private:
     std::string error_output_;
     std::optional<ChildEnd> end_;
     bool has_result_ = false;
+    std::atomic<bool> has_begun_ = false;
 };
 
 bool overlap(std::string_view a, std::string_view b) {
@@ -190,8 +195,9 @@ std::string describe_run_failure(std::string_view failure, std::string_view erro
                         "ask, so do that step in a task or change the mode.",
             {{"action", action}});
     while (reason.starts_with(kBefore)) reason.remove_prefix(kBefore.size());
-    return reason.empty() ? "The engine stopped without a reason."
-                          : std::string(first_characters(reason, 400));
+    if (!reason.empty()) return std::string(first_characters(reason, 400));
+    const bool is_named = !failure.empty() && failure != "error";
+    return is_named ? error_notice(failure) : "The engine stopped without a reason.";
 }
 
 FolderClaims::Claim::~Claim() {
