@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -10,6 +11,8 @@
 #include "ui/input/text_input.h"
 
 namespace zelk::app {
+
+struct OfficeDocument;
 
 // The files of the folder that is worked in, as a tree, and the one that is being read.
 struct FilesMemory {
@@ -31,8 +34,10 @@ struct FilesMemory {
     std::string open;  // the file that is read in place of the tree; empty: none
     std::string message;
     std::vector<CodeLine> lines;
+    std::shared_ptr<const OfficeDocument> document;  // in place of lines
     ui::Scroll text;
     ui::Task reading;
+    ui::Subscription watched;  // the open file
     bool was_running = false;  // the task, in the last frame
 };
 

@@ -3,6 +3,7 @@
 #include "app/files/files_tab.h"
 #include "app/panel/panel.h"
 #include "app/window/window_test.h"
+#include "base/files/file.h"
 
 namespace zelk::app {
 namespace {
@@ -65,6 +66,35 @@ TEST_F(MainWindowTest, FilesAreFoundInTheTreeAndRead) {
     main->memory.of<FilesMemory>().search.cell().value.set_text("");
     EXPECT_TRUE(window->click("ft/" + (home / "work/a\nb.txt")));
     EXPECT_TRUE(sees("file-viewer", "Binary file"));
+}
+
+TEST_F(MainWindowTest, OfficeFilesAreReadBesideTheConversation) {
+    const std::string samples = "app/office/samples/";
+    auto copy = [&](const std::string& sample, const std::string& to) {
+        home.write("work/" + to, *read_file(samples + sample, 1 << 20));
+        return home / "work/" + to;
+    };
+    const std::string deck = copy("deck.pptx", "deck.PPTX"), letter = copy("letter.docx", "letter.docx"),
+                      broken = home.write("work/broken.docx", "PK");
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    auto show = [&](const std::string& path) {
+        main.update([&](MainWindow& in, Cx& cx) { open_in_panel(in, cx, path); });
+    };
+    show(letter);
+    EXPECT_TRUE(sees("file-office-docx-scroll", "Letter Part one before after a tab next line • bullet"));
+    show(deck);
+    ASSERT_TRUE(sees("file-viewer", "Roadmap • The team Prev Slide 1 / 3 Next"));
+    window->pass_time(std::chrono::milliseconds(300));
+    for (int i = 0; i < 3; ++i) window->click("file-office-next");
+    EXPECT_TRUE(sees("file-viewer", "Next • Only one line"));
+    EXPECT_TRUE(sees("file-viewer", "Slide 3 / 3"));
+    copy("letter.docx", "letter.docx");
+    show(broken);
+    EXPECT_TRUE(sees("file-viewer", "Could not read word/document.xml"));
+    copy("report.docx", "broken.docx");  // it is followed
+    EXPECT_TRUE(sees("file-viewer", "Quarterly report"));
 }
 
 }  // namespace

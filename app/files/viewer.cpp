@@ -2,8 +2,10 @@
 
 #include "app/chat/pictures.h"
 #include "app/files/files_tab.h"
+#include "app/office/office_view.h"
 #include "app/panel/panel.h"
 #include "app/state/composer.h"
+#include "app/studio/document_watch.h"
 #include "app/studio/documents.h"
 #include "app/window/main_window.h"
 #include "base/files/path.h"
@@ -31,15 +33,22 @@ bool is_picture(std::string_view path) {
 struct ReadFile {
     std::string message;  // in place of lines
     std::vector<CodeLine> lines;
+    std::shared_ptr<const OfficeDocument> document;
 };
+
+ReadFile read_office_file(const std::string& path, const Cancel& cancel) {
+    auto document = load_office_document(path, {}, cancel);
+    if (!document) return {document.error().text, {}, nullptr};
+    return {{}, {}, std::make_shared<const OfficeDocument>(std::move(*document))};
+}
 
 ReadFile read_lines(const std::string& path) {
     const auto preview = read_text_preview(path);
-    if (!preview) return {translate("Binary file"), {}};
+    if (!preview) return {translate("Binary file"), {}, nullptr};
     std::vector<std::string_view> lines = split_lines(preview->text);
     const bool cut = preview->truncated || lines.size() > kMostLines;
     lines.resize(std::min(lines.size(), kMostLines));
-    ReadFile file{{}, code_lines(lines, path)};
+    ReadFile file{{}, code_lines(lines, path), nullptr};
     if (cut) file.lines.push_back({translate("Preview truncated"), {}});
     return file;
 }
@@ -67,7 +76,9 @@ Element header(const FilesMemory& memory, const std::string& root, Cx& cx) {
                        auto& files = in.memory.of<FilesMemory>();
                        files.reading = {};
                        files.open.clear();
+                       files.watched = {};
                        files.lines.clear();
+                       files.document.reset();
                        now.notify();
                    })))
         .child(std::move(words))
@@ -92,16 +103,32 @@ Element line_row(const FilesMemory& memory, size_t i, const Theme& theme) {
 
 void read_open_file(MainWindow& window, Cx& cx, std::string path, bool shows) {
     // Until it has been read, what showed stays.
-    window.memory.of<FilesMemory>().reading =
-        cx.run([path](const Cancel&) { return is_picture(path) ? ReadFile() : read_lines(path); },
-               [path, shows](MainWindow& in, Cx& now, ReadFile file) {
-                   auto& files = in.memory.of<FilesMemory>();
-                   if (std::exchange(files.open, path) != path) files.text.to({0, 0});
-                   files.lines = std::move(file.lines);
-                   files.message = std::move(file.message);
-                   if (shows) show_panel_tab(in, now, {"files", {}});
-                   now.notify();
-               });
+    window.memory.of<FilesMemory>().reading = cx.run(
+        [path](const Cancel& cancel) {
+            if (is_picture(path)) return ReadFile();
+            return is_office_document_path(path) ? read_office_file(path, cancel) : read_lines(path);
+        },
+        [path, shows](MainWindow& in, Cx& now, ReadFile file) {
+            auto& files = in.memory.of<FilesMemory>();
+            if (std::exchange(files.open, path) != path) {
+                files.text.to({0, 0});
+                files.watched = watch_file(in, path, now.listen([path](MainWindow& window, Cx& then) {
+                    read_open_file(window, then, path, false);
+                }));
+            }
+            files.lines = std::move(file.lines);
+            files.message = std::move(file.message);
+            files.document = std::move(file.document);
+            if (shows) show_panel_tab(in, now, {"files", {}});
+            now.notify();
+        });
+}
+
+ui::Subscription watch_file(MainWindow& window, const std::string& path, std::function<void()> changed) {
+    struct Watch {
+        DocumentWatch of_files;
+    };
+    return window.memory.of<Watch>().of_files.watch(path, std::move(changed));
 }
 
 void open_in_panel(MainWindow& window, Cx& cx, const std::string& path) {
@@ -119,6 +146,7 @@ Element file_viewer(MainWindow& window, Cx& cx) {
                 .fill_rest()
                 .padding(ui::Edges{16, 0, 16, 16})
                 .child(ui::picture(picture_of(window, cx, memory.open, kLongestPicture)).fill_rest()));
+    if (memory.document) return std::move(all).child(office_view({memory.document, "file-office", {}}, cx));
     if (!memory.message.empty())
         return std::move(all).child(empty_tab("fv-none", "file", memory.message, theme));
     return std::move(all).child(

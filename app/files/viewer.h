@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <string>
 
 #include "app/panel/tabs.h"
@@ -7,6 +8,10 @@ namespace zelk::app {
 
 // Reads it, also again; `shows`: and brings it to the front then.
 void read_open_file(MainWindow& window, Cx& cx, std::string path, bool shows);
+
+// Calls when the file has changed and was still for a moment, as long as the answer is kept.
+[[nodiscard]] ui::Subscription watch_file(MainWindow& window, const std::string& path,
+                                          std::function<void()> changed);
 
 ui::Element file_viewer(MainWindow& window, Cx& cx);  // of FilesMemory::open
 

@@ -7,6 +7,7 @@
 
 #include "app/chat/pictures.h"
 #include "app/chat/rows.h"
+#include "app/office/office_view.h"
 #include "app/panel/panel.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
@@ -26,8 +27,7 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-constexpr size_t kMostTableRows = 250, kMostColumns = 100, kMostPoints = 500, kMostLines = 2000,
-                 kMostDiffLines = 400, kLongestCell = 200;
+constexpr size_t kMostTableRows = 250, kMostPoints = 500, kMostLines = 2000, kMostDiffLines = 400;
 
 bool is_page(std::string_view kind) { return is_one_of(kind, {"document", "docx", "pdf"}); }
 bool is_table(std::string_view kind) { return is_one_of(kind, {"table", "spreadsheet", "xlsx"}); }
@@ -71,54 +71,6 @@ Element code_list(const FoliosMemory& memory, const Theme& theme, bool is_diff) 
         .mono()
         .text_size(12, 18)
         .colour(theme.text_soft);
-}
-
-// Columns are as wide as what stands in them; the table moves sideways where they don't fit.
-Element table_view(const FoliosMemory& memory, const Theme& theme) {
-    const FolioTable& table = memory.shown.table;
-    std::vector<float> widths;
-    auto measure = [&](const std::vector<std::string>& row) {
-        widths.resize(std::max(widths.size(), row.size()), 60.f);
-        for (size_t i = 0; i < row.size(); ++i)
-            widths[i] =
-                std::clamp(static_cast<float>(count_characters(row[i])) * 7.8f + 26, widths[i], 280.f);
-    };
-    measure(table.headers);
-    for (const auto& row : table.rows) measure(row);
-    float all = 0;
-    for (float width : widths) all += width;
-    auto line = [theme](const std::vector<std::string>& cells, const std::vector<float>& each, bool head) {
-        Element row =
-            ui::row().height(30).border(ui::Edges{0, 0, 0, 1}, theme.tint_faint).align(ui::Align::center);
-        for (size_t i = 0; i < each.size(); ++i)
-            row.add(ui::text(i < cells.size() ? cells[i] : std::string())
-                        .ellipsis()
-                        .width(each[i])
-                        .grow(each[i])
-                        .rigid()
-                        .padding(12, 0)
-                        .weight(head ? ui::Weight::semibold : ui::Weight::normal)
-                        .colour(head ? theme.text : theme.text_soft));
-        return row;
-    };
-    Element list = ui::rows(memory.body, table.rows.size(), 30,
-                            [&table, widths, line](size_t i) { return line(table.rows[i], widths, false); })
-                       .id("fl-table")
-                       .fill_rest();
-    return ui::row()
-        .id("fl-body")
-        .fill_rest()
-        .margin(ui::Edges{12, 0, 12, 12})
-        .radius(12)
-        .border(1, theme.tint_faint)
-        .text_size(12.5f, 18)
-        .scroll_x(memory.across)
-        .child(ui::column()
-                   .min_width(all)
-                   .grow()
-                   .rigid()
-                   .child(line(table.headers, widths, true).rigid().fill(theme.surface_low))
-                   .child(std::move(list)));
 }
 
 Element slide_view(MainWindow& window, Cx& cx, const Folio& folio) {
@@ -204,17 +156,32 @@ Element artifact_head(Cx& cx, const Folio& folio) {
 
 }  // namespace
 
-FoliosMemory::Body read_folio_body(const Folio& folio, bool source) {
+// Of an office file that the folio names: its content is that path alone.
+std::string named_office_file(std::string_view content, const std::string& folder) {
+    content = trim(content);
+    if (content.empty() || content.contains('\n') || !is_office_document_path(content)) return {};
+    return content.starts_with('/') ? std::string(content) : join_path(folder, content);
+}
+
+FoliosMemory::Body read_folio_body(const Folio& folio, const std::string& folder, bool source,
+                                   const Cancel& cancel) {
     FoliosMemory::Body body;
-    if (!source && is_table(folio.kind)) {
-        body.table = parse_folio_table(folio.content);
-        body.table.rows.resize(std::min(body.table.rows.size(), kMostTableRows));
-        body.table.headers.resize(std::min(body.table.headers.size(), kMostColumns));
-        for (auto& row : body.table.rows) {
-            row.resize(std::min(row.size(), kMostColumns));
-            for (std::string& cell : row) cell = cut_end(cell, kLongestCell, "…");
+    if (const std::string file = source ? std::string() : named_office_file(folio.content, folder);
+        !file.empty())
+        if (auto document = load_office_document(file, {}, cancel)) {
+            body.document = std::make_shared<const OfficeDocument>(std::move(*document));
+            body.file = file;
+            return body;
         }
-        if (!body.table.headers.empty()) return body;
+    if (!source && is_table(folio.kind)) {
+        FolioTable table = parse_folio_table(folio.content);
+        if (!table.headers.empty()) {
+            table.rows.resize(std::min(table.rows.size(), kMostTableRows));
+            table.rows.insert(table.rows.begin(), std::move(table.headers));
+            body.document =
+                std::make_shared<const OfficeDocument>(build_table_document(folio.title, table.rows));
+            return body;
+        }
     }
     if (!source && folio.kind == "chart") {
         body.points = parse_folio_chart(folio.content);
@@ -249,6 +216,9 @@ Element folio_body(MainWindow& window, Cx& cx, const Folio& folio) {
     const FoliosMemory::Body& body = memory.shown;
     const std::string_view kind = folio.kind;
     if (!memory.source) {
+        if (body.document)
+            return ui::column().id("fl-body").fill_rest().child(office_view(
+                {body.document, (body.file.empty() ? "folio-sheet-" : "folio-office-") + folio.id, {}}, cx));
         if (is_text(kind)) return scrolled(memory, words(window, cx, folio, folio.content, 13.5f));
         if (is_page(kind))
             return scrolled(memory,
@@ -260,7 +230,6 @@ Element folio_body(MainWindow& window, Cx& cx, const Folio& folio) {
                                            .max_width(kind == "pdf" ? 640.f : 680.f)
                                            .padding(kind == "pdf" ? 20.f : 36.f, kind == "pdf" ? 20.f : 32.f)
                                            .child(words(window, cx, folio, folio.content, 13.5f))));
-        if (!body.table.headers.empty()) return table_view(memory, theme);
         if (!body.slides.empty()) return scrolled(memory, slide_view(window, cx, folio));
         if (!body.points.empty()) return scrolled(memory, chart_view(folio, body, theme));
         if (kind == "media") {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/files/viewer.h"
 #include "app/folios/folio_body.h"
 #include "app/panel/panel.h"
 #include "app/state/composer.h"
@@ -69,17 +70,26 @@ void sync_body(MainWindow& window, Cx& cx, const Folio& folio) {
     FoliosMemory& memory = memory_of(window);
     std::string of = memory.scope + "/" + folio.id + "/" + std::to_string(folio.version) + "/" +
                      std::to_string(folio.updated_ms) + (memory.source ? "s" : "");
-    if (memory.body_of == of) return;
+    const bool is_same = memory.body_of == of;
+    if (is_same && !std::exchange(memory.body_changed, false)) return;
     memory.body_of = std::move(of);
-    memory.body_read = false;
-    memory.preparing =
-        cx.run([folio, source = memory.source](const Cancel&) { return read_folio_body(folio, source); },
-               [](MainWindow& in, Cx& now, FoliosMemory::Body body) {
-                   memory_of(in).shown = std::move(body);
-                   memory_of(in).body_read = true;
-                   memory_of(in).body.to({0, 0});
-                   now.notify();
-               });
+    if (!is_same) memory.body_read = false, memory.watched = {};
+    memory.preparing = cx.run(
+        [folio, folder = current_folder(window.app), source = memory.source](const Cancel& cancel) {
+            return read_folio_body(folio, folder, source, cancel);
+        },
+        [is_same](MainWindow& in, Cx& now, FoliosMemory::Body body) {
+            FoliosMemory& folios = memory_of(in);
+            if (!is_same) folios.body.to({0, 0});
+            if (!is_same && !body.file.empty())
+                folios.watched = watch_file(in, body.file, now.listen([](MainWindow& window, Cx& then) {
+                    memory_of(window).body_changed = true;
+                    then.notify();
+                }));
+            folios.shown = std::move(body);
+            folios.body_read = true;
+            now.notify();
+        });
 }
 
 void create_folio(MainWindow& window, Cx& cx) {

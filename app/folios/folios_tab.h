@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,8 @@
 #include "ui/input/code_editor.h"
 
 namespace zelk::app {
+
+struct OfficeDocument;
 
 // The documents of the task that shows, and the one that is looked at.
 struct FoliosMemory {
@@ -21,19 +24,21 @@ struct FoliosMemory {
     size_t slide = 0;
     ui::Entity<ui::CodeEditor> editor = ui::make_code_editor("markdown");
     std::string problem;  // why it wasn't saved
-    ui::Scroll strip, body, across;
+    ui::Scroll strip, body;
 
     // What the shown one says, read once for each version.
     struct Body {
-        FolioTable table;
+        std::shared_ptr<const OfficeDocument> document;  // a table, or the office file that it names
+        std::string file;                                // that one's path
         std::vector<ChartPoint> points;
         double scale = 1;  // the largest value of all
         std::vector<std::string> slides;
         std::vector<CodeLine> lines;
     };
     std::string body_of;
-    bool body_read = false;
+    bool body_read = false, body_changed = false;  // changed: the file that it names
     Body shown;
+    ui::Subscription watched;
     ui::Task preparing;
 
     const Folio* folio() const;

@@ -1,6 +1,7 @@
 #include "app/folios/folios_tab.h"
 #include "app/panel/panel.h"
 #include "app/window/window_test.h"
+#include "base/files/file.h"
 #include "base/files/path.h"
 
 namespace zelk::app {
@@ -97,6 +98,32 @@ TEST(FolioContent, ReadsTablesChartsAndSlides) {
     EXPECT_EQ(points("Quarter,Revenue\n\"North\", 5\nSouth,1e3\nEast\na,b,3"), "North=5 South=1000 ");
     EXPECT_EQ(split_folio_slides("Intro\n---\nBody\n---\n"), (std::vector<std::string>{"Intro", "Body"}));
     EXPECT_EQ(split_folio_slides("\n---"), (std::vector<std::string>{"---"}));
+}
+
+TEST_F(MainWindowTest, TablesAndNamedOfficeFilesShowInTheirPreview) {
+    home.write("work/plan.docx", *read_file("app/office/samples/letter.docx", 1 << 20));
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    const std::string task = main->app.current_thread_id;
+    (void)save_folio(task, "", "Prices", "table", "item,price\nlamp,30\nTotal,=30");
+    auto show = [&](const std::string& id) {
+        main.update([&](MainWindow& in, Cx& cx) {
+            refresh_folios(in, cx, {});
+            open_folio(in, cx, id);
+        });
+    };
+    show("prices");
+    ASSERT_TRUE(sees("fl-body", "A1 item 3 × 2 A B 1 item price 2 lamp 30 3 Total =30 Prices"));
+    window->pass_time(std::chrono::milliseconds(300));
+    ASSERT_TRUE(window->click("folio-sheet-prices-cell-1-1"));
+    EXPECT_TRUE(sees("fl-body", "B2 30 3 × 2"));
+    (void)save_folio(task, "", "Plan", "markdown", " plan.docx\n");
+    show("plan");
+    EXPECT_TRUE(sees("fl-body", "Letter Part one"));
+    (void)save_folio(task, "", "Missing", "markdown", "missing.docx");
+    show("missing");
+    EXPECT_TRUE(sees("fl-body", "missing.docx"));
 }
 
 TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {

@@ -84,4 +84,7 @@ bool is_office_document_path(std::string_view path);
 Result<OfficeDocument> load_office_document(const std::string& path, const SheetLimits& limits = {},
                                             const Cancel& cancel = Cancel::never());
 
+// A workbook of one sheet that has these rows.
+OfficeDocument build_table_document(std::string title, const std::vector<std::vector<std::string>>& rows);
+
 }  // namespace zelk::app

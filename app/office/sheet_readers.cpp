@@ -246,6 +246,21 @@ Result<OfficeWorkbook> load_xlsx_workbook(ZipArchive archive, const SheetLimits&
     return XlsxReader(std::move(archive), limits).read();
 }
 
+OfficeDocument build_table_document(std::string title, const std::vector<std::vector<std::string>>& rows) {
+    auto texts = std::make_shared<Texts>();
+    OfficeSheet sheet;
+    sheet.name = title.empty() ? "Sheet1" : title;
+    for (uint32_t row = 0; row < rows.size(); ++row)
+        for (uint32_t column = 0; column < rows[row].size(); ++column)
+            sheet.cells.push_back({row, column, texts->own.keep(rows[row][column]), {}});
+    settle(sheet);
+    for (const auto& row : rows) sheet.columns = std::max(sheet.columns, row.size());
+    OfficeWorkbook workbook;
+    workbook.sheets.push_back(std::move(sheet));
+    workbook.texts = std::move(texts);
+    return {std::move(title), std::move(workbook)};
+}
+
 OfficeWorkbook load_delimited_workbook(std::string_view text, std::string name, char separator) {
     auto texts = std::make_shared<Texts>();
     OfficeSheet sheet;
