@@ -292,6 +292,7 @@ TEST_F(Acp, AsksByWhatAClientsToolDoes) {
         R"("effects":[{"when":["action=list"],"kind":"nothing"},)"
         R"({"when":["action=start"],"kind":"command","subject":"command","folder":"cwd"},)"
         R"({"when":["action=save"],"kind":"write","subject":"path"},)"
+        R"({"when":["action=look"],"kind":"open","subject":"url"},)"
         R"({"when":["action=plan"],"kind":"other","bound":["access"]}]},)"
         R"({"name":"odd","description":"Who knows","inputSchema":{"type":"object"}}]}})");
     // With everything that is asked allowed for good.
@@ -316,6 +317,14 @@ TEST_F(Acp, AsksByWhatAClientsToolDoes) {
         {"task", R"({"action":"save","path":"a"})", true},
         {"task", R"({"action":"save","path":"b"})", false},
         {"task", R"({"action":"save","path":"../b"})", true},
+        {"task", R"({"action":"look"})", false},
+        {"task", R"({"action":"look","url":":3000"})", false},
+        {"task", R"({"action":"look","url":"http://127.0.0.1:3000/a"})", false},
+        {"task", R"({"action":"look","url":"https://example.org/a"})", true},
+        {"task", R"({"action":"look","url":"example.org/b"})", false},
+        {"task", R"({"action":"look","url":"localhost.example.org"})", true},
+        {"task", R"({"action":"look","url":"file:///etc/%68osts?a"})", true},
+        {"task", R"({"action":"look","url":"/etc/hosts"})", false},
         {"task", R"({"action":"plan","access":"read"})", true},
         {"task", R"({"action":"plan","access":"read","name":"x"})", false},
         {"task", R"({"action":"plan","access":"full"})", true},

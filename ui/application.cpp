@@ -24,6 +24,7 @@
 #include "ui/paint/image_qt.h"
 #include "ui/paint/painter.h"
 #include "ui/state/loop.h"
+#include "ui/state/repaint.h"
 #include "ui/window/headless_window.h"
 #include "ui/window/platform_window.h"
 
@@ -266,6 +267,12 @@ Application& Application::current() { return *application; }
 void redraw() {
     if (!application) return;
     for (const auto& window : application->windows()) window->scene().view_changed();
+    loop::wake();
+}
+
+void repaint() {
+    if (!application) return;
+    for (const auto& window : application->windows()) window->scene().paint_again();
     loop::wake();
 }
 

@@ -22,14 +22,15 @@ enum class Reach : uint8_t {
 };
 
 struct PageState {
-    std::string url, title;  // where it is now, which follows links
+    std::string url;  // where it is now, which follows links
     bool loading = false, can_back = false, can_forward = false;
     bool inspecting = false;           // the next click picks an element
     std::vector<std::string> console;  // "[error] message (file.js:3)", the last 80; levels log, warn, error
     uint64_t errors = 0;               // since it was opened or the console was cleared
     ui::Image picture;                 // none: nothing has been drawn yet
+    float width = 0, height = 0;       // of the picture, as the page counts
     uint64_t pictures = 0;             // how many there were
-    std::string problem;               // the page or its browser has ended, in words; `open` begins anew
+    std::string problem;               // why nothing shows, in English words; `open` and `reload` try anew
 };
 
 // One page, from any thread: all that isn't said to wait returns at once, and what it does shows in `now`.
@@ -59,9 +60,9 @@ public:
     // {"selector":…,"text":…} of the element that was picked, once; empty: none was.
     std::string take_picked();
 
-    // It is drawn in that size, `scale` pixels of the screen for one of it; not at all while it is hidden.
-    // app/browser/page_view.h does this, and passes on clicks and the wheel.
-    void resize(float width, float height, float scale);
+    // It is drawn in that size, and not at all while it is hidden, as it is at first. app/browser/page_view.h
+    // does this, and passes on clicks and the wheel.
+    void resize(float width, float height);
     void hide();
     void click(float x, float y);
     void scroll(float x, float y, float right, float down);
@@ -76,22 +77,33 @@ private:
     const std::shared_ptr<Inside> inside_;
 };
 
-// The one child process behind all pages. It starts with the first of them and goes with the last, and its
-// profile with it.
+// The one child process behind all pages. It starts with the first of them and goes soon after the last, and
+// its profile with it.
 class Browser {
 public:
     static Browser& of_window();
-    static bool is_installed();  // looked for once
+    static bool is_installed() { return !of_window().program().empty(); }
     static bool shows_pdf();
 
-    Browser();
-    ~Browser();
-    // Never fails: what went wrong is the page's `problem`.
+    explicit Browser(std::string program);  // empty: there is none, and every page has a problem
+    ~Browser() { stop(); }
+    Browser(const Browser&) = delete;
+    Browser& operator=(const Browser&) = delete;
+
     std::shared_ptr<BrowserPage> open(Reach reach);
+    bool reaches(std::string_view address) const;  // a page of this user's could show it
+
+    // Pixels of the screen for one of a page: counts when the child starts.
+    void set_scale(float scale);
+    void stop();  // at once; whoever still has a page sees nothing more
+
+    std::string program() const;
+    void use(std::string program);  // another one from now on, for tests
+
+    struct State;
 
 private:
-    struct State;
-    std::shared_ptr<State> state_;
+    const std::shared_ptr<State> state_;
 };
 
 }  // namespace zelk::app

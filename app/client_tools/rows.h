@@ -5,6 +5,9 @@
 namespace zelk::app {
 
 ClientTool attention_tool();
+ClientTool audit_tool();
+ClientTool inspect_tool();
+ClientTool screenshot_tool();
 ClientTool media_tool();
 ClientTool memory_tool();
 ClientTool tides_tool();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/browser/browser_tab.h"
 #include "app/files/files_tab.h"
 #include "app/folios/folios_tab.h"
 #include "app/memory/memory_page.h"
@@ -27,6 +28,12 @@ constexpr PanelTab kTabs[] = {
      .shown = read_tree,
      .refresh = refresh_files,
      .open = open_in_panel},
+    {.word = "browser",
+     .head = browser_head,
+     .view = browser_tab,
+     .shown = browser_shown,
+     .refresh = refresh_browser,
+     .open = open_in_browser},
     {.word = "folios",
      .head = folios_head,
      .view = folios_tab,

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "app/browser/task_pages.h"
 #include "app/client_tools/background_tasks.h"
 #include "app/config/crash_reports.h"
 #include "app/memory/changed_memories.h"
@@ -116,6 +117,8 @@ void stop_app(App& app) {
         take_back(app, id, std::move(prompts));
     app.backstage->engines.stop_all();
     BackgroundTasks::of_window().stop_all();
+    TaskPages::of_window().close_all();
+    Browser::of_window().stop();
 }
 
 }  // namespace zelk::app

@@ -1,6 +1,7 @@
 #include "app/window/open_window.h"
 
 #include "app/attention/attention_page.h"
+#include "app/browser/browser_tab.h"
 #include "app/chat/branch_picker.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
@@ -45,6 +46,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_find(in, cx);
         connect_branches(in, cx);
         connect_review(in, cx);
+        connect_browser(in, cx);
         connect_settings(in, cx);
         connect_attention(in, cx);
         connect_crew(in, cx);

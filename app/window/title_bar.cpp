@@ -100,8 +100,10 @@ Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
                     })));
     if (shown)
         if (auto button = more_button(window, cx)) bar.add(*std::move(button));
-    if (window.app.page_over.kind == Page::Kind::task)
+    if (window.app.page_over.kind == Page::Kind::task) {
+        if (auto button = browser_button(window, cx)) bar.add(*std::move(button));
         if (auto button = changes_button(window, cx)) bar.add(*std::move(button));
+    }
     if (window.app.page_over.kind != Page::Kind::settings)
         bar.add(ui::icon_button("tb-panel", "panel", 18, theme)
                     .tooltip(translate("Toggle side panel"))

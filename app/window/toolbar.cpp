@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/browser/browser_tab.h"
 #include "app/panel/panel.h"
 #include "app/review/review_tab.h"
 #include "app/state/composer.h"
@@ -67,6 +68,26 @@ std::optional<Element> more_button(MainWindow& window, Cx& cx) {
         button.add(
             ui::menu_popover("extras-menu", std::move(rows), theme, window.menu_scroll, close(cx), kBelow));
     return button;
+}
+
+std::optional<Element> browser_button(MainWindow& window, Cx& cx) {
+    if (entry_address(window).empty()) return std::nullopt;
+    const Theme& theme = cx.theme();
+    return ui::row()
+        .id("tb-preview")
+        .height(28)
+        .rigid()
+        .padding(8, 0)
+        .gap(5)
+        .align(ui::Align::center)
+        .radius(9)
+        .text_size(12.5f)
+        .cursor(ui::Cursor::hand)
+        .colour(panel_shows(window, "browser") ? theme.text : theme.text_muted)
+        .hover({.fill = theme.tint_faint, .text = theme.text})
+        .on_click(cx.listen([](MainWindow& in, Cx& now) { open_in_browser(in, now, {}); }))
+        .child(ui::icon("globe", 15.5f))
+        .child(ui::text(translate("Browser")));
 }
 
 std::optional<Element> changes_button(MainWindow& window, Cx& cx) {

@@ -8,6 +8,7 @@
 namespace zelk::app {
 
 std::optional<ui::Element> more_button(MainWindow& window, Cx& cx);     // its small extras
+std::optional<ui::Element> browser_button(MainWindow& window, Cx& cx);  // while it has a page to show
 std::optional<ui::Element> changes_button(MainWindow& window, Cx& cx);  // how much it changed
 
 }  // namespace zelk::app

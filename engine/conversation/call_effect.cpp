@@ -15,6 +15,7 @@ constexpr auto kKinds = enum_words<Kind>({{Kind::nothing, "nothing"},
                                           {Kind::command, "command"},
                                           {Kind::read, "read"},
                                           {Kind::write, "write"},
+                                          {Kind::open, "open"},
                                           {Kind::other, "other"}});
 constexpr size_t kMostEffects = 128;
 
@@ -41,7 +42,7 @@ CallDeed deed_of(const std::vector<CallEffect>& effects, json::Value call) {
     auto is_text = [](json::Value value) {
         return !value || value.is(json::Kind::null) || value.is(json::Kind::string);
     };
-    const bool acts = effect.kind == Kind::command || effect.kind == Kind::read || effect.kind == Kind::write;
+    const bool acts = effect.kind != Kind::nothing && effect.kind != Kind::other;
     const bool is_clear = is_text(subject) && is_text(folder) &&
                           (effect.kind != Kind::command || !trim(subject.text()).empty());
     if (acts && !is_clear) deed = {.kind = Kind::other, .bound = json::compact(call)};  // as it stands, then

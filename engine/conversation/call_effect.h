@@ -18,10 +18,11 @@ struct CallEffect {
         command,
         read,
         write,
+        open,  // an address in a browser: servers on this machine may be looked at, others are asked about
         other
     } kind{};
     std::string subject,
-        folder;              // members with command or path, and where it runs; missing: the task's folder
+        folder;  // members with command, path or address, and where it runs; missing: the task's folder
     std::string permission;  // of `other`: "look"; empty: the call's "action"
     Texts bound;             // members to whose values a yes is bound as well
 };

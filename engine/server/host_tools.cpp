@@ -10,6 +10,7 @@
 #include "base/files/resolve_path.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
+#include "base/net/url.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
@@ -75,6 +76,32 @@ Result<policy::Action> describe_write(const ToolCall& call, const std::string& w
     return action;
 }
 
+// People's short forms count, as the client takes them: ":3000", "localhost:3000", "/page.html",
+// "example.org".
+Result<policy::Action> describe_opening(const ToolCall& call, const std::string& workspace,
+                                        std::string_view address) {
+    constexpr std::string_view kFile = "file://";
+    if (address.empty()) return policy::describe_plain(call, true);  // what is open already
+    // Browsers leave them out, and would read another file than the one that was asked about.
+    if (std::ranges::any_of(address, [](unsigned char c) { return c < ' ' || c == 0x7f || c == '\\'; }))
+        return fail("InvalidToolArguments");
+    if (address.starts_with('/') || address.starts_with(kFile)) {
+        if (address.starts_with(kFile)) address.remove_prefix(kFile.size());
+        std::string path = TRY(percent_decode(address.substr(0, address.find_first_of("?#"))));
+        path.erase(0, path.find('/'));
+        return policy::describe_read(call, TRY(place_of(workspace, path)));
+    }
+    std::string whole(address);
+    if (whole.starts_with(':')) whole.insert(0, "localhost");
+    if (!whole.contains("://")) whole.insert(0, "http://");
+    const auto url = Url::parse(whole);
+    if (url && (is_loopback_host(url->host) || url->host == "0.0.0.0"))
+        return policy::describe_plain(call, true);
+    policy::Action action = TRY(policy::describe_fetch(call, whole));
+    action.tool = "web_fetch";
+    return action;
+}
+
 // What the shell or a file tool would say of the same.
 Result<policy::Action> describe_deed(const ToolCall& call, const std::string& workspace,
                                      const conversation::CallDeed& deed) {
@@ -91,6 +118,7 @@ Result<policy::Action> describe_deed(const ToolCall& call, const std::string& wo
             return deed.kind == Kind::read ? policy::describe_read(call, std::move(path))
                                            : describe_write(call, workspace, std::move(path));
         }
+        case Kind::open: return describe_opening(call, workspace, trim(deed.subject));
         case Kind::other: break;
     }
     policy::Action action = policy::describe_plain(call, false);

@@ -212,6 +212,8 @@ void Scene::next_frame() {
     if (!inside_->building) inside_->view_due = true;
 }
 
+void Scene::paint_again() { inside_->paint_due = true; }
+
 bool Scene::needs_frame() const { return inside_->view_due || inside_->paint_due || inside_->moving(); }
 
 std::optional<Moment> Scene::next_wake() const { return inside_->next_wake(); }

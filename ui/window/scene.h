@@ -44,6 +44,7 @@ public:
     void view_changed();
     // The view runs for the next frame again, even if it asks each time that it runs.
     void next_frame();
+    void paint_again();  // what a drawing shows has changed: no view runs for that
 
     // A frame is asked for by events, animations, and by the passing of time. `next_wake`: when to call
     // `advance` again though no event came (a tooltip that waits, a bar that fades); an animation asks for a

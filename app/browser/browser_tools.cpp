@@ -1,0 +1,113 @@
+#include <fmt/format.h>
+
+#include "app/browser/console_lines.h"
+#include "app/browser/task_pages.h"
+#include "app/client_tools/rows.h"
+#include "app/state/backstage.h"
+#include "base/json/values.h"
+#include "base/text/cut.h"
+
+// The agent sees the page that stands beside its task: the same one as the person.
+namespace zelk::app {
+namespace {
+
+constexpr std::chrono::milliseconds kLoads(10'000), kAnswers(3000);
+
+std::string dom_of(BrowserPage& page, const PageState& now, const Cancel& stop) {
+    if (!now.problem.empty()) return json::quoted(now.problem);
+    const auto summary = page.summary(Deadline::in(kAnswers), stop);
+    if (!summary) return json::quoted("");
+    return json::Document::parse(*summary) ? *summary : json::quoted(*summary);
+}
+
+ClientAnswer inspect(const ClientCall& call, const Cancel& stop) {
+    auto page = TaskPages::of_window().of(call.thread_id).page;
+    if (const std::string_view url = call.input["url"].text(); !trim(url).empty()) {
+        if (!Browser::is_installed())
+            return {.text = "There is no built-in browser: Chromium isn't installed on this machine.",
+                    .failed = true};
+        page = TaskPages::of_window().open(call.thread_id, url);
+        call.door->push([thread = call.thread_id](App& app) {
+            if (app.current_thread_id == thread) app.panel_wish = {"browser", {}};
+        });
+    }
+    if (!page)
+        return {.text = "No built-in browser preview is open yet. Pass a url parameter to open one.",
+                .failed = true};
+    (void)page->loaded(Deadline::in(kLoads), stop);
+    const auto first = page->now();
+    const std::string dom = dom_of(*page, *first, stop);
+    const auto now = page->now();
+    std::string text;
+    json::Writer out(text);
+    out.begin_object()
+        .member("url", now->url.empty() ? TaskPages::of_window().of(call.thread_id).address : now->url)
+        .member("loading", now->loading)
+        .member("errorCount", now->errors)
+        .key("console")
+        .begin_array();
+    for (const std::string& line : console_lines_for_inspect(now->console)) out.value(line);
+    out.end_array().key("dom").raw(dom).end_object();
+    return {.text = std::move(text)};
+}
+
+ClientAnswer screenshot(const ClientCall& call, const Cancel& stop) {
+    const TaskPages::Known known = TaskPages::of_window().of(call.thread_id);
+    if (!known.page) return {.text = "No built-in browser preview is open to screenshot.", .failed = true};
+    (void)known.page->loaded(Deadline::in(kLoads), stop);
+    const auto path = save_page_picture(*known.page, Deadline::in(kAnswers), stop);
+    if (!path) return {.text = "Could not capture browser screenshot.", .failed = true};
+    const auto now = known.page->now();
+    std::string text;
+    json::Writer out(text);
+    out.begin_object()
+        .member("path", *path)
+        .member("url", now->url.empty() ? known.address : now->url)
+        .member("errorCount", now->errors)
+        .end_object();
+    return {.text = std::move(text)};
+}
+
+ClientAnswer audit(const ClientCall& call, const Cancel&) {
+    if (trim(call.input["url"].text()).empty() && TaskPages::of_window().of(call.thread_id).address.empty())
+        return {.text = "Provide a url to audit (or open a page in the built-in preview first).",
+                .failed = true};
+    return {.text = "Offscreen preview_audit is unavailable on this platform or the page failed to load.",
+            .failed = true};
+}
+
+}  // namespace
+
+ClientTool inspect_tool() {
+    return {
+        .definition = {.name = "browser_inspect",
+                       .description =
+                           "Inspect the app's built-in Browser preview. Returns the current URL, page title, "
+                           "headings, visible text summary, and captured browser console logs and "
+                           "JavaScript errors.",
+                       .parameters =
+                           R"({"type":"object","properties":{"url":{"type":"string","description":"Optional )"
+                           R"(URL to load in the built-in browser before inspecting."}}})"},
+        .effects = {{.kind = CallEffect::Kind::open, .subject = "url"}},
+        .run = inspect};
+}
+
+ClientTool screenshot_tool() {
+    return {
+        .definition = {.name = "browser_screenshot",
+                       .description =
+                           "Capture a PNG screenshot of the app's built-in Browser preview and return the "
+                           "saved file path along with the current URL and console error count.",
+                       .parameters = R"({"type":"object","properties":{}})"},
+        .effects = {{.kind = CallEffect::Kind::nothing}},
+        .run = screenshot};
+}
+
+ClientTool audit_tool() {
+    return {.definition = {.name = "preview_audit", .description = {}, .parameters = {}},
+            .effects = {{.kind = CallEffect::Kind::nothing}},
+            .offered = false,
+            .run = audit};
+}
+
+}  // namespace zelk::app

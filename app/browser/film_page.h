@@ -1,0 +1,14 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace zelk::app {
+
+// A page that plays the film at this address (http, https or file) and can do nothing else: what lies there
+// may turn out to be a page of its own.
+std::string film_page(std::string_view address);
+
+// "file:///a%20b"
+std::string file_address(std::string_view path);
+
+}  // namespace zelk::app
