@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "app/browser/film_page.h"
 #include "app/state/links.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
@@ -12,6 +13,12 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kMostPages = 4, kMostKnown = 64;
+
+// What an agent wrote as a page could carry anything that it knows to anyone.
+Reach reach_of(const std::string& address) {
+    return address.starts_with(file_address(state_path("cache/folio-preview/"))) ? Reach::nothing
+                                                                                 : Reach::everywhere;
+}
 
 }  // namespace
 
@@ -45,7 +52,8 @@ std::shared_ptr<BrowserPage> TaskPages::open(const std::string& task, std::strin
     std::lock_guard lock(mutex_);
     Known& known = place_of(task);
     const bool again = known.page && known.address == address;
-    if (!known.page) known.page = Browser::of_window().open(Reach::everywhere);
+    if (known.page && reach_of(known.address) != reach_of(address)) known.page.reset();
+    if (!known.page) known.page = Browser::of_window().open(reach_of(address));
     known.address = address;
     again ? known.page->reload() : known.page->open(address);
     for (size_t i = 0; i + kMostPages < entries_.size(); ++i) entries_[i].known.page.reset();

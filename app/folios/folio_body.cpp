@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "app/browser/browser_tab.h"
+#include "app/browser/film_page.h"
 #include "app/chat/pictures.h"
 #include "app/chat/rows.h"
 #include "app/office/office_view.h"
@@ -206,7 +208,11 @@ FoliosMemory::Body read_folio_body(const Folio& folio, const std::string& folder
 }
 
 void open_folio_preview(MainWindow& window, Cx& cx, const Folio& folio) {
-    if (const auto page = write_folio_preview(folio)) open_link(window.app, "file://" + *page);
+    const auto page = write_folio_preview(folio);
+    if (!page) return;
+    const std::string address = file_address(*page);
+    Browser::of_window().reaches(address) ? open_in_browser(window, cx, address)
+                                          : open_link(window.app, address);
     cx.notify();
 }
 

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "app/browser/film_page.h"
+#include "app/browser/page_view.h"
 #include "app/chat/chat_memory.h"
 #include "app/chat/pictures.h"
 #include "app/media/posters.h"
@@ -19,6 +21,7 @@
 #include "base/net/url.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
+#include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
 
 namespace zelk::app {
@@ -178,20 +181,79 @@ Element local_picture(MainWindow& window, Cx& cx, const std::string& path, std::
         .on_click(cx.listen([path](MainWindow& in, Cx& now) { (void)open_in_viewer(in, now, path); }));
 }
 
+// A film that plays inside its card.
+struct InlineFilm {
+    std::shared_ptr<BrowserPage> page;  // null: it doesn't play
+    std::string problem;
+    ui::Task patience;
+};
+using KeptFilm = std::shared_ptr<InlineFilm>;
+
+void play_inside(Cx& cx, const KeptFilm& film, const std::string& address) {
+    constexpr std::chrono::seconds kPatience(8);
+    film->problem.clear();
+    film->page = Browser::of_window().open(address.starts_with("file:") ? Reach::nothing : Reach::everywhere);
+    film->page->film(address);
+    film->patience = cx.after(kPatience, [film = std::weak_ptr(film)](MainWindow&, Cx& now) {
+        const auto waited = film.lock();
+        if (!waited || !waited->page || waited->page->now()->picture) return;
+        waited->page.reset();
+        waited->problem = "The inline player stopped. Try opening the video externally.";
+        now.notify();
+    });
+    cx.notify();
+}
+
+Element film_that_plays(Cx& cx, const InlineFilm& film, const MediaSource& source, Element card) {
+    const Theme& theme = cx.theme();
+    card = std::move(card).fill(ui::rgb(0x121212)).child(page_view(cx, film.page, card.key + "-film"));
+    if (source.is_remote) return card;
+    return std::move(card).child(
+        ui::icon_button(card.key + "-large", "expand", 13, theme)
+            .absolute({}, 8, 8)
+            .fill(ui::kBlack.faded(0.5f))
+            .colour(ui::kWhite)
+            .tooltip(translate("Open"))
+            .on_click(cx.listen([path = source.target](MainWindow& in, Cx& now, ui::PointerEvent& event) {
+                event.stop();
+                if (!open_in_viewer(in, now, path)) open_link(in.app, path);
+            })));
+}
+
 Element film(MainWindow& window, Cx& cx, const MediaSource& source, std::string id) {
     const Theme& theme = cx.theme();
-    Element card = frame(std::move(id), theme)
-                       .height(210)
-                       .cursor(ui::Cursor::hand)
-                       .hover({.fill = theme.surface_high})
-                       .on_click(cx.listen([target = source.target](MainWindow& in, Cx& now) {
-                           if (!open_in_viewer(in, now, target)) open_link(in.app, target);
-                       }));
+    const std::string address = source.is_remote ? source.target : file_address(source.target);
+    KeptFilm& film = cx.state<KeptFilm>(id);
+    if (!film) film = std::make_shared<InlineFilm>();
+    if (film->page && !film->page->now()->problem.empty()) {
+        film->page.reset();
+        film->problem = "The inline player stopped. Try opening the video externally.";
+    }
+    const auto screen = cx.window();
+    const auto box = screen ? screen->box_of(id) : std::nullopt;
+    Element card = frame(std::move(id), theme).height(box ? std::max(box->width * 9 / 16, 120.f) : 210.f);
+    if (film->page) return film_that_plays(cx, *film, source, std::move(card));
+    card = std::move(card).cursor(ui::Cursor::hand).hover({.fill = theme.surface_high});
+    if (Browser::of_window().reaches(address))
+        card = std::move(card).on_click(
+            cx.listen([film, address](MainWindow&, Cx& now) { play_inside(now, film, address); }));
+    else
+        card = std::move(card).on_click(cx.listen([target = source.target](MainWindow& in, Cx& now) {
+            if (!open_in_viewer(in, now, target)) open_link(in.app, target);
+        }));
     if (!source.is_remote)
         if (const auto poster = poster_for(window, cx, source.target))
             if (ui::Image image = picture_of(window, cx, *poster, 640))
                 card.add(ui::picture(std::move(image), ui::Fit::cover).absolute(0, 0, 0, 0));
-    return std::move(card).child(play_badge(44, 18));
+    card.add(play_badge(44, 18));
+    if (film->problem.empty()) return card;
+    return std::move(card).child(ui::row()
+                                     .absolute(0, {}, 0, 0)
+                                     .fill(ui::kBlack.faded(0.6f))
+                                     .padding(14, 8)
+                                     .text_size(12.5f, 18)
+                                     .colour(ui::kWhite)
+                                     .child(ui::text(translate(film->problem)).shrink(1).min_width(0)));
 }
 
 Element web_picture(MainWindow& window, Cx& cx, const std::string& address, std::string id) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "app/browser/browser.h"
 #include "app/markdown/references.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -67,7 +68,14 @@ void open_link(App& app, std::string_view address) {
     }
     for (std::string_view scheme : {"https://", "http://", "mailto:"})
         if (lower_ascii(address.substr(0, scheme.size())) == scheme) {
-            open_with_system(std::string(address));
+            // The panel isn't there beside the settings.
+            if (scheme != "mailto:" && app.page_over.kind != Page::Kind::settings &&
+                Browser::of_window().reaches(address)) {
+                app.panel_wish = {"browser", std::string(address)};
+                app.backstage->host.redraw();
+            } else {
+                open_with_system(std::string(address));
+            }
             app.backstage->run(
                 [site = std::string(address)](const Cancel& stop) { return fetch_site_icon(site, stop), 0; },
                 [](App&, int) {});

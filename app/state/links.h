@@ -6,7 +6,7 @@
 
 namespace zelk::app {
 
-// A click on a link that a model wrote: a file opens in the panel beside the conversation, web pages and what
+// A click on a link that a model wrote: files and web pages open in the panel beside the conversation, what
 // only other programs can show in those. A file that would run is shown in its folder instead.
 void open_link(App& app, std::string_view address);
 
