@@ -207,6 +207,8 @@ Result<void> replace_user_file(const std::string& path, std::string_view bytes,
     if ((mode & 0222) == 0) return fail("AccessDenied");
     NewFile file = TRY(NewFile::make(AT_FDCWD, temporary_beside(target), mode, false));
     TRY(write_all(file.fd(), bytes));
+    // Whose it was it stays, as far as we have the right to say so.
+    [[maybe_unused]] const int owned = is_there ? ::fchown(file.fd(), old.st_uid, old.st_gid) : 0;
     if (is_there && ::fchmod(file.fd(), mode) != 0) return fail_errno(errno);  // what the umask took
     TRY(sync_file(file.fd()));
     if (options.still) TRY(options.still(target));
