@@ -27,10 +27,9 @@ constexpr std::string_view kPrograms[] = {"js",  "sh",  "exe",  "com",     "bat"
                                           "pkg", "dmg", "psm1", "command", "desktop", "appimage"};
 
 // What the desktop's own programs show, and we don't.
-constexpr std::string_view kForOthers[] = {"pdf", "docx", "pptx", "odt",  "odp", "ods", "doc", "ppt",
-                                           "xls", "epub", "mp4",  "webm", "mov", "mkv", "avi", "mp3",
-                                           "wav", "ogg",  "flac", "m4a",  "zip", "gz",  "xz",  "zst",
-                                           "tar", "7z",   "exe",  "jar",  "msi"};
+constexpr std::string_view kForOthers[] = {"odt", "odp", "ods", "doc", "ppt", "xls", "epub", "mp4", "webm",
+                                           "mov", "mkv", "avi", "mp3", "wav", "ogg", "flac", "m4a", "zip",
+                                           "gz",  "xz",  "zst", "tar", "7z",  "exe", "jar",  "msi"};
 
 bool is_program(std::string_view path, const struct stat& status) {
     const std::string ending = lower_ascii(file_ending(path));

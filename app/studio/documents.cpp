@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "app/browser/task_pages.h"
+#include "app/markdown/references.h"
 #include "app/panel/panel.h"
 #include "app/studio/frame.h"
 #include "app/window/main_window.h"
@@ -31,6 +33,12 @@ auto find_document(Studio& studio, std::string_view path) {
     });
 }
 
+// The page beside the task, where it shows this file.
+void show_anew(const MainWindow& window, const std::string& path) {
+    const auto page = TaskPages::of_window().of(window.app.current_thread_id).page;
+    if (page && file_url_to_path(page->now()->url) == path) page->reload();
+}
+
 void make_room(MainWindow& window, Cx& cx, Studio& studio) {
     if (studio.documents.size() < kMostOpen) return;
     std::vector<std::string> paths;
@@ -55,7 +63,12 @@ bool open_studio_document(MainWindow& window, Cx& cx, const std::string& path) {
         make_room(window, cx, studio);
         if (!studio.watch) studio.watch = std::make_unique<DocumentWatch>();
         studio.documents.push_back({*kind, studio_kind(*kind).open(place)});
-        studio.documents.back().view.file->open(*studio.watch);
+        const auto& file = studio.documents.back().view.file;
+        if (kind == DocumentKind::design)
+            file->on_content = [weak = cx.weak(), place] {
+                weak.update([&](MainWindow& in, Cx&) { show_anew(in, place); });
+            };
+        file->open(*studio.watch);
     }
     show_panel_tab(window, cx, {std::string(kDocumentTab), place});
     return true;

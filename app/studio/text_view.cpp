@@ -1,5 +1,8 @@
 #include "app/studio/text_view.h"
 
+#include "app/browser/browser.h"
+#include "app/browser/browser_tab.h"
+#include "app/browser/film_page.h"
 #include "app/studio/reading_pane.h"
 #include "app/studio/svg_pane.h"
 #include "app/studio/text_document.h"
@@ -168,17 +171,22 @@ void choose_mode(TextView& view, TextCx& cx, TextMode mode) {
     cx.notify();
 }
 
-Element web_button(const TextView& view, const ui::Theme& theme) {
-    return studio_text_button("tx-web", translate("Open in browser"), false, theme)
+Element web_button(const TextView& view, Cx& in_window) {
+    const std::string address = file_address(view.file->path());
+    const bool beside = Browser::of_window().reaches(address);
+    return studio_text_button("tx-web", translate(beside ? "Preview" : "Open in browser"), false,
+                              in_window.theme())
         .tooltip(translate("The preview follows every save"))
-        .on_click([path = view.file->path()](ui::PointerEvent&) { open_with_system(path); });
+        .on_click(in_window.listen([address, beside](MainWindow& window, Cx& cx) {
+            beside ? open_in_browser(window, cx, address) : void(open_with_system(address));
+        }));
 }
 
-std::vector<Element> text_tools(TextView& view, TextCx& cx, MainWindow&, Cx&, float width) {
+std::vector<Element> text_tools(TextView& view, TextCx& cx, MainWindow&, Cx& in_window, float width) {
     const ui::Theme& theme = cx.theme();
     std::vector<Element> tools;
     if (view.kind == TextKind::html) {
-        tools.push_back(web_button(view, theme));
+        tools.push_back(web_button(view, in_window));
         return tools;
     }
     const bool is_picture = view.kind == TextKind::svg;
