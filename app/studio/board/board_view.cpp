@@ -282,6 +282,11 @@ Element text_field(BoardView& view, BoardCx& cx, const BoardItem& item) {
         .radius(8)
         .fill(theme.surface_high)
         .border(1, theme.accent)
+        .on_focus(cx.listen([](BoardView& in, BoardCx& now, bool inside) {
+            if (inside || in.board.editing().empty()) return;
+            end_text(in);
+            now.notify();
+        }))
         .on_key([finish](ui::KeyEvent& event) mutable {
             if (event.key != "escape") return;
             event.stop();
@@ -465,9 +470,13 @@ StudioView open_board_view(const std::string& path) {
                    .hand =
                        [weak] {
                            const auto self = weak.lock();
-                           if (self->board.drag() == BoardEditor::Drag::none)
-                               return self->board.editing().empty() ? Hand::free : Hand::holds;
-                           return self->board.drag() == BoardEditor::Drag::pan ? Hand::holds : Hand::moves;
+                           switch (self->board.drag()) {
+                               case BoardEditor::Drag::none:
+                                   return self->board.editing().empty() ? Hand::free : Hand::holds;
+                               case BoardEditor::Drag::pan:
+                               case BoardEditor::Drag::marquee: return Hand::holds;
+                               default: return Hand::moves;
+                           }
                        },
                    .settle =
                        [weak] {

@@ -48,6 +48,14 @@ TEST_F(BoardViewTest, DrawsWritesAndSaves) {
     EXPECT_EQ(window->find("bd-text"), nullptr);
     EXPECT_TRUE(saved(R"("w": 200, "h": 120, "text": "Buy milk", "color": "yellow")"));
 
+    window->key("enter");
+    window->type("!");
+    window->key("ctrl-l");  // whoever goes elsewhere has written it
+    EXPECT_TRUE(saved("Buy milk!"));
+    EXPECT_TRUE(window->click("bd-undo"));
+    window->press(at(90, 90));
+    window->release(at(90, 90));
+
     // Commands by key, by the menus, and back.
     window->key("ctrl-d");
     EXPECT_TRUE(window->click("bd-dot"));
@@ -92,6 +100,34 @@ TEST_F(BoardViewTest, TheAgentDrawsWhileThePersonDoes) {
     window->key("ctrl-a");
     window->key("right");
     EXPECT_TRUE(saved(R"("x": 301, "y": 0, "w": 160, "h": 120, "text": "by the agent")"));
+}
+
+TEST_F(BoardViewTest, WhatTheAgentEditsAppearsAtOnce) {
+    connect_provider();
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    show("");
+    EXPECT_TRUE(window->click("st-box"));
+    drag(at(100, 100), at(200, 160));
+    ASSERT_TRUE(saved(R"("kind": "box")"));
+    const std::string before = window->picture().png();
+    model.add({.calls = {{"read_file", R"({"path":"plan.zelkboard.json"})"}}});
+    model.add({.calls = {{"edit_file",
+                          R"({"path":"plan.zelkboard.json","old_string":"\n  ]","new_string":)"
+                          R"(",\n    {\"id\": \"db\", \"kind\": \"note\", \"x\": 5, \"y\": 5}\n  ]"})"}}});
+    model.add({.text = "Drawn"});
+    window->key("ctrl-l");
+    say("sketch it");
+    ASSERT_TRUE(sees("transcript", "Drawn"));
+    // Moved by hand, it is written in our words.
+    EXPECT_TRUE(window->wait_for([&] { return window->picture().png() != before; }));
+    window->press(at(10, 10));
+    window->release(at(10, 10));
+    EXPECT_TRUE(window->wait_for([&] {
+        window->key("ctrl-a");
+        window->key("down");
+        window->pass_time(std::chrono::milliseconds(600));
+        return home.read("work/plan.zelkboard.json").contains(R"("w": 160, "h": 120, "color": "ink" })");
+    }));
 }
 
 TEST_F(BoardViewTest, LooksAround) {
