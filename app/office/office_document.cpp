@@ -21,7 +21,7 @@
 namespace zelk::app {
 namespace {
 
-constexpr size_t kMostTable = 256 << 20;       // of a csv file
+constexpr size_t kMostTable = 64 << 20;        // of a csv file
 constexpr uint64_t kMostCounted = 1ull << 30;  // of a PDF's bytes
 constexpr size_t kSnippetBytes = 256 << 10, kMostSnippets = 12;
 

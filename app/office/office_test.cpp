@@ -1,12 +1,10 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <zlib.h>
-
-#include <chrono>
 
 #include "app/office/office_document.h"
 #include "tests/temp_folder.h"
+#include "tests/zip_of.h"
 
 namespace zelk::app {
 namespace {
@@ -45,63 +43,9 @@ std::string told(const std::string& path, const SheetLimits& limits = {}) {
     return all;
 }
 
-struct Member {
-    std::string name, content;
-    bool deflated = false;
-};
-
-template <typename Number>
-void put(std::string& out, Number number) {
-    for (size_t i = 0; i < sizeof number; ++i) out += static_cast<char>(number >> 8 * i);
-}
-
-std::string deflated(const std::string& content) {
-    z_stream stream{};
-    deflateInit2(&stream, 1, Z_DEFLATED, -15, 9, Z_DEFAULT_STRATEGY);
-    std::string packed(deflateBound(&stream, content.size()), '\0');
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(content.data()));
-    stream.avail_in = static_cast<uInt>(content.size());
-    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
-    stream.avail_out = static_cast<uInt>(packed.size());
-    deflate(&stream, Z_FINISH);
-    packed.resize(stream.total_out);
-    deflateEnd(&stream);
-    return packed;
-}
-
-// `same`: all members of the directory name the first one's bytes.
-std::string zip_of(const std::vector<Member>& members, bool same = false) {
-    std::string archive, directory;
-    uint32_t offset = 0, size = 0;
-    for (const Member& member : members) {
-        if (!same || directory.empty()) {
-            const std::string data = member.deflated ? deflated(member.content) : member.content;
-            offset = static_cast<uint32_t>(archive.size());
-            size = static_cast<uint32_t>(data.size());
-            archive += std::string("PK\3\4") + std::string(22, '\0');
-            put<uint16_t>(archive, static_cast<uint16_t>(member.name.size()));
-            put<uint16_t>(archive, 0);
-            archive += member.name + data;
-        }
-        directory += std::string("PK\1\2") + std::string(6, '\0');
-        put<uint16_t>(directory, member.deflated ? 8 : 0);
-        directory += std::string(8, '\0');
-        put<uint32_t>(directory, size);
-        directory += std::string(4, '\0');
-        put<uint16_t>(directory, static_cast<uint16_t>(member.name.size()));
-        directory += std::string(12, '\0');
-        put<uint32_t>(directory, offset);
-        directory += member.name;
-    }
-    std::string end = std::string("PK\5\6") + std::string(6, '\0');
-    put<uint16_t>(end, static_cast<uint16_t>(members.size()));
-    put<uint32_t>(end, static_cast<uint32_t>(directory.size()));
-    put<uint32_t>(end, static_cast<uint32_t>(archive.size()));
-    return archive + directory + end + std::string(2, '\0');
-}
-
 std::string word(const std::string& body) {
-    return zip_of({{"word/document.xml", "<w:document><w:body>" + body + "</w:body></w:document>", true}});
+    return test::zip_of(
+        {{"word/document.xml", "<w:document><w:body>" + body + "</w:body></w:document>", true}});
 }
 
 TEST(OfficeDocument, FilesOfRealProgramsAreRead) {
@@ -152,14 +96,14 @@ TEST(OfficeDocument, OddMarkupKeepsItsText) {
                  "|a b|\nc\nbox\nxy\n"},
              Case{"a.docx", word("<w:p><w:t>no end"), ""},
              Case{"a.pptx",
-                  zip_of({{"ppt/slides/slide10.xml", "<a:p><a:t>ten</a:t></a:p>"},
-                          {"ppt/slides/slide2.xml", "<a:p><a:t>two</a:t><a:br/><a:t>more</a:t></a:p>"},
-                          {"ppt/slides/slide1.xml", "<a:p/>"}}),
+                  test::zip_of({{"ppt/slides/slide10.xml", "<a:p><a:t>ten</a:t></a:p>"},
+                                {"ppt/slides/slide2.xml", "<a:p><a:t>two</a:t><a:br/><a:t>more</a:t></a:p>"},
+                                {"ppt/slides/slide1.xml", "<a:p/>"}}),
                   "1 Slide 1: \n2 two more: \n3 ten: \n"},
              // Cells in any order, the later of two, far outside, without a place; a reading aid is no text.
              Case{
                  "a.xlsx",
-                 zip_of(
+                 test::zip_of(
                      {{sheet,
                        "<c r='B2'><v>1</v></c><c r=\"a1\" t=\"s\"><v> 1 </v></c><c r=\"B2\"><v>&#x32;</v></c>"
                        "<c r=\"AZ1\"><v>3</v></c><c><v>4</v></c><c r=\"$C$1\"><v>5</v></c>"
@@ -181,14 +125,14 @@ TEST(OfficeDocument, HostileFilesAreRefusedInWords) {
     const test::TempFolder folder;
     const std::string large = "This file is too large to open here",
                       main = "Could not read word/document.xml";
-    std::vector<Member> slides;
+    std::vector<test::ZipMember> slides;
     for (int i = 0; i < 2000; ++i)
         slides.push_back(
             {"ppt/slides/slide" + std::to_string(i) + ".xml", i ? "" : std::string(4 << 20, ' '), true});
     std::string cut_off = word("<w:p><w:t>" + std::string(1000, 'x') + "</w:t></w:p>"), lying = cut_off;
     cut_off.resize(60);
     lying.replace(lying.size() - 6, 4, "\xff\xff\xff\x7f");  // where the directory begins
-    std::string far = cut_off = zip_of({{"word/document.xml", "<w:p><w:t>x</w:t></w:p>"}});
+    std::string far = cut_off = test::zip_of({{"word/document.xml", "<w:p><w:t>x</w:t></w:p>"}});
     far.replace(far.find("PK\1\2") + 42, 4, "\xff\xff\xff\x7f");  // where the member begins
     cut_off.resize(cut_off.size() - 30);
     struct Case {
@@ -196,16 +140,17 @@ TEST(OfficeDocument, HostileFilesAreRefusedInWords) {
     };
     for (const Case& c : {
              Case{"bomb.docx", word(std::string(300 << 20, ' ')), large},
-             Case{"many.pptx", zip_of(slides, true), large},
+             Case{"many.pptx", test::zip_of(slides, true), large},
              Case{"endless.docx", word("<w:p><w:t>" + std::string(40 << 20, 'a')), large},
              Case{"endless.xlsx",
-                  zip_of({{"xl/worksheets/sheet1.xml", "<c " + std::string(40 << 20, 'a'), true}}), large},
+                  test::zip_of({{"xl/worksheets/sheet1.xml", "<c " + std::string(40 << 20, 'a'), true}}),
+                  large},
              Case{"cut.docx", cut_off, main},
              Case{"lying.docx", lying, main},
              Case{"far.docx", far, main},
              Case{"text.docx", "no archive", main},
              Case{"text.xlsx", "", "Not a valid .xlsx archive"},
-             Case{"empty.xlsx", zip_of({{"a", "b"}}), "No readable worksheets found in .xlsx"},
+             Case{"empty.xlsx", test::zip_of({{"a", "b"}}), "No readable worksheets found in .xlsx"},
              Case{"text.pptx", "PK\5\6", "No readable slides found in .pptx"},
              Case{"latin.csv", "\xe9", "This file is not UTF-8 text"},
              Case{"old.XLS", "", "Unsupported document type: .xls"},

@@ -13,7 +13,7 @@
 namespace zelk::app {
 namespace {
 
-constexpr size_t kMostCells = 5'000'000, kMostRows = 1 << 20;
+constexpr size_t kMostCells = 5'000'000, kMostRows = 1 << 20, kMostSheets = 4096;
 
 struct Texts {
     TextStore own;
@@ -133,6 +133,7 @@ private:
             if (!id || !target) return true;
             const std::string path = target->substr(std::min(target->find_first_not_of('/'), target->size()));
             targets[*id] = path.starts_with("xl/") ? path : "xl/" + path;
+            if (targets.size() > 2 * kMostSheets) return fail("FileTooBig");
             return true;
         }));
         std::vector<std::pair<std::string, std::string>> sheets;
@@ -141,12 +142,14 @@ private:
             const auto found = targets.find(xml_attribute(tag.text, "r:id").value_or(""));
             if (found != targets.end())
                 sheets.emplace_back(xml_attribute(tag.text, "name").value_or("Sheet"), found->second);
+            if (sheets.size() > kMostSheets) return fail("FileTooBig");
             return true;
         }));
         if (!sheets.empty()) return sheets;
         for (const ZipEntry& entry : archive_.entries())
             if (entry.name.starts_with("xl/worksheets/sheet") && entry.name.ends_with(".xml"))
                 sheets.emplace_back("", entry.name);
+        if (sheets.size() > kMostSheets) return fail("FileTooBig");
         std::ranges::sort(sheets);
         for (size_t i = 0; i < sheets.size(); ++i) sheets[i].first = "Sheet" + std::to_string(i + 1);
         if (sheets.empty()) return fail("ZipDamaged", "No readable worksheets found in .xlsx");

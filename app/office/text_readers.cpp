@@ -111,16 +111,17 @@ uint64_t slide_number_key(std::string_view member) {
 }
 
 Result<SlideDeck> load_slide_deck(ZipArchive archive) {
-    std::vector<std::string_view> members;
+    std::vector<const ZipEntry*> members;
     for (const ZipEntry& entry : archive.entries())
         if (entry.name.size() >= 16 && entry.name.starts_with("ppt/slides/slide") &&
             entry.name.ends_with(".xml"))
-            members.push_back(entry.name);
-    std::ranges::stable_sort(members, {}, slide_number_key);
+            members.push_back(&entry);
+    std::ranges::stable_sort(members, {},
+                             [](const ZipEntry* entry) { return slide_number_key(entry->name); });
 
     size_t texts = 0;
     auto read_slide = [&](size_t number) -> Result<Slide> {
-        XmlReader xml(TRY(archive.open(members[number - 1])));
+        XmlReader xml(TRY(archive.open(*members[number - 1])));
         std::vector<std::string> lines;
         for (;;) {
             const XmlTag tag = TRY(xml.next());

@@ -134,18 +134,21 @@ Result<void> ZipArchive::count(size_t bytes) {
 
 Result<std::unique_ptr<ZipArchive::Member>> ZipArchive::open(std::string_view name) {
     const auto entry = std::ranges::find(entries_, name, &ZipEntry::name);
-    if (entry == entries_.end()) return fail("FileNotFound");
+    return entry == entries_.end() ? fail("FileNotFound") : open(*entry);
+}
+
+Result<std::unique_ptr<ZipArchive::Member>> ZipArchive::open(const ZipEntry& entry) {
     char bytes[kLocalSize];
     const std::string_view local(bytes, kLocalSize);
-    if (read_at(file_.get(), entry->local_header_offset, bytes, kLocalSize) != kLocalSize ||
+    if (read_at(file_.get(), entry.local_header_offset, bytes, kLocalSize) != kLocalSize ||
         !local.starts_with("PK\3\4"))
         return fail("ZipDamaged");
     // Its name and extra field have lengths of their own there.
     const uint64_t begin =
-        entry->local_header_offset + kLocalSize + number_at(local, 26, 2) + number_at(local, 28, 2);
-    const ZipBytes packed(*this, begin, entry->compressed_size);
-    if (entry->method == 0) return std::make_unique<ZipBytes>(packed);
-    if (entry->method == 8) return std::make_unique<Inflated>(packed);
+        entry.local_header_offset + kLocalSize + number_at(local, 26, 2) + number_at(local, 28, 2);
+    const ZipBytes packed(*this, begin, entry.compressed_size);
+    if (entry.method == 0) return std::make_unique<ZipBytes>(packed);
+    if (entry.method == 8) return std::make_unique<Inflated>(packed);
     return fail("ZipDamaged");
 }
 

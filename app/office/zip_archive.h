@@ -35,8 +35,8 @@ public:
         // How many bytes came; 0 at the end. ZipDamaged, FileTooBig, Cancelled.
         virtual Result<size_t> read(char* room, size_t size) = 0;
     };
-    // The first of that name. FileNotFound, ZipDamaged.
-    Result<std::unique_ptr<Member>> open(std::string_view name);
+    Result<std::unique_ptr<Member>> open(const ZipEntry& entry);  // ZipDamaged
+    Result<std::unique_ptr<Member>> open(std::string_view name);  // the first one; FileNotFound
 
 private:
     friend class ZipBytes;
