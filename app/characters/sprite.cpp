@@ -86,8 +86,10 @@ private:
 
     void show_next() {
         waits_ = false;
-        due_ += std::chrono::microseconds(1'000'000 / packs_->front().fps);
         if (Clock::now() - due_ > kLate) due_ = Clock::now();
+        // All of them move at the same moments: one frame shows many.
+        const std::chrono::microseconds each(1'000'000 / packs_->front().fps);
+        due_ = Clock::time_point((due_.time_since_epoch() / each + 1) * each);
         if (++frame_ < packs_->front().frames.size()) return prepare();
         if (!follows_.empty()) return begin(std::exchange(follows_, {}));
         frame_ = 0;

@@ -99,6 +99,7 @@ Element teammate_figure(MainWindow& window, Cx& cx, const background::CrewTeamma
         for (const std::string& name : {look + (pose == FigurePose::working ? "-work" : "-idle"),
                                         look + "-idle", std::string(role.word) + "-idle"}) {
             if (!has_character(name)) continue;
+            if (pose == FigurePose::idle) id = "crew-" + name;  // those who look the same move as one
             if (pose != FigurePose::portrait)
                 return sprite({.id = std::move(id), .name = name, .then = {}, .size = size}, cx);
             return portrait(crew, name, size);
