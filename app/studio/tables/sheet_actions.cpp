@@ -10,6 +10,8 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kCopiedAtOnce = 20'000;  // cells
+constexpr size_t kMostEditedBytes =
+    64'000;  // of a cell: a quote that never closes makes one of the whole file
 
 size_t moved_by(size_t from, long by, size_t count) {
     const long last = count == 0 ? 0 : static_cast<long>(count) - 1;
@@ -172,9 +174,11 @@ void select_all_cells(SheetView& view) {
 
 void begin_cell_edit(SheetView& view, SheetCx& cx, std::optional<std::string> typed) {
     if (!view.editable() || !row_to_write(view, view.cursor.row)) return;
+    std::string text = typed ? *std::move(typed) : view.cell(view.cursor);
+    if (text.size() > kMostEditedBytes) return;
     view.anchor = view.cursor;
     view.editing = true;
-    view.cell_editor.cell().value.set_text(typed ? *std::move(typed) : view.cell(view.cursor));
+    view.cell_editor.cell().value.set_text(std::move(text));
     refresh_grid(view);
     scroll_to_cell(view);
     if (const auto window = cx.window()) window->focus(view.cell_editor->focus);

@@ -522,8 +522,13 @@ Element sheet_grid(SheetView& view, SheetCx& cx) {
             .on_key(cx.listen(grid_key_down))
             .on_wheel(cx.listen(grid_scroll))
             .on_press(cx.listen(grid_mouse_down))
-            .on_drag(cx.listen(grid_mouse_drag),
-                     cx.listen([](SheetView& now, SheetCx&, ui::PointerEvent&) { now.drag = {}; }))
+            .on_drag(cx.listen(grid_mouse_drag), cx.listen([](SheetView& now, SheetCx&, ui::PointerEvent&) {
+                now.drag = {};
+                now.drag_scroll = {};
+            }))
+            .on_move(cx.listen(grid_mouse_move))
+            .cursor(view.over_edge || view.drag.kind == GridDrag::column_resize ? ui::Cursor::column_resize
+                                                                                : ui::Cursor::inherited)
             .on_action("text_input::Copy",
                        action([](SheetView& now, SheetCx& in) { copy_selection(now, in); }))
             .on_action("text_input::Cut",

@@ -114,10 +114,14 @@ public:
     explicit RowsWriter(char delimiter) : delimiter_(delimiter) {}
 
     void cell(std::string_view text);
+    template <typename... Parts>
+    void raw(const Parts&... parts) {  // as they stand
+        (text_.append(parts), ...);
+    }
     void end_row(LineEnd end = LineEnd::as_file);
     template <typename... Parts>
-    void row(LineEnd end, const Parts&... parts) {  // as they stand
-        (text_.append(parts), ...);
+    void row(LineEnd end, const Parts&... parts) {
+        raw(parts...);
         end_row(end);
     }
     void drop_row();  // the last one

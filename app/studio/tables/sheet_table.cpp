@@ -83,7 +83,9 @@ bool looks_like_header_row(const SheetRows& rows) {
 }
 
 SheetTable::SheetTable(SheetRows rows, SheetFileFormat format)
-    : rows_(std::move(rows)), format_(format), column_count_(std::max<size_t>(rows_.widest(), 1)) {}
+    : rows_(std::move(rows)),
+      format_(format),
+      column_count_(std::clamp<size_t>(rows_.widest(), 1, kMostShownColumns)) {}
 
 std::string SheetTable::cell(size_t row, size_t column) const {
     return row < rows_.size() ? cell_text(rows_[row].text, rows_.delimiter(), column) : std::string();
@@ -95,9 +97,9 @@ SheetTable::SheetHistoryEntry SheetTable::splice_rows(size_t from, size_t count,
     entry.bytes = entry.removed.bytes_beside(rows);
     rows_.replace(from, count, rows);
     if (count + rows.size() < kFewChanges)
-        column_count_ = std::max(column_count_, rows.widest());
+        column_count_ = std::max(column_count_, std::min(rows.widest(), kMostShownColumns));
     else
-        column_count_ = std::max<size_t>(rows_.widest(), 1);
+        column_count_ = std::clamp<size_t>(rows_.widest(), 1, kMostShownColumns);
     return entry;
 }
 
@@ -181,6 +183,17 @@ bool SheetTable::apply_cell_edits(std::vector<CellEdit> edits) {
     return change_rows(numbers, [&](uint32_t number, std::string_view before, RowsWriter& writer) {
         const auto end =
             std::find_if(next, edits.end(), [&](const CellEdit& edit) { return edit.row != number; });
+        // Mostly it is one cell of a plain row: the others needn't be looked at.
+        if (const std::string_view raw = raw_cell(before, rows_.delimiter(), next->column);
+            end - next == 1 && raw.data() && !before.contains('"')) {
+            const std::string& text = next++->text;
+            if (text == raw) return false;
+            const auto begin = static_cast<size_t>(raw.data() - before.data());
+            writer.raw(before.substr(0, begin));
+            writer.cell(text);
+            writer.raw(before.substr(begin + raw.size()));
+            return true;
+        }
         auto is_blank = [](const CellEdit& edit) { return edit.text.empty(); };
         bool differs = false, there = true;
         CellWalk cells(before, rows_.delimiter());

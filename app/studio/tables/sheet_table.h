@@ -10,7 +10,8 @@
 
 namespace zelk::app {
 
-inline constexpr size_t kMostRows = 500'000, kMostColumns = 1024;
+inline constexpr size_t kMostRows = 500'000, kMostColumns = 1024;  // that can be made
+inline constexpr size_t kMostShownColumns = 100'000;  // of a wider row there is only the first part
 
 // How a file writes its rows.
 struct SheetFileFormat {

@@ -175,7 +175,7 @@ Element selection_status_strip(SheetView& view, SheetCx& cx) {
             words = column_label(view.cursor.column) + std::to_string(*row + 1);
     }
     std::string hint;
-    if (view.editable() && is_formula(view.cell(view.cursor)))
+    if (view.editable() && view.totals.formula)
         hint = translate("Formula, saved as text");
     else if (view.notice)
         hint = *view.notice;

@@ -100,6 +100,7 @@ struct SheetView {
         uint64_t version = 0;
         GridPlace cursor, anchor;
         const void* filter = nullptr;
+        bool formula = false;  // in the cell under the cursor
         SelectionTotals found;
         bool known = false;
     } totals;

@@ -146,6 +146,19 @@ TEST_F(SheetViewTest, IsSelectedByMouse) {
     EXPECT_TRUE(status().starts_with("A1"));
 }
 
+TEST_F(SheetViewTest, ANewSheetGrows) {
+    show("a.csv", "\n");
+    press(150, 60);  // beyond the spare row and column
+    press(50, 30);
+    window->type("7\n=A1*6\n");
+    press(150, 30);
+    window->type("x");
+    window->key("tab");
+    EXPECT_TRUE(saved("7,x\n=A1*6\n"));
+    window->key("ctrl-a");
+    EXPECT_EQ(copied(), "7\tx\n42\t");
+}
+
 // What the agent writes waits while a cell is open, and doesn't land in it.
 TEST_F(SheetViewTest, TheAgentWritesWhileACellIsOpen) {
     show("a.csv", "a,1\nb,2\n");

@@ -140,6 +140,7 @@ void refresh_chart(SheetView& view, SheetCx& cx) {
         view.chart->series = {};
         return;
     }
+    view.charting = {};
     if (!view.values_known) return;  // they begin it anew
     view.charting = cx.run([sheet = view.snapshot(), shown = view.shown(), column = *view.chart->value](
                                const Cancel& stop) { return chart_series(sheet, shown, column, stop); },
@@ -156,7 +157,9 @@ void refresh_totals(SheetView& view, SheetCx& cx) {
     if (totals.version == view.version && totals.cursor == view.cursor && totals.anchor == view.anchor &&
         totals.filter == view.row_filter.get() && (totals.known || view.totalling))
         return;
-    totals = {view.version, view.cursor, view.anchor, view.row_filter.get(), {}, false};
+    totals = {
+        view.version, view.cursor, view.anchor, view.row_filter.get(), is_formula(view.cell(view.cursor)),
+        {},           false};
     view.totalling = {};
     const GridPlace first = view.selection_begin(), last = view.selection_end();
     const size_t rows = last.row - first.row + 1, columns = last.column - first.column + 1;
