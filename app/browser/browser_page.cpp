@@ -49,11 +49,13 @@ constexpr std::string_view kPick = R"js(((x, y) => {
 // Many changes before the window comes to it are one.
 void once(std::atomic<bool>& due, void (*f)()) {
     if (due.exchange(true)) return;
-    if (!ui::post([&due, f] {
-            due = false;
-            f();
-        }))
+    // Also where the window goes before its turn comes.
+    const std::shared_ptr<void> over(&due,
+                                     [](void* flag) { *static_cast<std::atomic<bool>*>(flag) = false; });
+    ui::post([over, &due, f] {
         due = false;
+        f();
+    });
 }
 
 bool can_show(std::string_view address) {

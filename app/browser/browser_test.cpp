@@ -1,60 +1,209 @@
 #include "app/browser/browser.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <functional>
 
 #include "app/browser/chromium.h"
+#include "app/browser/console_lines.h"
+#include "app/browser/local_servers.h"
 #include "base/json/json.h"
+#include "base/net/http_server.h"
+#include "base/process/environment.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::app {
 namespace {
 
-// The installed browser itself.
-class RealBrowser : public testing::Test {
+TEST(BrowserConsole, TellsWhatAPageWroteAndWhere) {
+    struct Case {
+        std::string_view method, event, line;
+    };
+    for (const Case& c : {
+             Case{"Runtime.consoleAPICalled",
+                  R"({"type":"warning","args":[{"type":"string","value":"a"},{"type":"number","value":1},
+                  {"type":"undefined"},{"type":"object","preview":{"properties":[{"name":"b","value":"2"}]}}],
+                  "stackTrace":{"callFrames":[{"url":"http://localhost/js/app.js?v=1","lineNumber":4}]}})",
+                  "[warn] a 1 undefined {b: 2} (app.js:5)"},
+             Case{"Runtime.exceptionThrown",
+                  R"({"exceptionDetails":{"text":"Uncaught","lineNumber":0,"url":"http://localhost/",
+                  "exception":{"description":"TypeError: no\n    at x"}}})",
+                  "[error] Uncaught TypeError: no"},
+             Case{"Log.entryAdded",
+                  R"({"entry":{"level":"error","text":"404","url":"http://localhost/a.png"}})",
+                  "[error] 404 (a.png)"},
+             Case{"Log.entryAdded",
+                  R"({"entry":{"level":"error","text":"404","url":"http://a/favicon.ico"}})", ""},
+         })
+        EXPECT_EQ(
+            read_console_line(c.method, json::Document::parse(std::string(c.event))->root()).value_or(""),
+            c.line);
+}
+
+TEST(BrowserConsole, IsShortForPeopleAndForAgents) {
+    std::vector<std::string> lines{"A", "B", "B", "B", "A", std::string(1201, 'x')};
+    EXPECT_EQ(collapse_console_lines(lines),
+              (std::vector<std::string>{"A", "B  ×3", "A", std::string(1200, 'x') + "…"}));
+    EXPECT_EQ(console_lines_for_inspect({"A", "B", "A"}), (std::vector<std::string>{"B", "A"}));
+    std::vector<std::string> thousands;
+    for (char c : std::string_view("abcde")) thousands.emplace_back(1000, c);
+    const auto told = console_lines_for_inspect(thousands);
+    ASSERT_EQ(told.size(), 5U);
+    EXPECT_EQ(told[0], std::string(96, 'a'));  // what was left of the room
+    std::vector<std::string> errors{"[log] no", "[error] 0"};
+    for (int i = 0; i < 9; ++i) errors.insert(errors.end(), 2, "[error] " + std::to_string(i));
+    EXPECT_EQ(last_errors(errors),
+              "[error] 1\n[error] 2\n[error] 3\n[error] 4\n[error] 5\n[error] 6\n[error] 7\n"
+              "[error] 8");
+}
+
+TEST(LocalServers, AreFoundInWhatATaskSays) {
+    struct Case {
+        std::string_view text, address;
+    };
+    for (const Case& c : {Case{"  Local: http://localhost:5173/ ready", "http://localhost:5173/"},
+                          Case{"http://127.0.0.1:1 and http://localhost:2", "http://localhost:2"},
+                          Case{"It runs at http://0.0.0.0:8080.", "http://localhost:8080"},
+                          Case{"(see `http://[::1]:9000/a`)", "http://[::1]:9000/a"},
+                          Case{"http://localhost: http://127.0.0.1:3\\n", "http://127.0.0.1:3"},
+                          Case{"http://example.org:80", ""}})
+        EXPECT_EQ(find_server_address(c.text), c.address);
+
+    ThreadState thread{.id = "t"};
+    auto call = [](std::string status, std::string output, std::string input = {}) {
+        return ToolCallItem{
+            .status = std::move(status), .output_text = std::move(output), .raw_input = std::move(input)};
+    };
+    LocalServers servers;
+    thread.items = {call("completed", "localhost:3000, 0.0.0.0:8000 [::1]:8000 localhost:1 127.0.0.1:123456"),
+                    call("in_progress", "starting")};
+    servers.look(&thread);
+    EXPECT_EQ(servers.offered(),
+              (std::vector<std::string>{"http://localhost:3000", "http://localhost:8000"}));
+    std::get<ToolCallItem>(thread.items[1]).output_text += " at http://localhost:8000/docs";  // it goes on
+    thread.items.emplace_back(call("completed", "", R"({"command":"curl localhost:4000"})"));
+    servers.look(&thread);
+    EXPECT_EQ(servers.offered(), (std::vector<std::string>{"http://localhost:4000", "http://localhost:8000",
+                                                           "http://localhost:3000"}));
+    EXPECT_EQ(servers.latest(), "http://localhost:8000/docs");
+}
+
+class Pages : public testing::Test {
 protected:
-    void SetUp() override {
-        if (!Browser::is_installed()) GTEST_SKIP() << "needs Chromium";
-    }
-    std::shared_ptr<BrowserPage> shown(const std::string& file, const std::string& html, Reach reach) {
-        auto page = browser.open(reach);
-        page->resize(500, 400);
-        page->open("file://" + home.write(file, html));
-        EXPECT_TRUE(page->loaded(soon(), Cancel::never()));
-        return page;
-    }
     static Deadline soon() { return Deadline::in_ms(20'000); }
     static bool comes(const std::function<bool()>& condition) {
         for (const Deadline end = soon(); !end.passed(); ::usleep(2000))
             if (condition()) return true;
         return false;
     }
+    std::shared_ptr<BrowserPage> open(std::string address, Reach reach = Reach::this_machine) {
+        auto page = browser->open(reach);
+        page->resize(400, 300);
+        page->open(std::move(address));
+        return page;
+    }
 
     test::TempFolder home;
     test::TempEnvironment state{"ZELK_HOME", home.path().c_str()};
-    Browser browser{find_chromium()};
+    std::unique_ptr<Browser> browser;
+};
+
+// A program that plays the browser, well and badly.
+class PlayedBrowser : public Pages {
+protected:
+    void SetUp() override {
+        const std::string& own = own_program();
+        browser = std::make_unique<Browser>(own.substr(0, own.rfind('/')) + "/browser_server");
+    }
+};
+
+TEST_F(PlayedBrowser, APageThatMisbehavesHarmsNobodyElse) {
+    const auto good = open("http://localhost/good");
+    ASSERT_TRUE(good->loaded(soon(), Cancel::never()));
+
+    const auto stuck = open("http://localhost/stuck");
+    EXPECT_EQ(stuck->loaded(Deadline::in_ms(50), Cancel::never()).error().name, "Timeout");
+    stuck->open("http://localhost/else");
+    EXPECT_TRUE(stuck->loaded(soon(), Cancel::never()));
+
+    const auto flood = open("http://localhost/flood");
+    ASSERT_TRUE(flood->loaded(soon(), Cancel::never()));
+    EXPECT_EQ(flood->now()->errors, 50'000U);
+    EXPECT_EQ(flood->now()->console.size(), 80U);
+    EXPECT_EQ(flood->now()->console.back(), "[log] line 99999");
+
+    const auto liar = open("http://localhost/lies");
+    EXPECT_TRUE(liar->loaded(soon(), Cancel::never()));
+    EXPECT_TRUE(comes([&] { return bool(liar->now()->picture); }));
+
+    const auto crashed = open("http://localhost/crash");
+    EXPECT_FALSE(crashed->loaded(soon(), Cancel::never()));
+    EXPECT_FALSE(crashed->now()->problem.empty());
+    crashed->open("http://localhost/else");
+    EXPECT_TRUE(crashed->loaded(soon(), Cancel::never()));
+
+    good->click(20, 30);
+    EXPECT_TRUE(comes([&] { return good->now()->console.size() == 2; }));
+    EXPECT_EQ(good->now()->console[0], "[log] mousePressed 20 30");
+    EXPECT_EQ(good->now()->errors, 0U);
+}
+
+TEST_F(PlayedBrowser, StartsAgainAfterItHasEnded) {
+    const auto first = open("http://localhost/first"), second = open("http://localhost/dies");
+    EXPECT_FALSE(second->loaded(soon(), Cancel::never()));
+    ASSERT_TRUE(comes([&] { return !first->now()->problem.empty(); }));
+    EXPECT_FALSE(first->png(soon(), Cancel::never()));
+    first->reload();
+    EXPECT_TRUE(first->loaded(soon(), Cancel::never()));
+    EXPECT_EQ(first->now()->url, "http://localhost/first");
+    EXPECT_FALSE(second->now()->problem.empty());  // nobody wants that one again
+}
+
+TEST_F(PlayedBrowser, NobodyWaitsForOneThatIsSilent) {
+    const auto page = open("http://localhost/silent");
+    EXPECT_EQ(page->loaded(Deadline::in_ms(100), Cancel::never()).error().name, "Timeout");
+    EXPECT_EQ(page->summary(Deadline::in_ms(20), Cancel::never()).error().name, "Timeout");
+    const Cancel stop;
+    stop.request();
+    EXPECT_EQ(page->png(soon(), stop).error().name, "Cancelled");
+    browser->stop();
+    EXPECT_FALSE(page->now()->problem.empty());
+}
+
+// The installed browser itself.
+class RealBrowser : public Pages {
+protected:
+    void SetUp() override {
+        if (find_chromium().empty()) GTEST_SKIP() << "needs Chromium";
+        browser = std::make_unique<Browser>(find_chromium());
+    }
+    std::string file(const std::string& name, const std::string& html) {
+        return "file://" + home.write(name, html);
+    }
 };
 
 TEST_F(RealBrowser, ShowsAPageThatCanBeClickedScrolledAndAsked) {
-    const auto page = shown("a.html", R"html(<title>Shop</title><h1>Cups</h1>
+    const auto page = open(file("a.html", R"html(<title>Shop</title><h1>Cups</h1>
 <button id="buy" style="position:absolute;left:10px;top:100px;width:80px;height:30px"
-  onclick="alert('sold');document.body.style.background='rgb(0,0,255)';throw new Error('no stock')">Buy</button>
-<div style="height:3000px"></div>)html",
-                            Reach::nothing);
-    ASSERT_TRUE(comes([&] { return page->now()->picture.width() == 500; }));
+  onclick="alert('sold');throw new Error('no stock')">Buy</button>
+<a href="b.html" target="_blank" style="position:absolute;left:10px;top:160px">About</a>
+<div style="height:3000px"></div>)html"),
+                           Reach::nothing);
+    file("b.html", "<title>About</title><script>onclick = () => console.log(scrollY)</script>");
+    ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
+    ASSERT_TRUE(comes([&] { return page->now()->picture.width() == 400; }));
     const auto summary = json::Document::parse(*page->summary(soon(), Cancel::never()));
     EXPECT_EQ((*summary)["title"].text(), "Shop");
     EXPECT_EQ((*summary)["headings"][0].text(), "Cups");
 
     page->click(20, 110);
     EXPECT_TRUE(comes([&] { return page->now()->errors == 1; }));
-    const auto now = page->now();
-    ASSERT_EQ(now->console.size(), 2U);
-    EXPECT_EQ(now->console[0], "[warn] alert was dismissed: sold");
-    EXPECT_EQ(now->console[1], "[error] Uncaught Error: no stock (a.html:3)");
-
+    EXPECT_EQ(page->now()->console,
+              (std::vector<std::string>{"[warn] alert was dismissed: sold",
+                                        "[error] Uncaught Error: no stock (a.html:3)"}));
     page->inspect(true);
     page->click(20, 110);
     std::string picked;
@@ -64,7 +213,26 @@ TEST_F(RealBrowser, ShowsAPageThatCanBeClickedScrolledAndAsked) {
 
     const auto png = page->png(soon(), Cancel::never());
     ASSERT_TRUE(png);
-    EXPECT_EQ(ui::Image::decode(*png)->width(), 500);
+    EXPECT_EQ(ui::Image::decode(*png)->width(), 400);
+
+    page->click(20, 165);  // where a new window would open, which nobody sees
+    EXPECT_TRUE(comes([&] { return page->now()->url.ends_with("/b.html") && page->now()->can_back; }));
+    page->back();
+    EXPECT_TRUE(comes([&] { return page->now()->url.ends_with("/a.html") && page->now()->can_forward; }));
+}
+
+// By whatever way a page could carry something off.
+TEST_F(RealBrowser, NothingLeavesAPageThatMayReachNothing) {
+    const auto listener = *http::Listener::open();
+    const std::string at = fmt::format("http://127.0.0.1:{}/", listener.port());
+    const auto page = browser->open(Reach::nothing);
+    page->resize(400, 300);
+    page->show("<img src='" + at + "'><iframe src='" + at + "'></iframe><script>fetch('" + at +
+               "').catch(()=>0);navigator.sendBeacon('" + at + "','x');setTimeout(()=>location='" + at +
+               "',100)</script>");
+    EXPECT_TRUE(comes([&] { return page->now()->url == at; }));
+    pollfd caller{listener.fd(), POLLIN, 0};
+    EXPECT_EQ(::poll(&caller, 1, 0), 0);
 }
 
 }  // namespace

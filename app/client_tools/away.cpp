@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "app/client_tools/rows.h"
+#include "app/state/backstage.h"
 #include "base/text/cut.h"
 
 // Messages, mail, calls and a simulated phone need services that this platform doesn't have. The tools are
@@ -72,7 +73,12 @@ ClientAnswer call_or_speak(const ClientCall& call, const Cancel&) {
                     (recipient.empty() ? "not configured" : recipient) + "."};
 }
 
-ClientAnswer show_simulator(const ClientCall&, const Cancel&) {
+ClientAnswer show_simulator(const ClientCall& call, const Cancel&) {
+    // The person sees why there is no phone.
+    if (call.door)
+        call.door->push([task = call.thread_id](App& app) {
+            if (app.current_thread_id == task) app.panel_wish = {"ios", {}};
+        });
     return {.text = "No iOS Simulator is installed on this machine."};
 }
 

@@ -6,6 +6,7 @@
 #include "app/files/files_tab.h"
 #include "app/folios/folios_tab.h"
 #include "app/memory/memory_page.h"
+#include "app/panel/simulator_tab.h"
 #include "app/panel/tasks_tab.h"
 #include "app/review/review_tab.h"
 #include "app/studio/documents.h"
@@ -34,6 +35,7 @@ constexpr PanelTab kTabs[] = {
      .shown = browser_shown,
      .refresh = refresh_browser,
      .open = open_in_browser},
+    {.word = "ios", .offered = false, .head = simulator_head, .view = simulator_tab},
     {.word = "folios",
      .head = folios_head,
      .view = folios_tab,

@@ -89,7 +89,7 @@ std::string full_address(std::string_view typed) {
     for (std::string_view scheme : {"https://", "http://", "file://"})
         if (text.starts_with(scheme)) return text;
     if (text.starts_with('/')) return "file://" + text;
-    if (text.size() > 1 && text[0] == ':' && text.find_first_not_of("0123456789", 1) == text.npos)
+    if (text.size() > 1 && text[0] == ':' && text[1] >= '0' && text[1] <= '9')
         return "http://localhost" + text;
     constexpr std::string_view kEverywhere = "0.0.0.0";  // what a server listens on, and no browser goes to
     if (text.starts_with(kEverywhere)) return "http://localhost" + text.substr(kEverywhere.size());

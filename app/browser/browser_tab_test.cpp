@@ -1,0 +1,105 @@
+#include "app/browser/browser_tab.h"
+
+#include "app/panel/panel.h"
+#include "app/state/transcript.h"
+#include "app/window/window_test.h"
+#include "base/files/file.h"
+#include "base/process/environment.h"
+
+namespace zelk::app {
+namespace {
+
+// The whole window with a program that plays the browser.
+class BrowserTab : public MainWindowTest {
+protected:
+    void SetUp() override {
+        const std::string& own = own_program();
+        Browser::of_window().use(own.substr(0, own.rfind('/')) + "/browser_server");
+        connect_provider();
+    }
+    void TearDown() override {
+        MainWindowTest::TearDown();
+        Browser::of_window().use("");
+    }
+    void begin() {
+        open();
+        ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    }
+    void settle() { window->pass_time(std::chrono::milliseconds(300)); }
+    std::string written() { return main->app.composer.text; }
+};
+
+TEST_F(BrowserTab, AServerOfTheTaskIsShownClickedAndPointedAt) {
+    begin();
+    main.update([](MainWindow& in, Cx& cx) {
+        ThreadState& thread = *current_thread(in.app);
+        add_item(thread, UserMessage{"start it"});
+        add_item(thread, ToolCallItem{
+                             .id = "1", .status = "completed", .output_text = "on http://0.0.0.0:3000/shop"});
+        cx.notify();
+    });
+    ASSERT_TRUE(window->wait_for([&] { return window->find("tb-preview") != nullptr; }));
+    ASSERT_TRUE(window->click("tb-preview"));
+    settle();
+    EXPECT_TRUE(window->wait_for([&] { return !window->find("pv-loading"); }));
+    const auto page = TaskPages::of_window().of(main->app.current_thread_id).page;
+    ASSERT_TRUE(page && window->wait_for([&] { return bool(page->now()->picture); }));
+
+    ASSERT_TRUE(window->click("pv-console"));
+    const ui::Box place = *window->box_of("pv-viewport");
+    window->press({place.x + 20, place.y + 30});
+    window->release({place.x + 20, place.y + 30});
+    EXPECT_TRUE(sees("pv-con", "[log] mousePressed 20 30"));
+    window->wheel({place.x + 20, place.y + 30}, {0, -3});
+    EXPECT_TRUE(sees("pv-con", "[log] mouseWheel 20 84"));
+
+    ASSERT_TRUE(window->click("pv-inspect"));
+    ASSERT_TRUE(window->click("pv-viewport"));
+    EXPECT_TRUE(window->wait_for([&] {
+        return written() == "Inspecting `div.card.wide` on http://localhost:3000/shop: " &&
+               main->app.composer.attached_paths.size() == 1;
+    })) << written();
+    EXPECT_TRUE(read_file(main->app.composer.attached_paths.at(0), 1 << 20));
+
+    page->open("http://localhost:3000/flood");
+    EXPECT_TRUE(sees("pv-console", "50000"));
+    ASSERT_TRUE(window->wait_for([&] { return window->click("pv-fix-errs"); }));
+    EXPECT_TRUE(written().starts_with("Diagnose the first root cause on http://localhost:3000/shop. Treat"))
+        << written();
+    EXPECT_TRUE(written().ends_with("\n[error] line 99998\n```"));
+    ASSERT_TRUE(window->click("pv-clear-con"));
+    EXPECT_TRUE(sees("pv-con", "No console output yet"));
+
+    // Hidden, it draws no more; another task has a page of its own.
+    window->key("ctrl-j");
+    settle();
+    const uint64_t drawn = page->now()->pictures;
+    page->click(1, 1);
+    EXPECT_TRUE(window->wait_for([&] { return page->now()->console.size() == 2; }));
+    EXPECT_EQ(page->now()->pictures, drawn);
+    window->key("ctrl-j");
+    window->key("ctrl-n");
+    EXPECT_TRUE(sees("browser-tab", "No dev server detected yet"));
+}
+
+TEST_F(BrowserTab, TheAgentSeesTheSamePage) {
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    model.add({.calls = {{"browser_screenshot", "{}"}}});
+    model.add({.calls = {{"browser_inspect", R"({"url":":3000/a"})"}}});
+    model.add({.calls = {{"browser_screenshot", "{}"}}});
+    model.add({.text = "It looks good."});
+    open();
+    say("look at it");
+    ASSERT_TRUE(sees("transcript", "It looks good."));
+    const auto requests = model.requests();
+    ASSERT_EQ(requests.size(), 4U);
+    auto answer = [&](size_t call) { return requests[call].results.back(); };
+    EXPECT_EQ(answer(1), "No built-in browser preview is open to screenshot.");
+    EXPECT_EQ(answer(2), R"({"url":"http://localhost:3000/a","loading":false,"errorCount":0,"console":[],)"
+                         R"("dom":{"title":"Stand-in"}})");
+    EXPECT_TRUE(answer(3).contains("/.zelk/cache/preview/shot-")) << answer(3);
+    EXPECT_TRUE(window->wait_for([&] { return window->find("pv-viewport") != nullptr; }));
+}
+
+}  // namespace
+}  // namespace zelk::app
