@@ -53,6 +53,7 @@ const std::vector<ClientTool>& client_tools() {
         attention_tool(),
         audit_tool(),
         background_tool(),
+        computer_tool(),
         crew_tool(),
         document_tool(),
         folio_tool(),

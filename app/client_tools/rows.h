@@ -13,6 +13,7 @@ ClientTool memory_tool();
 ClientTool tides_tool();
 ClientTool todo_tool();
 ClientTool background_tool();
+ClientTool computer_tool();
 ClientTool crew_tool();
 ClientTool font_tool();
 ClientTool motion_tool();

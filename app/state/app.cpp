@@ -7,6 +7,7 @@
 #include "app/browser/task_pages.h"
 #include "app/client_tools/background_tasks.h"
 #include "app/config/crash_reports.h"
+#include "app/desktop_control/computer_use.h"
 #include "app/memory/changed_memories.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
@@ -117,6 +118,7 @@ void stop_app(App& app) {
         take_back(app, id, std::move(prompts));
     app.backstage->engines.stop_all();
     BackgroundTasks::of_window().stop_all();
+    stop_desktop_workers();
     TaskPages::of_window().close_all();
     Browser::of_window().stop();
 }

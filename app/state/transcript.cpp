@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "app/desktop_control/actions.h"
 #include "app/state/prompt_content.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -267,6 +268,7 @@ size_t count_user_messages(const ThreadState& thread, size_t before) {
 std::string tool_call_subject(const ToolCallItem& call) {
     auto parsed = json::Document::parse(call.raw_input);
     json::Value input = parsed ? parsed->root() : json::Value();
+    if (call.name == "computer_use") return desktop_call_words(input);
     json::Value command = input["command"];
     if (command.string()) return std::string(command.text());
     if (command.is(json::Kind::array)) {

@@ -1,0 +1,26 @@
+#pragma once
+#include <span>
+#include <string_view>
+
+#include "base/json/json.h"
+
+namespace zelk::app {
+
+// What can be done on the desktop: a row for each, with all that there is to say of it.
+struct DesktopAction {
+    enum class Kind : uint8_t { shows, looks, acts };
+    std::string_view name;
+    Kind kind;
+    std::string_view cue = {};    // how the overlay shows it; empty: "show"
+    std::string_view label = {};  // beside the overlay's pointer
+    std::string_view words = {};  // on the card that asks for it: "Click at {place}"
+};
+std::span<const DesktopAction> desktop_actions();
+const DesktopAction* desktop_action(std::string_view name);
+
+std::string fill_desktop_words(std::string_view words, json::Value input);  // "{app}" and the like
+
+// What a call would do, a line for each step, with the whole text that would be typed.
+std::string desktop_call_words(json::Value input);
+
+}  // namespace zelk::app

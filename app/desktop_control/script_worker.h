@@ -1,0 +1,42 @@
+#pragma once
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json/json.h"
+#include "base/process/json_lines_child.h"
+#include "base/sync/cancel.h"
+
+namespace zelk::app {
+
+// A carried Python script that answers requests, started when somebody first asks. It has one at a time; each
+// waits for its turn. Any thread may call.
+class ScriptWorker {
+public:
+    // `script`: "scripts/desktop_worker.py". `python`: the first of them that is there.
+    ScriptWorker(std::string script, std::vector<std::string> python = {"/usr/bin/python3", "python3"});
+
+    // `members` of the request's object, as `"action":"move"`. The time counts from when its turn has come;
+    // who is silent so long is ended, and the next request starts another. Errors carry a sentence for
+    // people.
+    Result<json::Document> ask(std::string_view members, std::chrono::milliseconds time,
+                               const Cancel& cancel);
+    void stop();  // it ends; what it was being asked fails
+
+private:
+    Result<std::shared_ptr<JsonLinesChild>> start();
+
+    const std::string script_;
+    const std::vector<std::string> python_;
+    std::mutex mutex_;
+    std::condition_variable free_;
+    bool busy_ = false;  // it has a request
+    std::shared_ptr<JsonLinesChild> child_;
+    std::shared_ptr<std::atomic<bool>> ended_;
+};
+
+}  // namespace zelk::app
