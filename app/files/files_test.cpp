@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "app/browser/task_pages.h"
 #include "app/files/files_tab.h"
 #include "app/panel/panel.h"
 #include "app/window/window_test.h"
@@ -95,6 +96,15 @@ TEST_F(MainWindowTest, OfficeFilesAreReadBesideTheConversation) {
     EXPECT_TRUE(sees("file-viewer", "Could not read word/document.xml"));
     copy("report.docx", "broken.docx");  // it is followed
     EXPECT_TRUE(sees("file-viewer", "Quarterly report"));
+    if (!Browser::shows_pdf()) return;
+    show(copy("page.pdf", "page #1.pdf"));
+    ASSERT_TRUE(sees("file-viewer", "page #1.pdf PDF Document · 2 KB"));
+    window->pass_time(std::chrono::milliseconds(300));
+    ASSERT_TRUE(window->click("file-office-pdf-open"));
+    EXPECT_TRUE(window->wait_for([&] {
+        const auto page = TaskPages::of_window().of(main->app.current_thread_id).page;
+        return page && page->now()->url.contains("/work/page%20%231.pdf#") && page->now()->picture;
+    }));
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "app/files/viewer.h"
 
+#include "app/browser/browser.h"
+#include "app/browser/browser_tab.h"
 #include "app/chat/pictures.h"
 #include "app/files/files_tab.h"
 #include "app/office/office_view.h"
@@ -135,6 +137,15 @@ void open_in_panel(MainWindow& window, Cx& cx, const std::string& path) {
     if (!open_studio_document(window, cx, path)) read_open_file(window, cx, path, true);
 }
 
+Element office_body(Cx& cx, std::shared_ptr<const OfficeDocument> document, std::string id) {
+    OfficeDocView view{std::move(document), std::move(id), {}};
+    if (std::holds_alternative<PdfDocument>(view.document->holds) && Browser::shows_pdf())
+        view.on_open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
+            open_in_browser(in, now, address + "#navpanes=0");  // the pages alone: there is little room
+        });
+    return office_view(view, cx);
+}
+
 Element file_viewer(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<FilesMemory>();
@@ -146,7 +157,7 @@ Element file_viewer(MainWindow& window, Cx& cx) {
                 .fill_rest()
                 .padding(ui::Edges{16, 0, 16, 16})
                 .child(ui::picture(picture_of(window, cx, memory.open, kLongestPicture)).fill_rest()));
-    if (memory.document) return std::move(all).child(office_view({memory.document, "file-office", {}}, cx));
+    if (memory.document) return std::move(all).child(office_body(cx, memory.document, "file-office"));
     if (!memory.message.empty())
         return std::move(all).child(empty_tab("fv-none", "file", memory.message, theme));
     return std::move(all).child(

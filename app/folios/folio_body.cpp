@@ -9,7 +9,8 @@
 #include "app/browser/film_page.h"
 #include "app/chat/pictures.h"
 #include "app/chat/rows.h"
-#include "app/office/office_view.h"
+#include "app/files/viewer.h"
+#include "app/office/office_document.h"
 #include "app/panel/panel.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
@@ -223,8 +224,8 @@ Element folio_body(MainWindow& window, Cx& cx, const Folio& folio) {
     const std::string_view kind = folio.kind;
     if (!memory.source) {
         if (body.document)
-            return ui::column().id("fl-body").fill_rest().child(office_view(
-                {body.document, (body.file.empty() ? "folio-sheet-" : "folio-office-") + folio.id, {}}, cx));
+            return ui::column().id("fl-body").fill_rest().child(office_body(
+                cx, body.document, (body.file.empty() ? "folio-sheet-" : "folio-office-") + folio.id));
         if (is_text(kind)) return scrolled(memory, words(window, cx, folio, folio.content, 13.5f));
         if (is_page(kind))
             return scrolled(memory,
