@@ -17,7 +17,7 @@ my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|cli_bridg
 my $names = qr{^(?:Zelk|OpenAI|Anthropic|DeepSeek|LM\ Studio|Apple\ Intelligence|Ollama|GitHub|Git|Inter|Lobster|Syne|
     Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Timeout|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|GPT\ Image\ \d|DALL-E\ \d|Flux\ .*|OpenAI\ \w+|Veo|Sora|Grok\ Build|[A-Z]+|
     Asana|Atlassian|Canva|Cloudflare|Figma|Github|Glide|Intercom|Linear|Notion|Sentry|Slack|Smithery|Stripe|Supabase|
-    Webflow|Ace|Biscuit|Duke|Merlin|Queenie|Rosie|AGENTS\.md|Id|Relationship|Target|Mozilla/.*|Zelk/.*|[\w+/]{60,}|
+    Webflow|Ace|Biscuit|Duke|Merlin|Queenie|Rosie|AGENTS\.md|User-Agent|Id|Relationship|Target|Mozilla/.*|Zelk/.*|[\w+/]{60,}|
     Invalid\ (?:last\ symbol|padding|symbol)|\{error\}|\{from\}:|Unsupported\ document\ type:\ \.|
     Zelk\ whiteboard\.\ .*)$}x;
 
