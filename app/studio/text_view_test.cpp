@@ -1,3 +1,4 @@
+#include "app/browser/task_pages.h"
 #include "app/files/files_tab.h"
 #include "app/panel/panel.h"
 #include "app/state/submit.h"
@@ -146,6 +147,27 @@ TEST_F(TextViewTest, APictureIsDrawnByAChildAndSaysWhatIsWrong) {
     home.write("work/a.svg", "<svg");
     EXPECT_TRUE(sees("tx-mistake", "This SVG has a mistake: "));
     EXPECT_NE(picture(), nullptr);  // the last good one
+}
+
+TEST_F(TextViewTest, APageShowsBesideAndFollowsEachSave) {
+    if (!Browser::is_installed()) GTEST_SKIP() << "needs Chromium";
+    home.write("work/page.html", "<script>console.log('One')</script>");
+    open();
+    open_file("work/page.html");
+    ASSERT_TRUE(window->click("tx-web"));
+    const auto says = [&](std::string_view word) {
+        const auto page = TaskPages::of_window().of(main->app.current_thread_id).page;
+        const auto now = page ? page->now() : nullptr;
+        return now && !now->console.empty() && now->console.back().contains(word);
+    };
+    ASSERT_TRUE(window->wait_for([&] { return says("One"); }));
+    open_file("work/page.html");
+    ASSERT_TRUE(window->click("tx-source"));
+    window->key("ctrl-a");
+    window->type("<script>console.log('Two')</script>");
+    window->pass_time(500ms);
+    EXPECT_TRUE(window->wait_for([&] { return says("Two"); }));
+    TaskPages::of_window().close_all();
 }
 
 TEST_F(TextViewTest, TheOldestDocumentMakesRoomIfItAgrees) {
