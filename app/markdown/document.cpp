@@ -284,17 +284,22 @@ private:
         return true;
     }
 
+    static void cut_start(InlineText& words, size_t size) {
+        words.text.erase(0, size);
+        for (InlineStyle& style : words.styles)
+            style.begin -= std::min(style.begin, size), style.end -= std::min(style.end, size);
+        std::erase_if(words.styles, [](const InlineStyle& style) { return style.begin == style.end; });
+    }
+
     static void read_term(InlineText& words) {
         if (!words.text.starts_with(kTermMark)) return;
-        words.text.erase(0, kTermMark.size());
+        cut_start(words, kTermMark.size());
         std::vector<InlineStyle> styles;  // all of it is bold
         size_t plain = 0;
         const auto fill_to = [&](size_t end) {
             if (plain < end) styles.push_back({.begin = plain, .end = end, .bold = true});
         };
         for (InlineStyle& style : words.styles) {
-            style.begin -= std::min(style.begin, kTermMark.size());
-            style.end -= std::min(style.end, kTermMark.size());
             fill_to(style.begin);
             plain = style.end;
             style.bold = true;
@@ -313,9 +318,7 @@ private:
                 continue;
             size_t cut =
                 std::min(first.text.find_first_not_of(" \n", alert.marker.size()), first.text.size());
-            first.text.erase(0, cut);
-            for (InlineStyle& style : first.styles)
-                style.begin -= std::min(style.begin, cut), style.end -= cut;
+            cut_start(first, cut);
             if (first.text.empty()) quote.children.erase(quote.children.begin());
             quote.kind = Block::alert;
             quote.name = alert.name;

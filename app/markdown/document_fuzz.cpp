@@ -4,6 +4,7 @@
 
 #include "app/markdown/document.cpp"
 #include "app/markdown/math_text.cpp"
+#include "app/markdown/notes_and_terms.cpp"
 
 using namespace zelk::app;
 

@@ -51,6 +51,7 @@ TEST(Markdown, ReadsDocuments) {
                   "list {item(1.) {p: one} | item(2.) {p: two | list {item(☑) {p: done}}}}"},
              Case{"> [!WARNING]\n> Hot", "alert(warning) {p: Hot}"},
              Case{"> [!WARNINGS]\n> Hot", "quote {p: [!WARNINGS] Hot}"},
+             Case{"> [!WARhttps://NING] x", "alert(warning) {p: x}"},  // a link within the mark
              Case{"```py x\na = 1\n\n```", "code(py): a = 1"},
              Case{"```\nstill open", "code: still open"},
              Case{"| a | b |\n|---|---|\n| `1` | 2 |\n", "table / a; b; / <c 1>; 2;"},

@@ -92,6 +92,23 @@ TEST_F(TextViewTest, WhatIsWrittenIsOnDiskAndReadsBeside) {
     EXPECT_TRUE(window->find("tx-source") && !window->find("tx-read-pane") && !window->find("tx-both"));
 }
 
+TEST_F(TextViewTest, AHalfComposedWordIsNeitherSavedNorReplaced) {
+    home.write("work/notes.md", "");
+    open();
+    open_file("work/notes.md");
+    window->compose("にほ");
+    home.write("work/notes.md", "theirs");
+    for (int i = 0; i < 10; ++i) window->pass_time(500ms);
+    EXPECT_EQ(home.read("work/notes.md"), "theirs");
+    window->compose("", "日本");
+    ASSERT_TRUE(window->wait_for([&] {
+        window->pass_time(100ms);
+        return file().state().disk_state == DiskState::changed_on_disk;
+    }));
+    ASSERT_TRUE(window->click("st-mine"));
+    EXPECT_TRUE(disk_has("work/notes.md", "日本"));
+}
+
 TEST_F(TextViewTest, TheAgentEditsWhatIsOpenAndWhatIsBeingTyped) {
     home.write("work/notes.md", "One\n\nTwo\n");
     connect_provider();
