@@ -1,0 +1,38 @@
+#include "app/voice/spoken_text.h"
+
+#include "base/text/cut.h"
+#include "base/text/utf8.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kMostBytes = 420;  // longer ones keep the speaker busy
+
+void drop_leading(std::string_view& line, char mark) {
+    while (line.starts_with(mark)) line.remove_prefix(1);
+}
+
+}  // namespace
+
+std::string spoken_text(std::string_view reply) {
+    std::string all;
+    bool in_code = false;
+    for (std::string_view line : split(reply, '\n')) {
+        line = trim(line);
+        if (line.starts_with("```")) {
+            in_code = !in_code;
+            continue;
+        }
+        if (in_code) continue;
+        for (char mark : {'#', '-', '*'}) drop_leading(line, mark);
+        std::string words(trim(line));
+        for (std::string_view mark : {"**", "__", "`"})
+            for (size_t at = 0; (at = words.find(mark, at)) != words.npos;) words.erase(at, mark.size());
+        if (words.empty()) continue;
+        if (!all.empty()) all += ' ';
+        all += words;
+    }
+    return std::string(utf8_prefix(all, kMostBytes));
+}
+
+}  // namespace zelk::app

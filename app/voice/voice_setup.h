@@ -1,0 +1,12 @@
+#pragma once
+#include <optional>
+
+#include "app/window/main_window.h"
+#include "ui/element.h"
+
+namespace zelk::app {
+
+// Offers to fetch the voice models, and says how far that is or which step failed. None once they are there.
+std::optional<ui::Element> voice_setup_card(Cx& cx);
+
+}  // namespace zelk::app
