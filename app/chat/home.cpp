@@ -129,6 +129,17 @@ Element project_card(Cx& cx, std::string id, std::string_view icon, std::string_
         .child(ui::text(translate(about)).ellipsis().text_size(12.5f, 19).colour(theme.text_muted));
 }
 
+Element zelk(MainWindow& window, Cx& cx, float size) {
+    const bool glasses =
+        window.store && window.store->flag("crew_pets") && window.store->flag("companion_glasses");
+    const std::string look = glasses ? "fur-ink+glasses" : "zelk";
+    return sprite({.id = "home-zelk",
+                   .name = look + (glasses ? "-happy" : "-wave"),
+                   .then = look + "-idle",
+                   .size = size},
+                  cx);
+}
+
 }  // namespace
 
 bool shows_home(const App& app) {
@@ -157,8 +168,7 @@ Element home_page(MainWindow& window, Cx& cx) {
         page.add(ui::row()
                      .justify(ui::Justify::center)
                      .margin(ui::Edges{0, 0, 0, -0.2f * size})  // there is air below its feet
-                     .child(sprite(
-                         {.id = "home-zelk", .name = "zelk-wave", .then = "zelk-idle", .size = size}, cx)));
+                     .child(zelk(window, cx, size)));
     }
     if (greets) page.add(ui::row().justify(ui::Justify::center).child(title(greet(window), low, theme)));
     page.add(ui::column().gap(8).child(composer_view(window, cx)).when(window.store != nullptr, [&] {

@@ -15,9 +15,9 @@ namespace {
 
 constexpr std::string_view kVersion = "1.2.2", kMarker = ".zelk-managed-version", kText = "SKILL.md";
 constexpr std::string_view kSkills[] = {
-    "zelk-cross-device",      "zelk-office-suite", "zelk-tides-automation",
-    "zelk-attention-planner", "zelk-mcp-mastery",  "zelk-deep-engineering",
-    "zelk-design-motion",     "zelk-motion-lab",   "zelk-icon-craft"};
+    "zelk-cross-device",      "zelk-office-suite", "zelk-sites-builder",    "zelk-tides-automation",
+    "zelk-attention-planner", "zelk-mcp-mastery",  "zelk-deep-engineering", "zelk-design-motion",
+    "zelk-motion-lab",        "zelk-icon-craft",   "zelk-ui-audit"};
 
 // Ours, and not of this version; or not there at all.
 bool wants_writing(const Folder& skill) {

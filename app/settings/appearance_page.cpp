@@ -177,6 +177,8 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     add("Theme", std::move(themes));
 
     crew.push_back(switch_row(window, cx, {"crew_pets", "paw-print"}, "crew-pets"));
+    if (window.store->flag("crew_pets"))
+        crew.push_back(switch_row(window, cx, {"companion_glasses", "round-glasses"}, "glasses"));
     add("Crew", std::move(crew));
 
     const ThemeColours now = theme_colours(*window.store, ui::Application::current().desktop_is_dark());
@@ -188,11 +190,11 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     picture.push_back(picture_row(window, cx));
     add("Background image", std::move(picture));
 
-    frame.push_back(switch_row(window, cx, {"dither_backdrop"}, "dither-bg"));
-    frame.push_back(switch_row(window, cx, {"idle_pixel"}, "idle-pixel"));
     frame.push_back(switch_row(window, cx, {"show_task_title"}, "task-title"));
     frame.push_back(switch_row(window, cx, {"use_account_name"}, "greeting-name"));
     frame.push_back(switch_row(window, cx, {"rounded_canvas"}, "rounded-canvas"));
+    frame.push_back(switch_row(window, cx, {"dither_backdrop"}, "dither-bg"));
+    frame.push_back(switch_row(window, cx, {"idle_pixel"}, "idle-pixel"));
     frame.push_back(switch_row(window, cx, {"blur"}, "blur", [](MainWindow& in, bool) { apply_theme(in); }));
     add("Window", std::move(frame));
 

@@ -26,7 +26,7 @@ constexpr Preference kPreferences[] = {
     {"collapsed_projects", "[]"},
     {"compact_composer", "true", "general", "Compact composer",
      "Use a single row in new tasks and chats. Shift+Enter expands it."},
-    {"companion_glasses", "false", "", "Round glasses"},
+    {"companion_glasses", "false", "appearance", "Round glasses"},
     {"computer_use", "true", "", "Computer use",
      "Allow Zelk and Glide to inspect open apps, capture the screen, and automate desktop actions across "
      "macOS, Linux, and Windows",
