@@ -26,7 +26,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::chrono::milliseconds kBetweenPictures(30), kBetweenChecks(2000), kMostSilence(20'000),
-    kKeptWithoutPages(20'000);
+    kPatience(2500), kKeptWithoutPages(20'000);
 
 constexpr std::string_view kNoBrowser = "Install Chromium to see pages here.",
                            kCannotStart = "Chromium didn't start.",
@@ -149,7 +149,7 @@ void Browser::State::serve() {
             else if (now - unused >= kKeptWithoutPages)
                 return;
             if (!check_health(now)) return;
-            next = std::min(next_picture(), checked_ + kBetweenChecks);
+            next = std::min({next_picture(), checked_ + kBetweenChecks, leave_stuck_pages(now)});
         }
         std::array<pollfd, 3> waits{{{served.readable_fd(), POLLIN, 0},
                                      {served.has_more_to_write() ? served.writable_fd() : -1, POLLOUT, 0},
@@ -169,6 +169,18 @@ Browser::State::Moment Browser::State::next_picture() const {
     Moment next = Moment::max();
     for (const auto& page : pages)
         if (!page->picture.empty()) next = std::min(next, page->decoded + kBetweenPictures);
+    return next;
+}
+
+Browser::State::Moment Browser::State::leave_stuck_pages(Moment now) {
+    Moment next = Moment::max();
+    for (const auto& page : pages) {
+        if (page->answers) continue;
+        if (now >= page->probed + kPatience)
+            page->give_up_place();
+        else
+            next = std::min(next, page->probed + kPatience);
+    }
     return next;
 }
 

@@ -52,7 +52,8 @@ struct Browser::State {
 
 private:
     Moment next_picture() const;
-    bool check_health(Moment now);  // false: it doesn't answer
+    Moment leave_stuck_pages(Moment now);  // when to look again
+    bool check_health(Moment now);         // false: it doesn't answer
     Moment checked_, pinged_;
     bool ping_is_out_ = false;
 };
@@ -70,9 +71,12 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     } wish;                                 // what it is to show
     uint64_t visits = 0;                    // how often that was said…
     bool started = false, arrived = false;  // …and what has come of the last time
-    std::string context, frame;  // the browser's names for its surroundings and its outermost frame
-    Session session;             // once it can be spoken with
+    std::string context, target,
+        frame;        // the browser's names for its surroundings, its place and what it shows
+    Session session;  // once it can be spoken with
     bool attaching = false, closed = false;
+    bool answers = true;  // false: it was asked to, then
+    Browser::State::Moment probed;
     float width = 640, height = 560;
     bool visible = false;
 
@@ -94,7 +98,11 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     void change();  // its state did
     void begin(Wish::Kind kind, std::string text);
     void attach();
+    void attach_target();
     void begin_session(Session its_name);
+    bool is_answered(json::Value answer);  // else it has failed, or was closed
+    void expect_answer();
+    void give_up_place();
     void go();
     void fit();   // tells its size
     void draw();  // asks for pictures

@@ -94,6 +94,7 @@ void BrowserPage::Inside::fail_with(std::string_view problem) {
     if (!session.empty() && wish.kind == Wish::address && can_show(state.url)) wish.text = state.url;
     session.clear();
     attaching = scrolls = false;
+    answers = true;
     back = forward = 0;
     picture.clear();
     state.picture = {};
@@ -106,12 +107,6 @@ void BrowserPage::Inside::fail_with(std::string_view problem) {
 void BrowserPage::Inside::attach() {
     if (attaching || closed) return;
     attaching = true;
-    auto self = shared_from_this();
-    auto refused = [self](json::Value answer) {
-        if (self->closed || answer) return self->closed;
-        self->fail_with(kRefused);
-        return true;
-    };
     browser->ask(
         {}, "Target.createBrowserContext",
         [this](json::Writer& to) {
@@ -121,29 +116,57 @@ void BrowserPage::Inside::attach() {
             to.member("proxyBypassList",
                       "<-loopback>" + std::string(reach == Reach::this_machine ? kThisMachine : ""));
         },
-        [self, refused](json::Value made) {
-            if (refused(made)) return;
+        [self = shared_from_this()](json::Value made) {
+            if (!self->is_answered(made)) return;
             self->context = text_of(made["browserContextId"]);
             self->browser->ask({}, "Browser.setDownloadBehavior", [&](json::Writer& to) {
                 to.member("behavior", "deny").member("browserContextId", self->context);
             });
+            self->attach_target();
+        });
+}
+
+bool BrowserPage::Inside::is_answered(json::Value answer) {
+    if (!answer && !closed) fail_with(kRefused);
+    return answer && !closed;
+}
+
+void BrowserPage::Inside::attach_target() {
+    auto self = shared_from_this();
+    browser->ask(
+        {}, "Target.createTarget",
+        [this](json::Writer& to) { to.member("url", "about:blank").member("browserContextId", context); },
+        [self](json::Value opened) {
+            if (!self->is_answered(opened)) return;
+            self->frame = self->target = text_of(opened["targetId"]);
             self->browser->ask(
-                {}, "Target.createTarget",
-                [&](json::Writer& to) {
-                    to.member("url", "about:blank").member("browserContextId", self->context);
-                },
-                [self, refused](json::Value opened) {
-                    if (refused(opened)) return;
-                    self->frame = text_of(opened["targetId"]);
-                    self->browser->ask(
-                        {}, "Target.attachToTarget",
-                        [&](json::Writer& to) { to.member("targetId", self->frame).member("flatten", true); },
-                        [self, refused](json::Value attached) {
-                            if (refused(attached)) return;
-                            self->begin_session(text_of(attached["sessionId"]));
-                        });
+                {}, "Target.attachToTarget",
+                [&](json::Writer& to) { to.member("targetId", self->target).member("flatten", true); },
+                [self](json::Value attached) {
+                    if (self->is_answered(attached)) self->begin_session(text_of(attached["sessionId"]));
                 });
         });
+}
+
+// A page whose script never ends holds on to its place, and nothing else can be shown there.
+void BrowserPage::Inside::expect_answer() {
+    if (session.empty() || !answers) return;
+    answers = false;
+    probed = Deadline::Clock::now();
+    ask(
+        "Runtime.evaluate", [](json::Writer& to) { to.member("expression", "1"); },
+        [self = shared_from_this(), asked = session](json::Value) {
+            if (self->session == asked) self->answers = true;
+        });
+    browser->tell();
+}
+
+void BrowserPage::Inside::give_up_place() {
+    answers = true;
+    browser->ask({}, "Target.closeTarget", [this](json::Writer& to) { to.member("targetId", target); });
+    session.clear();
+    scrolls = false;
+    attach_target();
 }
 
 void BrowserPage::Inside::begin_session(Session its_name) {
@@ -178,7 +201,7 @@ void BrowserPage::Inside::begin(Wish::Kind kind, std::string text) {
     started = arrived = false;
     if (!browser->program.empty()) state.problem.clear(), state.loading = true;
     if (!session.empty())
-        go();
+        expect_answer(), go();
     else if (browser->child && !attaching)
         attach();
     else if (browser->wake)
@@ -232,6 +255,7 @@ void BrowserPage::Inside::take(std::string_view method, json::Value event) {
         change();
     } else if (method == "Page.frameStoppedLoading" && is_outermost() && wish.kind != Wish::html) {
         if (!started && !arrived) return;  // that was the page before
+        take_history();
         state.loading = false;
         if (wish.kind == Wish::film)
             ask("Runtime.evaluate", [](json::Writer& to) {
@@ -279,6 +303,7 @@ void BrowserPage::Inside::acknowledge(int64_t number) {
 
 void BrowserPage::Inside::take_history() {
     ask("Page.getNavigationHistory", {}, [self = shared_from_this()](json::Value history) {
+        if (!history) return;  // the page is just being replaced; it is asked again once it is there
         const auto at = history["currentIndex"].unsigned_().value_or(0);
         auto entry = [&](uint64_t index) {
             const json::Value there = history["entries"][index];
@@ -384,6 +409,7 @@ void BrowserPage::reload() {
     Inside& page = *inside_;
     if (page.wish.kind != Wish::address || !page.state.problem.empty() || page.session.empty())
         return page.begin(page.wish.kind, page.wish.text);
+    page.expect_answer();
     page.ask("Page.reload");
 }
 

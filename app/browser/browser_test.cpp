@@ -145,6 +145,11 @@ TEST_F(PlayedBrowser, APageThatMisbehavesHarmsNobodyElse) {
     crashed->open("http://localhost/else");
     EXPECT_TRUE(crashed->loaded(soon(), Cancel::never()));
 
+    const auto loops = open("http://localhost/loops");
+    ASSERT_TRUE(loops->loaded(soon(), Cancel::never()));
+    loops->open("http://localhost/else");
+    EXPECT_TRUE(loops->loaded(soon(), Cancel::never()));
+
     good->click(20, 30);
     EXPECT_TRUE(comes([&] { return good->now()->console.size() == 2; }));
     EXPECT_EQ(good->now()->console[0], "[log] mousePressed 20 30");

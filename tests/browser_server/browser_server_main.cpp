@@ -10,6 +10,7 @@
 //     /stuck    never ends loading          /silent   no command is answered from there on
 //     /flood    windows and lines for ever  /lies     answers that nobody asked for, and are none
 //     /crash    the page ends               /dies     the browser ends
+//     /loops    its script never ends: nothing else comes into its place
 // Clicks are told in the console.
 namespace {
 
@@ -31,7 +32,7 @@ void send(std::string text) {
 struct Stand {
     int targets = 0, pictures = 0;
     bool silent = false, drawing = false;
-    std::string address = "about:blank";
+    std::string address = "about:blank", looping;
 
     template <typename Fill>
     void tell(std::string_view session, std::string_view method, Fill fill) {
@@ -91,12 +92,13 @@ struct Stand {
         }
         draw(session);
         tell(session, "Page.frameStoppedLoading");
+        if (to.ends_with("/loops")) looping = session;
     }
 
     void take(Value message) {
         const std::string_view method = message["method"].text(), session = message["sessionId"].text();
         const Value given = message["params"];
-        if (silent) return;
+        if (silent || (!looping.empty() && session == looping)) return;
         std::string answer;
         Writer out(answer);
         out.begin_object().member("id", message["id"].unsigned_().value_or(0)).key("result").begin_object();
@@ -123,7 +125,7 @@ struct Stand {
         }
         out.end_object().end_object();
         send(std::move(answer));
-        if (method == "Page.startScreencast") drawing = true;
+        if (method == "Page.startScreencast") drawing = true, draw(session);
         if (method == "Page.stopScreencast") drawing = false;
         if (method == "Page.navigate") go(session, given["url"].text());
         if (method == "Page.navigateToHistoryEntry") go(session, "http://localhost/first");
