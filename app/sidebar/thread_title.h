@@ -4,18 +4,12 @@
 #include <string_view>
 
 #include "background/import/context_blocks.h"
+#include "background/titles/message_title.h"
 
-// What a thread is called, from what was asked for: no model is needed for that.
 namespace zelk::app {
 
-std::string title_from_message(std::string_view message);  // never empty
-// Where the message says nothing ("hi"), the first sentence of the answer may.
-std::string title_from_exchange(std::string_view message, std::string_view reply);
-
-bool is_generic_title(std::string_view title);      // says nothing: "New task", "help", ""
-bool is_placeholder_title(std::string_view title);  // was never given: "Untitled chat", "<context …"
-
-using background::strip_context_blocks;
+using background::is_generic_title, background::is_placeholder_title, background::strip_context_blocks,
+    background::title_from_exchange, background::title_from_message;
 
 // The title to show for a stored session: the one it has, else one made from its first messages. Remembered
 // until the session changes.

@@ -5,14 +5,19 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <deque>
+#include <iterator>
+#include <set>
 
 #include "background/import/context_blocks.h"
+#include "background/titles/message_title.h"
 #include "base/files/file.h"
 #include "base/files/folder.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
+#include "base/sync/deadline.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
@@ -47,7 +52,7 @@ void for_each_line(const std::string& path, const Cancel& stop,
 
 uint64_t changed_ms(const std::string& path) {
     struct stat status{};
-    if (::stat(path.c_str(), &status) != 0 || status.st_mtim.tv_sec < 0) return 0;
+    if (::stat(path.c_str(), &status) != 0 || status.st_mtim.tv_sec < 0) return wall_ms();
     return static_cast<uint64_t>(status.st_mtim.tv_sec) * 1000 +
            static_cast<uint64_t>(status.st_mtim.tv_nsec) / 1'000'000;
 }
@@ -56,16 +61,35 @@ struct FoundFile {
     std::string path;
     uint64_t changed;
 };
+// Files below the folder, that many levels deep. Each is found once, under its own name where it has one
+// here: links may lead anywhere, also in a circle.
 void collect(const std::string& folder, std::string_view ending, int depth, std::vector<FoundFile>& found) {
-    const auto opened = Folder::open(folder);
-    const auto names = opened ? opened->names() : fail("NoFolder");
-    if (!names || depth == 0) return;
-    for (const std::string& name : *names) {
-        const std::string path = join_path(folder, name);
-        if (is_folder(path))
-            collect(path, ending, depth - 1, found);
-        else if (equal_ignoring_case(file_ending(name), ending))
-            found.push_back({path, changed_ms(path)});
+    struct Place {
+        std::string path;
+        int depth;
+    };
+    std::deque<Place> real{{folder, depth}}, links;
+    std::set<std::pair<dev_t, ino_t>> seen;
+    while (!real.empty() || !links.empty()) {
+        std::deque<Place>& next = real.empty() ? links : real;
+        const Place place = std::move(next.front());
+        next.pop_front();
+        struct stat status{};
+        if (::stat(place.path.c_str(), &status) != 0 || !seen.emplace(status.st_dev, status.st_ino).second)
+            continue;
+        if (!S_ISDIR(status.st_mode)) {
+            if (S_ISREG(status.st_mode) && equal_ignoring_case(file_ending(place.path), ending))
+                found.push_back({place.path, changed_ms(place.path)});
+            continue;
+        }
+        const auto opened = place.depth > 0 ? Folder::open(place.path + "/.") : fail("NoFolder");
+        const auto names = opened ? opened->names() : fail("NoFolder");
+        if (!names) continue;
+        for (const std::string& name : *names) {
+            const auto child = opened->status(name);
+            (child && S_ISLNK(child->st_mode) ? links : real)
+                .push_back({join_path(place.path, name), place.depth - 1});
+        }
     }
 }
 std::vector<FoundFile> newest(std::vector<FoundFile> found, size_t most) {
@@ -90,13 +114,15 @@ std::string content_text(json::Value content) {
             continue;
         }
         const json::Value text = part["text"].string() ? part["text"] : part["content"];
-        if (part["type"].text() != "thinking" && !trim_white_space(text.text()).empty())
+        // Some agents have their tools' answers stand where the person speaks.
+        if (!is_one_of(part["type"].text(), {"thinking", "tool_result"}) &&
+            !trim_white_space(text.text()).empty())
             parts.emplace_back(trim_white_space(text.text()));
     }
     return join(parts, "\n");
 }
 
-// Puts questions and answers together.
+// Puts questions and answers together. Of more than any model could take in, the oldest go.
 class Pairs {
 public:
     explicit Pairs(bool appends) : appends_(appends) {}
@@ -108,36 +134,42 @@ public:
     void answer(std::string text) {
         if (text.empty()) return;
         if (asked_) {
-            turns_.push_back({*std::exchange(asked_, std::nullopt), std::move(text)});
-        } else if (appends_ && !turns_.empty()) {
+            add({*std::exchange(asked_, std::nullopt), std::move(text)});
+        } else if (appends_ && !turns_.empty() && turns_.back().assistant.size() < kMostText) {
             std::string& last = turns_.back().assistant;
             last.append(last.empty() ? "" : "\n\n").append(text);
+            size_ += text.size();
         }
     }
     std::vector<HistoryTurn> take() {
         finish();
-        return std::move(turns_);
+        return {std::move_iterator(turns_.begin()), std::move_iterator(turns_.end())};
     }
 
 private:
+    static constexpr size_t kMostText = 16 << 20;
+
     void finish() {
-        if (asked_) turns_.push_back({*std::exchange(asked_, std::nullopt), {}});
+        if (asked_) add({*std::exchange(asked_, std::nullopt), {}});
+    }
+    void add(HistoryTurn turn) {
+        size_ += turn.user.size() + turn.assistant.size();
+        turns_.push_back(std::move(turn));
+        for (; size_ > kMostText && turns_.size() > 1; turns_.pop_front())
+            size_ -= std::min(size_, turns_[0].user.size() + turns_[0].assistant.size());
     }
     const bool appends_;
     std::optional<std::string> asked_;
-    std::vector<HistoryTurn> turns_;
+    std::deque<HistoryTurn> turns_;
+    size_t size_ = 0;
 };
 
-// The title it has, where that says something; else the beginning of the first question.
+// The title it has, where that says something; else one made of the first question.
 std::string title_of(std::string_view given, std::string_view question) {
-    constexpr size_t kLongest = 72, kMostCharacters = 48;
+    constexpr size_t kLongest = 72;
     const std::string_view title = strip_context_blocks(given);
     if (title.size() >= 2 && title.size() <= kLongest && !title.starts_with('{')) return std::string(title);
-    const std::string_view words = strip_context_blocks(question);
-    const std::string line = collapse_white_space(words.substr(0, words.find('\n')));
-    std::string_view start = first_characters(line, kMostCharacters);
-    if (start.size() < line.size() && start.contains(' ')) start = start.substr(0, start.rfind(' '));
-    return std::string(start);
+    return title_from_message(question);
 }
 
 class Histories {

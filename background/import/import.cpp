@@ -1,6 +1,8 @@
 #include "background/import/import.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <set>
@@ -9,6 +11,7 @@
 #include "base/crypto/hash.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/letters.h"
 #include "engine/sessions/records/documents.h"
@@ -67,13 +70,16 @@ Result<void> write_session(SessionStore& store, const std::string& id, const His
 // As known ones, each once.
 class Projects {
 public:
-    explicit Projects(AppStore& store) : store_(store) {
-        for (const std::string& path : store.list("known_projects")) known_.insert(project_key(path));
+    explicit Projects(AppStore& store) : store_(store), all_(store.list("known_projects")) {
+        for (const std::string& path : all_) known_.insert(project_key(path));
     }
+    const std::vector<std::string>& all() const { return all_; }
     void add(const std::string& folder) {
         const std::string key = project_key(folder);
-        if (!key.empty() && key != "/" && is_folder(folder) && known_.insert(key).second)
+        if (!key.empty() && key != "/" && is_folder(folder) && known_.insert(key).second) {
             fresh_.push_back(folder);
+            all_.push_back(folder);
+        }
     }
     Result<size_t> save() {
         if (fresh_.empty()) return 0;
@@ -88,22 +94,50 @@ public:
 private:
     AppStore& store_;
     std::set<std::string> known_;
-    std::vector<std::string> fresh_;
+    std::vector<std::string> all_, fresh_;
 };
 
+// An earlier version's import left a log that no engine reads; others may have left a folder without one.
+bool must_be_made_anew(const Folder& session, std::string_view id) {
+    const auto log = session.file("log.jsonl", O_RDONLY);
+    if (!log) return log.error() == "FileNotFound";
+    std::string start(4096, '\0');
+    const ssize_t got = ::pread(log->get(), start.data(), start.size(), 0);
+    start.resize(static_cast<size_t>(std::max<ssize_t>(got, 0)));
+    const auto line = json::Document::parse(start.substr(0, start.find('\n')));
+    return line && line->root()["host"].text() == "import" && line->root()["id"].text() == id;
+}
+
+// The new session keeps the old log, of several the first.
+Result<void> make_anew(SessionStore& store, const Folder& old, const std::string& id,
+                       const History& history) {
+    const Folder* root = TRY(store.root());
+    const std::string aside = ".earlier-" + id;
+    TRY(root->remove_tree(aside));
+    TRY(root->rename(id, aside));
+    if (auto written = write_session(store, id, history); !written) {
+        (void)root->rename(aside, id);
+        return written;
+    }
+    const auto fresh = store.session(id);
+    for (const char* log : {"log.pre-repair", "log.jsonl"})
+        if (fresh && old.rename(log, *fresh, "log.pre-repair")) break;
+    return root->remove_tree(aside);
+}
+
 Result<void> import_one(const HistorySource& source, SessionStore& sessions, const History& history,
-                        ImportCounts& counts) {
+                        Projects& projects, ImportCounts& counts) {
     const std::string id = imported_session_id(source, history.source);
-    if (sessions.session(id)) {
+    const auto there = sessions.session(id);
+    if (there && !must_be_made_anew(*there, id)) {
         ++counts.skipped;
         return {};
     }
-    if (auto written = write_session(sessions, id, history); !written) {
-        if (written.error() != "Exists") return written;
-        ++counts.skipped;  // somebody else imports them, too
-        return {};
-    }
-    ++counts.imported;
+    const Result<void> written =
+        there ? make_anew(sessions, *there, id, history) : write_session(sessions, id, history);
+    if (!written && written.error() != "Exists") return written;
+    if (written) projects.add(history.folder);
+    ++(written ? counts.imported : counts.skipped);  // somebody else imports them, too
     return {};
 }
 
@@ -121,16 +155,19 @@ Result<ImportCounts> import_histories(const HistorySource* only, AppStore& store
     Result<void> failed;
     for (const HistorySource& source : kHistorySources) {
         if (only && only != &source) continue;
-        read_histories(source, store.list("known_projects"),
+        // Some keep theirs in the projects, also in those that another agent has just named.
+        read_histories(source, std::vector(projects.all()),
                        {.conversation =
                             [&](const History& history) {
-                                if (failed) failed = import_one(source, *sessions, history, counts);
+                                if (failed) failed = import_one(source, *sessions, history, projects, counts);
                             },
                         .project = [&](const std::string& folder) { projects.add(folder); }},
                        stop);
-        if (!failed)
+        if (!failed) {
+            (void)projects.save();
             return fail(failed.error().name,
                         "The conversations could not be saved: " + error_notice(failed.error().name));
+        }
     }
     counts.projects = TRY(projects.save());
     return counts;

@@ -1,16 +1,17 @@
-#include "app/sidebar/title_words.h"
+#include "background/titles/title_words.h"
 
 #include <algorithm>
 #include <array>
 #include <span>
 
-#include "app/config/letters.h"
 #include "base/contains.h"
 #include "base/text/ascii.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 #include "base/text/utf8.h"
 
-namespace zelk::app {
+namespace zelk::background {
 namespace {
 
 constexpr size_t kMostCharacters = 48;
@@ -64,7 +65,7 @@ bool drop_end(std::string_view& text, std::span<const std::string_view> marks) {
 
 std::string capitalised(std::string text) {
     size_t first = first_characters(text, 1).size();
-    return upper_case(std::string_view(text).substr(0, first)) + text.substr(first);
+    return upper_letters(std::string_view(text).substr(0, first)) + text.substr(first);
 }
 
 // "see [the docs](https://…)" reads "see the docs".
@@ -226,4 +227,4 @@ std::string command_only_title(std::string_view command) {
     return mode == kModes.end() ? capitalised(std::move(lower)) : std::string(mode->alone);
 }
 
-}  // namespace zelk::app
+}  // namespace zelk::background

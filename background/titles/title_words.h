@@ -4,7 +4,7 @@
 #include <vector>
 
 // What makes a short title of a line that somebody wrote to an agent.
-namespace zelk::app {
+namespace zelk::background {
 
 std::string_view strip_list_markers(std::string_view line);  // "- 1. Fix it" is "Fix it"
 std::string_view strip_lead_in(std::string_view text);       // "hey, can you please fix it" is "fix it"
@@ -22,4 +22,4 @@ std::string compose_title(const std::vector<std::string>& words, std::string_vie
 std::string_view mode_title_prefix(std::string_view command);  // "plan": "Plan:"; empty: none
 std::string command_only_title(std::string_view command);      // "plan": "Project plan"
 
-}  // namespace zelk::app
+}  // namespace zelk::background
