@@ -46,6 +46,8 @@ Result<size_t> read_some(const Fd& file, char* to, size_t most) {
 Result<FilePrefix> read_file_prefix(const std::string& path, size_t most) {
     const Fd file = TRY(open_regular(path));
     FilePrefix read;
+    if (struct stat status{}; ::fstat(file.get(), &status) == 0)  // room for all of it, and to see its end
+        read.bytes.reserve(std::min(static_cast<size_t>(status.st_size), most) + kPiece);
     for (size_t size = 0; size <= most;) {
         read.bytes.resize(size + std::min(kPiece, most + 1 - size));
         const size_t got = TRY(read_some(file, read.bytes.data() + size, read.bytes.size() - size));

@@ -39,6 +39,18 @@ std::vector<float> fitting_widths(const SheetTable& table) {
     return longest;
 }
 
+// The cursor stays in its row, where that still shows.
+void show_rows(SheetView& view, std::vector<uint32_t> rows) {
+    const std::optional<size_t> row = view.shown().table_row(view.cursor.row);
+    view.row_filter = std::make_shared<const std::vector<uint32_t>>(std::move(rows));
+    if (const auto at = std::ranges::find(*view.row_filter, row.value_or(SIZE_MAX));
+        at != view.row_filter->end()) {
+        view.cursor.row = static_cast<size_t>(at - view.row_filter->begin()) + (view.header_row ? 1 : 0);
+        view.anchor = view.cursor;
+    }
+    refresh_grid(view);
+}
+
 void take_values(SheetView& view, SheetCx& cx) {
     view.values_known = true;
     for (SheetStep& step : std::exchange(view.waiting, {})) step(view, cx);
@@ -116,16 +128,14 @@ void refresh_row_filter(SheetView& view, SheetCx& cx, bool at_once) {
         return cx.notify();
     }
     const auto begin = [query = std::move(query)](SheetView& now, SheetCx& in) {
-        now.filtering =
-            in.run([sheet = now.snapshot(),
-                    query](const Cancel& stop) { return filter_and_sort_rows(sheet, query, stop); },
-                   [](SheetView& then, SheetCx& back, std::optional<std::vector<uint32_t>> rows) {
-                       if (!rows) return;
-                       then.row_filter = std::make_shared<const std::vector<uint32_t>>(*std::move(rows));
-                       refresh_grid(then);
-                       refresh_chart(then, back);
-                       back.notify();
-                   });
+        now.filtering = in.run([sheet = now.snapshot(), query](
+                                   const Cancel& stop) { return filter_and_sort_rows(sheet, query, stop); },
+                               [](SheetView& then, SheetCx& back, std::optional<std::vector<uint32_t>> rows) {
+                                   if (!rows) return;
+                                   show_rows(then, *std::move(rows));
+                                   refresh_chart(then, back);
+                                   back.notify();
+                               });
     };
     // A newer query takes the place of this one, also while it waits.
     view.filtering = cx.after(at_once ? 0ms : kTypingPause,

@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "app/assets/assets.h"
+#include "app/settings/providers_page.h"
 #include "app/studio/documents.h"
 #include "app/studio/tables/row_order.h"
 #include "app/studio/tables/sheet_table.h"
@@ -97,8 +98,11 @@ struct Shown {
     Shown() {
         use_carried_fonts();
         folder.write("large.csv", *large_file());
+        main.update([&](MainWindow& in, Cx&) {
+            in.store = store.get();
+            in.memory.of<SettingsMemory>().ready = true;
+        });
         window->resize(1440, 900);
-        main.update([&](MainWindow& in, Cx&) { in.store = store.get(); });
     }
     ~Shown() {
         window.reset();
