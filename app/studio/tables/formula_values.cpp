@@ -57,12 +57,6 @@ CellValue error_value(CellError fault) {
     value.kind = CellValue::error, value.fault = fault;
     return value;
 }
-CellValue text_value(std::string_view text) {
-    CellValue value;
-    value.kind = CellValue::text, value.words = std::make_shared<const std::string>(text);
-    return value;
-}
-
 struct Totals {
     double sum = 0, least = kNone, most = kNone;
     size_t count = 0;
@@ -169,6 +163,11 @@ private:
     }
 
     bool known(uint32_t cell) const { return result.values_[cell].kind != CellValue::unknown; }
+    CellValue text_value(std::string_view text) {
+        CellValue value;
+        value.kind = CellValue::text, value.words = &result.texts_->emplace_back(text);
+        return value;
+    }
     static constexpr uint32_t kNoFormula = UINT32_MAX;
     uint32_t formula_at(uint32_t row, uint32_t column) const {
         if (row >= rows_.size()) return kNoFormula;

@@ -1,4 +1,5 @@
 #pragma once
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -15,7 +16,7 @@ struct CellValue {
     Kind kind = unknown;
     CellError fault = CellError::value;
     double amount = 0;
-    SharedText words;
+    const std::string* words = nullptr;  // lives as long as the table's values
 
     std::string shown() const;  // as the grid has it
 };
@@ -35,6 +36,7 @@ private:
     };
     std::vector<Cell> cells_;  // from the first row on, each from left to right
     std::vector<CellValue> values_;
+    std::shared_ptr<std::deque<std::string>> texts_ = std::make_shared<std::deque<std::string>>();
 };
 using SharedValues = std::shared_ptr<const FormulaValues>;
 

@@ -202,13 +202,16 @@ private:
         }
     }
 
+    // It lies on the line above the cell, where one shows.
     void paint_cursor() {
-        const size_t column = view_.cursor.column;
-        canvas_.add(Canvas::Border{
-            at(left(column), top(view_.cursor.row) - 1, left(column + 1) - left(column), kRowHeight + 1),
-            3,
-            {1, 1, 1, 1},
-            focused_ || view_.editing ? theme_.accent : theme_.text_faint});
+        const size_t column = view_.cursor.column, row = view_.cursor.row;
+        const float edge = row < layout_.sticky_rows ? kLetterHeight : layout_.band(),
+                    bottom = top(row) + kRowHeight;
+        const float y = top(row) == edge ? edge : top(row) - 1;
+        canvas_.add(Canvas::Border{at(left(column), y, left(column + 1) - left(column), bottom - y),
+                                   3,
+                                   {1, 1, 1, 1},
+                                   focused_ || view_.editing ? theme_.accent : theme_.text_faint});
     }
 
     SheetView& view_;

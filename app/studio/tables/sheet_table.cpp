@@ -82,6 +82,20 @@ bool looks_like_header_row(const SheetRows& rows) {
     return true;
 }
 
+RowsChange find_change(const SheetRows& before, const SheetRows& now) {
+    const auto same = [&](size_t old_row, size_t new_row) {
+        const SheetRows::Row a = before[old_row], b = now[new_row];
+        return a.end == b.end && a.text == b.text;
+    };
+    const size_t most = std::min(before.size(), now.size());
+    size_t head = 0, tail = 0;
+    while (head < most && same(head, head)) ++head;
+    while (tail < most - head && same(before.size() - tail - 1, now.size() - tail - 1)) ++tail;
+    RowsWriter inserted(now.delimiter());
+    now.each(head, now.size() - tail, [&](size_t, SheetRows::Row row) { inserted.row(row.end, row.text); });
+    return {head, before.size() - tail - head, inserted.finish()};
+}
+
 SheetTable::SheetTable(SheetRows rows, SheetFileFormat format)
     : rows_(std::move(rows)),
       format_(format),

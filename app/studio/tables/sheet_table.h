@@ -19,6 +19,7 @@ struct SheetFileFormat {
     bool crlf = false;             // its first line ended so
     bool trailing_newline = true;  // also behind the last row
     bool byte_order_mark = false;
+    bool operator==(const SheetFileFormat&) const = default;
 };
 
 struct DelimitedText {
@@ -32,6 +33,13 @@ DelimitedText parse_delimited(const SharedText& text, char delimiter, size_t beg
 std::string write_delimited(const SheetRows& rows, const SheetFileFormat& format);
 
 bool looks_like_header_row(const SheetRows& rows);
+
+// The stretch in which two tables differ: these rows of the older became those.
+struct RowsChange {
+    size_t first = 0, removed = 0;
+    SheetRows inserted;
+};
+RowsChange find_change(const SheetRows& before, const SheetRows& now);
 
 struct CellEdit {
     size_t row, column;

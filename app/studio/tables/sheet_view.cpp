@@ -205,14 +205,25 @@ Element body(SheetView& view, SheetCx& cx, MainWindow&, Cx&, float width) {
     return std::move(all).child(selection_status_strip(view, cx));
 }
 
-DocumentReader reader(const ui::Weak<SheetView>& weak, size_t requested_table) {
-    return [weak, requested_table](const std::string& path, const Cancel& stop) -> Result<ReadDocument> {
+DocumentReader reader(const ui::Weak<SheetView>& weak) {
+    const auto view = weak.lock();
+    return [weak, requested_table = view->requested_table, before = view->table.rows(),
+            format = view->table.format(), version = view->version, was_editable = view->editable()](
+               const std::string& path, const Cancel& stop) -> Result<ReadDocument> {
         auto read = std::make_shared<SheetDocument>(TRY(load_sheet_document(path, requested_table, stop)));
+        std::shared_ptr<RowsChange> change;
+        if (was_editable && !read->read_only_reason && read->format == format)
+            change = std::make_shared<RowsChange>(find_change(before, read->rows));
         ReadDocument document;
         document.read_only_reason = read->read_only_reason;
         document.digest = read->digest;
-        document.install = [weak, read] {
-            weak.update([&](SheetView& now, SheetCx& cx) { apply_loaded_table(now, cx, std::move(*read)); });
+        document.install = [weak, read, change, version] {
+            weak.update([&](SheetView& now, SheetCx& cx) {
+                if (change && now.version == version)
+                    apply_change_on_disk(now, cx, *change);
+                else
+                    apply_loaded_table(now, cx, std::move(*read));
+            });
         };
         return document;
     };
@@ -251,7 +262,7 @@ StudioView open_sheet_view(const std::string& path) {
             now.filter_input, [](SheetView& in, SheetCx& now_cx) { refresh_row_filter(in, now_cx); });
         const ui::Weak<SheetView> weak = cx.weak();
         now.file = DocumentFile::make(
-            path, {.load = [weak] { return reader(weak, weak.lock()->requested_table); },
+            path, {.load = [weak] { return reader(weak); },
                    .save = [weak]() -> DocumentWriter {
                        const auto in = weak.lock();
                        return

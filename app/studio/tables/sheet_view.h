@@ -147,6 +147,8 @@ void refresh_row_filter(SheetView& view, SheetCx& cx, bool at_once = false);
 void refresh_chart(SheetView& view, SheetCx& cx);
 void refresh_totals(SheetView& view, SheetCx& cx);
 void apply_loaded_table(SheetView& view, SheetCx& cx, SheetDocument document);
+// The file was changed by others: a step of the history, like one's own. The cursor stays in its row.
+void apply_change_on_disk(SheetView& view, SheetCx& cx, const RowsChange& change);
 
 // The parts of the picture.
 ui::Element sheet_grid(SheetView& view, SheetCx& cx);

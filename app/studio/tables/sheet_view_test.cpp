@@ -33,6 +33,7 @@ protected:
     }
     bool menu(std::string_view item) { return window->click("sh-more") && window->click(item); }
     bool saved(const std::string& content) {
+        window->pass_time(600ms);
         const bool there = window->wait_for([&] { return home.read(file) == content; });
         EXPECT_EQ(home.read(file), content);
         return there;
@@ -162,17 +163,24 @@ TEST_F(SheetViewTest, ANewSheetGrows) {
 // What the agent writes waits while a cell is open, and doesn't land in it.
 TEST_F(SheetViewTest, TheAgentWritesWhileACellIsOpen) {
     show("a.csv", "a,1\nb,2\n");
-    press(50, 30);
+    press(50, 60);
     window->key("f2");
     home.write(file, "new,0\na,1\nb,2\n");
     window->pass_time(1s);
     window->type("!");
+    EXPECT_TRUE(status().starts_with("A2"));
     window->key("escape");
     ASSERT_TRUE(window->wait_for([&] {
         window->pass_time(50ms);
-        press(10, 10);
-        return copied() == "new\t0\na\t1\nb\t2";
+        return status().starts_with("A3");  // the cursor went with its row
     }));
+    EXPECT_EQ(copied(), "b");
+    window->key("x");
+    window->key("enter");
+    EXPECT_TRUE(saved("new,0\na,1\nx,2\n"));
+    window->key("ctrl-z");
+    window->key("ctrl-z");  // what the agent did is a step, too
+    EXPECT_TRUE(saved("a,1\nb,2\n"));
 }
 
 TEST_F(SheetViewTest, OnlyReadsOthers) {

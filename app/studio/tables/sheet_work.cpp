@@ -60,18 +60,41 @@ void take_values(SheetView& view, SheetCx& cx) {
 
 }  // namespace
 
-void note_sheet_changed(SheetView& view, SheetCx& cx, bool structural) {
+namespace {
+
+void follow_table(SheetView& view, SheetCx& cx, bool structural) {
     calculate(view, cx);
     if (structural) {
-        if (view.table.rows().formulas() && !view.values_known) view.values.reset();  // other rows had them
+        if (!view.values_known) view.values.reset();  // other rows had them
         if (view.row_filter) {
             view.row_filter.reset();
             refresh_row_filter(view, cx, true);
         }
     }
     refresh_grid(view);
-    view.file->schedule_autosave();
     cx.notify();
+}
+
+}  // namespace
+
+void note_sheet_changed(SheetView& view, SheetCx& cx, bool structural) {
+    follow_table(view, cx, structural);
+    view.file->schedule_autosave();
+}
+
+void apply_change_on_disk(SheetView& view, SheetCx& cx, const RowsChange& change) {
+    if (change.removed == 0 && change.inserted.empty()) return;
+    const double moved = static_cast<double>(change.inserted.size()) - static_cast<double>(change.removed);
+    const size_t behind = change.first + change.removed;
+    if (!view.row_filter) {
+        for (GridPlace* place : {&view.cursor, &view.anchor})
+            if (place->row >= behind)
+                place->row = static_cast<size_t>(static_cast<double>(place->row) + moved);
+        if (view.layout.scroll_y / kRowHeight >= static_cast<double>(behind))
+            view.layout.scroll_y += moved * kRowHeight;
+    }
+    view.table.replace_rows(change.first, change.removed, change.inserted);
+    follow_table(view, cx, true);
 }
 
 // Of a table that was edited the old values show until the new ones come.
