@@ -66,14 +66,19 @@ void walk(const Path& path, const PathOnPixels& how, bool closes, Line line) {
     end(closes);
 }
 
-// A part's rows while they are covered, and how far each is touched.
+// A part's rows while they are covered, and how far each is touched. Used for one path after the other:
+// between them all of it is 0.
 struct Sheet {
-    Sheet(int width, int height, int room)
-        : width(width),
-          height(height),
-          stride(width + room),
-          values(static_cast<size_t>(stride) * static_cast<size_t>(height)),
-          reach(static_cast<size_t>(height), {width, 0}) {}
+    static constexpr int kRoom = 4;  // beyond each row
+    void begin(int wide, int high) {
+        width = wide, height = high, stride = wide + kRoom;
+        values.resize(std::max(values.size(), static_cast<size_t>(stride) * static_cast<size_t>(height)));
+        reach.assign(static_cast<size_t>(height), {width, 0});
+    }
+    void clear(int y) {
+        const Reach& r = reach[static_cast<size_t>(y)];
+        std::fill(row(y) + r.from, row(y) + r.to + kRoom, 0.0f);
+    }
     struct Reach {
         int from, to;
     };
@@ -82,7 +87,7 @@ struct Sheet {
         Reach& r = reach[static_cast<size_t>(y)];
         r.from = std::min(r.from, from), r.to = std::max(r.to, to);
     }
-    int width, height, stride;
+    int width = 0, height = 0, stride = 0;
     std::vector<float> values;
     std::vector<Reach> reach;
 };
@@ -304,6 +309,47 @@ void keep_row(Coverage& coverage, const uint8_t* row, int from, int to) {
     }
 }
 
+// `skipped`: of so many lines only one is drawn.
+Coverage cover(const Path& path, const PathOnPixels& how, size_t skipped, Sheet& sheet) {
+    const int width = how.part.width(), height = how.part.height();
+    Coverage coverage{.place = how.part, .row_begins = {0}, .spans = {}, .shares = {}};
+    sheet.begin(width, height);
+    const bool fills = how.width <= 0;
+    if (fills) {
+        Filling filling(sheet);
+        walk(path, how, true, [&](Place a, Place b) { filling.line(a, b); });
+    } else {
+        Pen pen(sheet, how.width);
+        size_t line = 0;
+        walk(path, how, false, [&](Place a, Place b) {
+            if (line++ % skipped == 0) pen.line(a, b);
+        });
+    }
+    std::vector<uint8_t> row(static_cast<size_t>(width + Sheet::kRoom));
+    for (int y = 0; y < height; y++) {
+        const auto [from, to] = sheet.reach[static_cast<size_t>(y)];
+        if (from < to) {
+            fills ? add_up(sheet.row(y), from, to, row.data()) : as_bytes(sheet.row(y), from, to, row.data());
+            keep_row(coverage, row.data(), from, to);
+        }
+        if (from <= to) sheet.clear(y);
+        coverage.row_begins.push_back(static_cast<uint32_t>(coverage.spans.size()));
+    }
+    for (Coverage::Span& span : coverage.spans) span.x0 += how.part.x0, span.x1 += how.part.x0;
+    return coverage;
+}
+
+// How many pixels the path's lines are long, where they can be seen.
+double length(const Path& path, const PathOnPixels& how) {
+    const double most = how.part.width() + how.part.height();
+    double all = 0;
+    for (size_t i = 1; i < path.points.size(); i++)
+        all += std::min(most, (std::abs(double{path.points[i].x} - path.points[i - 1].x) +
+                               std::abs(double{path.points[i].y} - path.points[i - 1].y)) *
+                                  how.zoom);
+    return all;
+}
+
 }  // namespace
 
 SharedPath::SharedPath(Path path) {
@@ -324,32 +370,6 @@ SharedPath::SharedPath(Path path) {
 size_t Coverage::bytes_used() const {
     return sizeof(Coverage) + row_begins.size() * sizeof(uint32_t) + spans.size() * sizeof(Span) +
            shares.size();
-}
-
-Coverage cover(const Path& path, const PathOnPixels& how) {
-    const int width = how.part.width(), height = how.part.height();
-    Coverage coverage{.place = how.part, .row_begins = {0}, .spans = {}, .shares = {}};
-    constexpr int kRoom = 4;  // beyond each row
-    Sheet sheet(width, height, kRoom);
-    const bool fills = how.width <= 0;
-    if (fills) {
-        Filling filling(sheet);
-        walk(path, how, true, [&](Place a, Place b) { filling.line(a, b); });
-    } else {
-        Pen pen(sheet, how.width);
-        walk(path, how, false, [&](Place a, Place b) { pen.line(a, b); });
-    }
-    std::vector<uint8_t> row(static_cast<size_t>(width + kRoom));
-    for (int y = 0; y < height; y++) {
-        const auto [from, to] = sheet.reach[static_cast<size_t>(y)];
-        if (from < to) {
-            fills ? add_up(sheet.row(y), from, to, row.data()) : as_bytes(sheet.row(y), from, to, row.data());
-            keep_row(coverage, row.data(), from, to);
-        }
-        coverage.row_begins.push_back(static_cast<uint32_t>(coverage.spans.size()));
-    }
-    for (Coverage::Span& span : coverage.spans) span.x0 += how.part.x0, span.x1 += how.part.x0;
-    return coverage;
 }
 
 void Coverings::find(const SharedPath& path, float zoom, float width, double x, double y,
@@ -395,21 +415,25 @@ std::shared_ptr<const Coverage> Coverings::get(const SharedPath& path, const Pat
 
 void Coverings::make_missing() {
     constexpr size_t kWorthAThread = 4000;  // points
+    constexpr double kMostPixels = 2e7;     // of lines in a frame: nobody sees more in so dense a scribble
     size_t points = 0;
-    for (const Wanted& wanted : wanted_) points += wanted.path.path().points.size() + 20;
+    double pixels = 0;
+    for (const Wanted& wanted : wanted_) {
+        points += wanted.path.path().points.size() + 20;
+        if (wanted.how.width > 0) pixels += length(wanted.path.path(), wanted.how);
+    }
+    const auto skipped = static_cast<size_t>(pixels / kMostPixels) + 1;
     const auto threads =
         std::min({points / kWorthAThread + 1, wanted_.size(), size_t{processor_count()}, size_t{8}});
-    auto make = [this](size_t i) { *wanted_[i].coverage = cover(wanted_[i].path.path(), wanted_[i].how); };
-    if (threads > 1) {
-        std::atomic<size_t> next = 0;
-        run_workers(static_cast<unsigned>(threads), [&](unsigned) {
-            constexpr size_t kSome = 16;
-            for (size_t first = next.fetch_add(kSome); first < wanted_.size(); first = next.fetch_add(kSome))
-                for (size_t i = first; i < std::min(first + kSome, wanted_.size()); i++) make(i);
-        });
-    } else {
-        for (size_t i = 0; i < wanted_.size(); i++) make(i);
-    }
+    std::atomic<size_t> next = 0;
+    auto work = [&](unsigned) {
+        constexpr size_t kSome = 16;
+        Sheet sheet;
+        for (size_t first = next.fetch_add(kSome); first < wanted_.size(); first = next.fetch_add(kSome))
+            for (size_t i = first; i < std::min(first + kSome, wanted_.size()); i++)
+                *wanted_[i].coverage = cover(wanted_[i].path.path(), wanted_[i].how, skipped, sheet);
+    };
+    threads > 1 ? run_workers(static_cast<unsigned>(threads), work) : work(0);
     for (const Wanted& wanted : wanted_) filled_ += wanted.coverage->bytes_used();
     wanted_.clear();
     if (filled_ > kKept / 2) {

@@ -29,8 +29,6 @@ struct PathOnPixels {
     float right = 0, down = 0;  // where the path's 0, 0 lies in its pixel
     PixelBox part;              // what lies elsewhere is left out
 };
-Coverage cover(const Path& path, const PathOnPixels& how);
-
 // The coverage of the paths that were drawn lately, in bounded memory.
 class Coverings {
 public:

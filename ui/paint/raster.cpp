@@ -300,11 +300,12 @@ void paint(const Canvas& canvas, QImage& target, float scale, const std::vector<
         const auto* ground = plan.steps.empty() ? nullptr : std::get_if<Plan::Fill>(&plan.steps.front());
         const bool clear = !ground || ground->colour >> 24 != 255 || !ground->shape.square() ||
                            ground->shape.box.cut(area) != area;
-        // A large area in bands, by several threads: on a fine screen one alone would be
-        // late for its next picture.
-        constexpr int kWorthAThread = 1'000'000;
-        const int bands = std::clamp(area.width() * area.height() / kWorthAThread, 1,
-                                     static_cast<int>(std::min(processor_count(), 8u)));
+        // A large area in bands, by several threads, and one with thousands of things: one alone would be
+        // late for the screen's next picture.
+        constexpr int kWorthAThread = 1'000'000, kStep = 400;  // pixels; a step is worth so many
+        const int work = area.width() * area.height() + static_cast<int>(plan.steps.size()) * kStep;
+        const int bands =
+            std::clamp(work / kWorthAThread, 1, static_cast<int>(std::min(processor_count(), 8u)));
         auto paint_band = [&](unsigned number) {
             PixelBox band = area;
             band.y0 = area.y0 + area.height() * static_cast<int>(number) / bands;
