@@ -18,6 +18,7 @@
 #include "app/state/prompt_content.h"
 #include "app/state/submit.h"
 #include "app/state/turn.h"
+#include "app/voice/dictation.h"
 #include "app/window/main_window.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
@@ -296,6 +297,13 @@ Element controls(MainWindow& window, Cx& cx, bool compact) {
     else if (window.app.provider_missing || !window.memory.of<SettingsMemory>().ready)
         line.add(connect_provider(cx));
     if (auto gauge = context_gauge(window, cx)) line.add(*std::move(gauge));
+    line.add(ui::icon_button("dictate", "mic", 17, theme)
+                 .radius(ui::kRound)
+                 .tooltip(translate("Dictate"))
+                 .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                     in.app.focus_composer = true;
+                     toggle_dictation(in, now, interface_language());
+                 })));
     line.add(send_or_stop(window, cx).margin(ui::Edges{4, 0, 0, 0}));
     return line;
 }
@@ -382,7 +390,9 @@ Element composer_view(MainWindow& window, Cx& cx) {
     if (thread && thread->running &&
         std::ranges::any_of(thread->plan, [](const PlanEntry& entry) { return entry.status != "completed"; }))
         all.add(plan_progress(window, cx, *thread));
+    if (auto notice = dictation_notice(window, cx)) all.add(*std::move(notice));
     if (thread && !thread->queued_prompts.empty()) all.add(queued(cx, *thread));
+    if (dictates(window)) return std::move(all).child(voice_composer(window, cx));
 
     const bool compact = is_compact(window);
     Element card = ui::column()

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "app/voice/utterances.h"
 #include "background/desktop/notification.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
@@ -13,36 +14,21 @@
 namespace zelk::app {
 namespace {
 
-void append_number(std::string& out, uint32_t number, int bytes) {
-    for (int i = 0; i < bytes; ++i) out += static_cast<char>(number >> (8 * i));
-}
-
 // Two soft notes, the second a fifth higher, as 16-bit samples.
 std::string chime() {
-    constexpr uint32_t kRate = 44100, kSamples = 15876;
-    std::string wave = "RIFF";
-    append_number(wave, 36 + 2 * kSamples, 4);
-    wave += "WAVEfmt ";
-    append_number(wave, 16, 4);
-    append_number(wave, 1, 2);  // plain samples
-    append_number(wave, 1, 2);  // one channel
-    append_number(wave, kRate, 4);
-    append_number(wave, 2 * kRate, 4);
-    append_number(wave, 2, 2);
-    append_number(wave, 16, 2);
-    wave += "data";
-    append_number(wave, 2 * kSamples, 4);
+    constexpr uint32_t kRate = 44100;
+    Samples samples(15876);
     auto note = [](double time, double pitch) {
         if (time < 0) return 0.0;
         return std::sin(2 * std::numbers::pi * pitch * time) * std::exp(-14 * time) *
                std::min(time * 400, 1.0);
     };
-    for (uint32_t i = 0; i < kSamples; ++i) {
+    for (size_t i = 0; i < samples.size(); ++i) {
         const double time = static_cast<double>(i) / kRate;
         const double sound = 0.3 * (note(time, 659.3) + note(time - 0.09, 987.8));
-        append_number(wave, static_cast<uint16_t>(static_cast<int16_t>(sound * 32767)), 2);
+        samples[i] = static_cast<int16_t>(sound * 32767);
     }
-    return wave;
+    return wave_file(kRate, samples);
 }
 
 std::string completion_sound() {

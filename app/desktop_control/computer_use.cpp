@@ -19,7 +19,7 @@ using std::chrono::milliseconds;
 constexpr size_t kMostSteps = 32;
 
 ScriptWorker& desktop() {
-    static ScriptWorker worker("scripts/desktop_worker.py");
+    static ScriptWorker worker({.carried = "scripts/desktop_worker.py"});
     return worker;
 }
 

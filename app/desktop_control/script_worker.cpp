@@ -15,21 +15,16 @@ namespace {
 
 using std::chrono::milliseconds;
 
-// Beside the other things that can be made again.
-Result<std::string> write_script(std::string_view script) {
-    const std::string name(file_name(script));
-    const std::string_view carried = asset(script);
+Result<std::string> write_script(const Script& script) {
+    const std::string_view carried = asset(script.carried);
     const StateFolder state = TRY(open_state_folder(StateUse::write));
-    const Folder cache = TRY(state.folder.folder("cache", Folder::Mode::any, true));
-    if (const auto written = read_file(cache, name, carried.size()); !written || *written != carried)
-        TRY(replace_file(cache, name, carried, {.sync = false}));
-    return join_path(TRY(cache.path()), name);
+    const Folder folder = TRY(state.folder.folder(script.folder, Folder::Mode::any, true));
+    if (const auto written = read_file(folder, script.name, carried.size()); !written || *written != carried)
+        TRY(replace_file(folder, script.name, carried, {.sync = false}));
+    return join_path(TRY(folder.path()), script.name);
 }
 
 }  // namespace
-
-ScriptWorker::ScriptWorker(std::string script, std::vector<std::string> python)
-    : script_(std::move(script)), python_(std::move(python)) {}
 
 Result<std::shared_ptr<JsonLinesChild>> ScriptWorker::start() {
     const std::lock_guard lock(mutex_);
@@ -40,19 +35,19 @@ Result<std::shared_ptr<JsonLinesChild>> ScriptWorker::start() {
         return fail(path.error().name,
                     fmt::format("The script can't be kept: {}", error_notice(path.error().name)));
     Command command;
-    for (const std::string& python : python_)
+    for (const std::string& python : script_.python)
         if (command.argv.empty() && (!python.starts_with('/') || ::access(python.c_str(), X_OK) == 0))
             command.argv = {python, "-I", *path};
     ended_ = std::make_shared<std::atomic<bool>>(false);
     auto child =
         JsonLinesChild::start(std::move(command),
                               {.message = {},
-                               .error_line = [](std::string_view line) { trace("desktop", "{}", line); },
+                               .error_line = [](std::string_view line) { trace("script", "{}", line); },
                                .ended = [ended = ended_](ChildEnd, std::string) { *ended = true; }},
                               {});
     if (!child)
-        return fail(child.error().name, fmt::format("Failed to start Linux computer-use daemon: {}",
-                                                    error_notice(child.error().name)));
+        return fail(child.error().name,
+                    fmt::format("Failed to start {}: {}", script_.title, error_notice(child.error().name)));
     child_ = *std::move(child);
     return child_;
 }
@@ -74,12 +69,11 @@ Result<json::Document> ScriptWorker::ask(std::string_view members, milliseconds 
     const std::shared_ptr<JsonLinesChild> child = TRY(start());
     const uint64_t id = child->next_id();
     auto answer = child->ask(id, fmt::format(R"({{"id":{},{}}})", id, members), Deadline::in(time), cancel);
-    if (answer) return answer;
+    if (answer || (script_.outlives_cancel && answer.error() == "Cancelled")) return answer;
     stop();  // nobody knows what it is doing
     if (answer.error() == "Cancelled") return answer;
-    return fail(answer.error().name, answer.error() == "Timeout"
-                                         ? "The desktop didn't answer in time."
-                                         : "Linux computer-use daemon exited unexpectedly");
+    return fail(answer.error().name,
+                answer.error() == "Timeout" ? script_.silent : script_.title + " exited unexpectedly");
 }
 
 void ScriptWorker::stop() {

@@ -13,12 +13,22 @@
 
 namespace zelk::app {
 
-// A carried Python script that answers requests, started when somebody first asks. It has one at a time; each
-// waits for its turn. Any thread may call.
+// A carried script in Python that answers requests.
+struct Script {
+    std::string carried;  // "scripts/desktop_worker.py"
+    // The first of them that is there runs it.
+    std::vector<std::string> python{"/usr/bin/python3", "python3"};
+    // Where it is written to, in Zelk's folder.
+    std::string folder = "cache", name = "desktop_worker.py";
+    // How people know it.
+    std::string title = "Linux computer-use daemon", silent = "The desktop didn't answer in time.";
+    bool outlives_cancel = false;  // what it was asked has no effect that must end; it costs much to start
+};
+
+// Runs it from the first request on. It has one at a time; each waits for its turn. Any thread may call.
 class ScriptWorker {
 public:
-    // `script`: "scripts/desktop_worker.py". `python`: the first of them that is there.
-    ScriptWorker(std::string script, std::vector<std::string> python = {"/usr/bin/python3", "python3"});
+    explicit ScriptWorker(Script script) : script_(std::move(script)) {}
 
     // `members` of the request's object, as `"action":"move"`. The time counts from when its turn has come;
     // who is silent so long is ended, and the next request starts another. Errors carry a sentence for
@@ -30,8 +40,7 @@ public:
 private:
     Result<std::shared_ptr<JsonLinesChild>> start();
 
-    const std::string script_;
-    const std::vector<std::string> python_;
+    const Script script_;
     std::mutex mutex_;
     std::condition_variable free_;
     bool busy_ = false;  // it has a request

@@ -35,23 +35,22 @@ void update_list(Composer& composer) {
     }
 }
 
-// New tasks of a folder share one.
-std::string draft_place(const App& app) {
-    const ThreadState* thread = current_thread(app);
-    const bool is_new_task = app.current_thread_id.empty() || (thread && thread->fresh);
-    return is_new_task ? app.working_folder : thread_draft(app.current_thread_id);
-}
-
 void add_once(std::vector<std::string>& list, std::string item) {
     if (!contains(list, item)) list.push_back(std::move(item));
 }
 
 }  // namespace
 
+std::string composer_draft(const App& app) {
+    const ThreadState* thread = current_thread(app);
+    const bool is_new_task = app.current_thread_id.empty() || (thread && thread->fresh);
+    return is_new_task ? app.working_folder : thread_draft(app.current_thread_id);
+}
+
 void composer_edited(App& app, std::string text) {
     app.composer.text = std::move(text);
     update_list(app.composer);
-    app.backstage->store.save_draft(draft_place(app), app.composer.text);
+    app.backstage->store.save_draft(composer_draft(app), app.composer.text);
 }
 
 void set_composer_text(App& app, std::string text) {
@@ -79,7 +78,7 @@ void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> pro
         set_composer_text(app, std::move(text));
 }
 
-void restore_draft(App& app) { set_composer_text(app, app.backstage->store.draft(draft_place(app))); }
+void restore_draft(App& app) { set_composer_text(app, app.backstage->store.draft(composer_draft(app))); }
 
 std::string thread_draft(std::string_view id) { return "thread:" + std::string(id); }
 

@@ -18,6 +18,8 @@ void remove_chip(App& app, std::string_view chip);
 // A choice from the file list: attached where it exists, else left in the text. Relative to current_folder.
 void insert_file_mention(App& app, std::string_view path);
 
+std::string composer_draft(
+    const App& app);  // the same for the composer as it is now; new tasks of a folder share one
 std::string thread_draft(std::string_view id);      // where the store keeps what was typed in a thread
 const std::string& current_folder(const App& app);  // of the shown thread, else where a new task works
 

@@ -49,6 +49,7 @@ VoiceState voice_state();
 struct VoiceSetup {
     bool running = false;
     std::string status;  // the present step, or "Voice models ready"
+    int percent = -1;    // of what is downloaded; -1: nothing is
     std::string error;   // why the last one failed
 };
 void install_voice_models();  // nothing where it runs already
