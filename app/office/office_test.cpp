@@ -111,6 +111,13 @@ TEST(OfficeDocument, OddMarkupKeepsItsText) {
                       {strings,
                        "<si><t>x</t></si><si><r><t>to</t></r><r><t>kyo</t></r><rPh><t>TO</t></rPh></si>"}}),
                  "Sheet1 2x2+\n0,0 tokyo\n1,1 2\n"},
+             Case{"a.xlsx",
+                  test::zip_of({{sheet,
+                                 "<?xml?><x:worksheet><x:c r=\"A1\" t=\"s\"><x:v>0</x:v></x:c><x:c "
+                                 "r=\"B1\"><x:f>A1</x:f>"
+                                 "<x:v>7</x:v></x:c></x:worksheet>"},
+                                {strings, "<x:sst><x:si><x:t>named</x:t></x:si></x:sst>"}}),
+                  "Sheet1 1x2\n0,0 named\n0,1 7=A1\n"},
              Case{"sales.2024.csv", "\xef\xbb\xbf\"a\",\"b,\"\"c\"\"\nd\"e\r,,\r\n  x  , \"y\"",
                   "sales.2024 2x2\n0,0 a\n0,1 b,\"c\"\nde\n1,0 x\n1,1 \"y\"\n"},
              Case{"a.tsv", "a\tb\n\n1", "a 2x2\n0,0 a\n0,1 b\n1,0 1\n"},

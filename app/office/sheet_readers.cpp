@@ -25,6 +25,20 @@ struct Numbered {
     uint32_t sheet, cell, text;
 };
 
+// Some programs write "<x:c>" for "<c>".
+struct Names {
+    explicit Names(const std::string& before)
+        : space(before),
+          cell(before + "c"),
+          value(before + "v"),
+          formula(before + "f"),
+          text(before + "t"),
+          shared(before + "si"),
+          sheet(before + "sheet"),
+          spoken("<" + before + "rPh") {}
+    std::string space, cell, value, formula, text, shared, sheet, spoken;
+};
+
 // What the elements of that name say: mostly one alone, without anything to decode.
 std::string_view value_text(std::string_view xml, std::string_view tag, std::string& room) {
     if (const XmlTag first = next_xml_tag(xml); first.text.size() == 3 && first.starts(tag)) {
@@ -118,6 +132,7 @@ private:
             const Result<XmlTag> tag = xml.next();
             if (!tag && !is_damage(tag.error())) return std::unexpected(tag.error());
             if (!tag || !*tag) return {};
+            if (names_.space != xml.space()) names_ = Names(xml.space());
             const Result<bool> goes_on = found(xml, *tag);
             if (!goes_on && !is_damage(goes_on.error())) return std::unexpected(goes_on.error());
             if (!goes_on || !*goes_on) return {};
@@ -138,7 +153,7 @@ private:
         }));
         std::vector<std::pair<std::string, std::string>> sheets;
         TRY(each_tag("xl/workbook.xml", [&](XmlReader&, const XmlTag& tag) -> Result<bool> {
-            if (!tag.starts("sheet")) return true;
+            if (!tag.starts(names_.sheet)) return true;
             const auto found = targets.find(xml_attribute(tag.text, "r:id").value_or(""));
             if (found != targets.end())
                 sheets.emplace_back(xml_attribute(tag.text, "name").value_or("Sheet"), found->second);
@@ -164,7 +179,8 @@ private:
                 return {};  // nothing that shows is missing
             if (!tag) return std::unexpected(tag.error());
             if (!*tag) return {};
-            if (!tag->starts("c")) continue;
+            if (names_.space != xml.space()) names_ = Names(xml.space());
+            if (!tag->starts(names_.cell)) continue;
             const XmlElement element = TRY(xml.element());
             OfficeCell cell;
             if (!read_place(raw_xml_attribute(element.start_tag, "r"), cell)) continue;
@@ -185,14 +201,15 @@ private:
     // Or the number of the shared text that the cell has.
     std::optional<uint32_t> read_text(const XmlElement& element, OfficeCell& cell) {
         if (element.inner.empty()) return std::nullopt;
-        if (element.inner.contains("<f")) {
-            const std::vector<XmlElement> formulas = find_xml_elements(element.inner, "f");
+        if (element.inner.contains(names_.formula)) {
+            const std::vector<XmlElement> formulas = find_xml_elements(element.inner, names_.formula);
             const std::string formula =
                 formulas.empty() ? "" : decode_xml_entities(trim_white_space(formulas[0].inner));
             if (!formula.empty()) cell.formula = texts_->own.keep("=", formula);
         }
         const std::string_view type = raw_xml_attribute(element.start_tag, "t");
-        std::string_view text = value_text(element.inner, type == "inlineStr" ? "t" : "v", room_);
+        std::string_view text =
+            value_text(element.inner, type == "inlineStr" ? names_.text : names_.value, room_);
         if (type == "s") {
             text = trim_white_space(text);
             if (text.starts_with('+')) text.remove_prefix(1);
@@ -212,10 +229,10 @@ private:
         size_t most = 0;
         for (const Numbered& cell : numbered_) most = std::max(most, size_t{cell.text} + 1);
         auto add = [&](XmlReader& xml, const XmlTag& tag) -> Result<bool> {
-            if (!tag.starts("si")) return true;
+            if (!tag.starts(names_.shared)) return true;
             const XmlElement element = TRY(xml.element());
             // How it is pronounced stands behind it.
-            all += value_text(element.inner.substr(0, element.inner.find("<rPh")), "t", room_);
+            all += value_text(element.inner.substr(0, element.inner.find(names_.spoken)), names_.text, room_);
             ends.push_back(static_cast<uint32_t>(all.size()));
             return ends.size() <= most;
         };
@@ -231,6 +248,7 @@ private:
     SheetLimits limits_;
     std::shared_ptr<Texts> texts_ = std::make_shared<Texts>();
     std::vector<Numbered> numbered_;
+    Names names_{""};  // of the member at hand
     std::string room_;
 };
 

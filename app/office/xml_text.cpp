@@ -153,7 +153,13 @@ Result<XmlTag> XmlReader::next() {
     }
     tag_size_ = end + 1;
     next_ = tag_ + tag_size_;
-    return XmlTag{at_hand().substr(0, tag_size_)};
+    const std::string_view tag = at_hand().substr(0, tag_size_);
+    if (!has_root_ && tag[1] != '?' && tag[1] != '!') {
+        has_root_ = true;
+        const std::string_view name = name_of(tag);
+        space_ = name.substr(0, name.find(':') + 1);
+    }
+    return XmlTag{tag};
 }
 
 Result<XmlElement> XmlReader::element() {

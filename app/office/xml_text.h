@@ -44,6 +44,9 @@ public:
     Result<XmlTag> next();         // none at the end
     Result<XmlElement> element();  // of the start tag that came last; no tag when it never ends
 
+    // What stands before the names of the outermost element and its kin, "x:"; mostly nothing.
+    const std::string& space() const { return space_; }
+
 private:
     Result<size_t> find(std::string_view text, size_t from);  // counted from the tag at hand
     Result<bool> more();
@@ -54,7 +57,8 @@ private:
     size_t room_ = 0, end_ = 0;      // of the buffer, and what it holds
     size_t tag_ = 0, tag_size_ = 0;  // the one that came last
     size_t next_ = 0;                // where the next one is looked for
-    bool ended_ = false;
+    bool ended_ = false, has_root_ = false;
+    std::string space_;
 };
 
 }  // namespace zelk::app
