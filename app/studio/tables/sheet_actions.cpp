@@ -10,8 +10,8 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kCopiedAtOnce = 20'000;  // cells
-constexpr size_t kMostEditedBytes =
-    64'000;  // of a cell: a quote that never closes makes one of the whole file
+// Of a cell: a quote that never closes makes one of the whole file.
+constexpr size_t kMostEditedBytes = 64'000;
 
 size_t moved_by(size_t from, long by, size_t count) {
     const long last = count == 0 ? 0 : static_cast<long>(count) - 1;
@@ -61,8 +61,11 @@ void sort_table(SheetView& view, SheetCx& cx, const RowQuery& query) {
                        const Cancel& stop) { return Sorted{version, sort_rows(sheet, query, stop)}; },
                    [query](SheetView& then, SheetCx& back, Sorted sorted) {
                        if (!then.editable()) return;
-                       if (sorted.version != then.version)
-                           return sort_table(then, back, query);  // somebody typed
+                       const auto again = [query](SheetView& in_view, SheetCx& in_cx) {
+                           sort_table(in_view, in_cx, query);
+                       };
+                       if (then.editing) return then.after_edit.push_back(again);
+                       if (sorted.version != then.version) return again(then, back);  // somebody typed
                        if (!sorted.rows) return;
                        const size_t first = query.header_row ? 1 : 0;
                        then.table.replace_rows(first, then.table.row_count() - first, *sorted.rows);
@@ -192,6 +195,12 @@ void commit_cell_edit(SheetView& view, SheetCx& cx, long rows, long columns) {
         view.table.apply_cell_edits({{*row, view.cursor.column, std::string(view.cell_editor->text())}}))
         note_sheet_changed(view, cx, false);
     move_cursor(view, rows, columns, false);
+    drop_cell_edit(view, cx);
+}
+
+void drop_cell_edit(SheetView& view, SheetCx& cx) {
+    view.editing = false;
+    for (const SheetStep& step : std::exchange(view.after_edit, {})) step(view, cx);
     cx.notify();
 }
 
@@ -204,6 +213,7 @@ void copy_selection(SheetView& view, SheetCx& cx, bool cut) {
             const size_t last_column = std::min(end.column, now.table.column_count() - 1);
             const GridPlace last{end.row, std::max(begin.column, last_column)};
             const size_t rows = std::min(end.row + 1, shown.count()) - std::min(begin.row, shown.count());
+            if (rows == 0) return;
             if (rows * (last.column - begin.column + 1) <= kCopiedAtOnce)
                 ui::Application::current().copy(copied_text(sheet, shown, begin, last));
             else

@@ -479,7 +479,7 @@ Element cell_editor(SheetView& view, SheetCx& cx) {
             if (event.key != "escape" && event.key != "tab") return;
             event.stop();
             if (event.key == "escape")
-                now.editing = false;
+                drop_cell_edit(now, in);
             else
                 commit_cell_edit(now, in, 0, event.with.shift ? -1 : 1);
             if (const auto window = in.window()) window->focus(now.grid_focus);

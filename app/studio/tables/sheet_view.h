@@ -95,7 +95,8 @@ struct SheetView {
     uint64_t version = 0;  // of the table
     SharedValues values;   // may be those of an earlier version, or not whole
     bool values_known = true;
-    std::vector<SheetStep> waiting;  // for the values
+    std::vector<SheetStep> waiting;     // for the values
+    std::vector<SheetStep> after_edit;  // what would put another row under the cell that is open
     struct Totals {
         uint64_t version = 0;
         GridPlace cursor, anchor;
@@ -127,6 +128,7 @@ void set_cursor(SheetView& view, GridPlace place);
 void select_all_cells(SheetView& view);
 void begin_cell_edit(SheetView& view, SheetCx& cx, std::optional<std::string> typed = {});
 void commit_cell_edit(SheetView& view, SheetCx& cx, long rows = 0, long columns = 0);
+void drop_cell_edit(SheetView& view, SheetCx& cx);
 void copy_selection(SheetView& view, SheetCx& cx, bool cut = false);
 void paste_cells(SheetView& view, SheetCx& cx);
 void clear_selection(SheetView& view, SheetCx& cx);

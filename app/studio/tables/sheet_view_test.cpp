@@ -108,6 +108,19 @@ TEST_F(SheetViewTest, ChangesWhatTheFilterShows) {
     EXPECT_TRUE(saved("name,,price\n,,\nc,,3\na,,4\n,,10\n,,20\n"));
 }
 
+// What a filter finds while a cell is open waits: the word would land in another row.
+TEST_F(SheetViewTest, AnOpenCellKeepsItsRow) {
+    show("a.csv", "n,p\na,4\nb,20\nc,3\nd,10\n");
+    EXPECT_TRUE(window->click("sh-find"));
+    window->type("p>5");
+    press(60, 62 + 32 + 26);  // row "b" by now, below the filter's bar
+    window->key("f2");
+    window->pass_time(300ms);
+    window->type("!");
+    window->key("enter");
+    EXPECT_TRUE(saved("n,p\na,4\nb!,20\nc,3\nd,10\n"));
+}
+
 TEST_F(SheetViewTest, IsSelectedByMouse) {
     show("a.csv", "1,2,3\n4,5,6\n7,8,9\n");
     press(10, 10);

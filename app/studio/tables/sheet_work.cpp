@@ -51,6 +51,14 @@ void show_rows(SheetView& view, std::vector<uint32_t> rows) {
     refresh_grid(view);
 }
 
+RowQuery row_query(const SheetView& view) {
+    return {.header_row = view.header_row,
+            .filter = view.filter_open ? std::string(trim_white_space(view.filter_input->text())) : "",
+            .sort_column = view.sort_column,
+            .direction = view.sort_direction};
+}
+bool is_set(const RowQuery& query) { return !query.filter.empty() || query.direction != SortDirection::none; }
+
 void take_values(SheetView& view, SheetCx& cx) {
     view.values_known = true;
     for (SheetStep& step : std::exchange(view.waiting, {})) step(view, cx);
@@ -58,9 +66,21 @@ void take_values(SheetView& view, SheetCx& cx) {
     cx.notify();
 }
 
-}  // namespace
-
-namespace {
+// What the filter says now, which may be more than when it was asked for.
+void run_row_filter(SheetView& view, SheetCx& cx) {
+    const RowQuery query = row_query(view);
+    if (!is_set(query)) return;
+    const auto work = [sheet = view.snapshot(), query](const Cancel& stop) {
+        return filter_and_sort_rows(sheet, query, stop);
+    };
+    view.filtering = cx.run(work, [](SheetView& now, SheetCx& in, std::optional<std::vector<uint32_t>> rows) {
+        if (!rows) return;
+        if (now.editing) return now.after_edit.push_back(run_row_filter);
+        show_rows(now, *std::move(rows));
+        refresh_chart(now, in);
+        in.notify();
+    });
+}
 
 void follow_table(SheetView& view, SheetCx& cx, bool structural) {
     calculate(view, cx);
@@ -137,11 +157,7 @@ void with_values(SheetView& view, SheetCx& cx, SheetStep step) {
 }
 
 void refresh_row_filter(SheetView& view, SheetCx& cx, bool at_once) {
-    RowQuery query{.header_row = view.header_row,
-                   .filter = view.filter_open ? std::string(trim_white_space(view.filter_input->text())) : "",
-                   .sort_column = view.sort_column,
-                   .direction = view.sort_direction};
-    if (query.filter.empty() && query.direction == SortDirection::none) {
+    if (!is_set(row_query(view))) {
         view.filtering = {};
         if (view.row_filter) {
             view.row_filter.reset();
@@ -150,19 +166,9 @@ void refresh_row_filter(SheetView& view, SheetCx& cx, bool at_once) {
         refresh_chart(view, cx);
         return cx.notify();
     }
-    const auto begin = [query = std::move(query)](SheetView& now, SheetCx& in) {
-        now.filtering = in.run([sheet = now.snapshot(), query](
-                                   const Cancel& stop) { return filter_and_sort_rows(sheet, query, stop); },
-                               [](SheetView& then, SheetCx& back, std::optional<std::vector<uint32_t>> rows) {
-                                   if (!rows) return;
-                                   show_rows(then, *std::move(rows));
-                                   refresh_chart(then, back);
-                                   back.notify();
-                               });
-    };
-    // A newer query takes the place of this one, also while it waits.
+    // A newer one takes the place of this, also while it waits.
     view.filtering = cx.after(at_once ? 0ms : kTypingPause,
-                              [begin](SheetView& now, SheetCx& in) { with_values(now, in, begin); });
+                              [](SheetView& now, SheetCx& in) { with_values(now, in, run_row_filter); });
 }
 
 void refresh_chart(SheetView& view, SheetCx& cx) {
@@ -230,6 +236,7 @@ void apply_loaded_table(SheetView& view, SheetCx& cx, SheetDocument document) {
     view.row_filter.reset();
     for (ui::Task* task : {&view.filtering, &view.sorting, &view.copying}) *task = {};
     view.waiting.clear();
+    view.after_edit.clear();
     const size_t columns = view.table.column_count();
     const bool keeps_widths =
         same_sheet && !view.column_widths.empty() && view.column_widths.size() >= columns;
