@@ -126,9 +126,10 @@ private:
         canvas_.add(Canvas::End{});
     }
     float left(size_t column) const {
-        return static_cast<float>(layout_.column_offsets[column] - layout_.scroll_x) + layout_.gutter;
+        return static_cast<float>(std::round(layout_.column_offsets[column] - layout_.scroll_x)) +
+               layout_.gutter;
     }
-    float top(size_t row) const { return static_cast<float>(layout_.row_top(row)); }
+    float top(size_t row) const { return static_cast<float>(std::round(layout_.row_top(row))); }
     bool selects(size_t row) const { return row >= begin_.row && row <= end_.row; }
     Colour row_line() const { return theme_.tint_strong.faded(0.42f); }
 
