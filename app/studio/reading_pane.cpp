@@ -23,12 +23,14 @@ ChangedBlocks read_changed(const ReadingPane::Blocks& before, std::string_view t
 }
 
 void take_changed(ReadingPane& pane, ChangedBlocks changed) {
+    pane.is_read = true;
     pane.blocks = std::move(changed.blocks);
     if (changed.from < changed.old_end || changed.from < changed.new_end)
         pane.rows.replace(changed.from, changed.old_end, changed.new_end - changed.from);
 }
 
 ui::Element reading_pane(MainWindow& window, Cx& cx, const ReadingPane& pane, const std::string& path) {
+    if (!pane.is_read) return ui::column().fill_rest();
     if (pane.blocks->empty())
         return ui::column()
             .id("tx-empty")

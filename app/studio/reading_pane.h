@@ -15,6 +15,7 @@ struct ReadingPane {
     using Blocks = std::shared_ptr<const std::vector<MarkdownBlock>>;
     Blocks blocks = std::make_shared<const std::vector<MarkdownBlock>>();
     ui::Rows rows;
+    bool is_read = false;  // before that it shows nothing
 };
 
 // From block `from` on, `old_end - from` blocks are replaced by `new_end - from` others.

@@ -111,10 +111,10 @@ void read_page(TextView& view, TextCx& cx, size_t most) {
                             });
 }
 
-void draw_picture(TextView& view, TextCx& cx, const Command& program) {
+void draw_picture(TextView& view, TextCx& cx, const background::AppStore& store) {
     view.following =
-        cx.run([program, svg = std::string(view.editor->text()), width = view.picture.width,
-                height = view.picture.height](
+        cx.run([program = background::engine_command(store, {}), svg = std::string(view.editor->text()),
+                width = view.picture.width, height = view.picture.height](
                    const Cancel& stop) { return draw_document(program, svg, width, height, stop); },
                [](TextView& in, TextCx& now, DrawnSvg drawn) {
                    if (drawn.picture) in.picture.picture = std::move(drawn.picture);
@@ -133,13 +133,13 @@ void follow(TextView& view, TextCx& cx, Make make) {
         view.following = cx.after(kTypingPause, make);
 }
 
-void follow_picture(TextView& view, TextCx& cx, const Command& program, int width, int height) {
+void follow_picture(TextView& view, TextCx& cx, const background::AppStore& store, int width, int height) {
     if (width < kLeastPicture || height < kLeastPicture) return;
     if (view.followed == view.editor->buffer().changes() && view.picture.width == width &&
         view.picture.height == height)
         return;
     view.picture.width = width, view.picture.height = height;
-    follow(view, cx, [program](TextView& in, TextCx& now) { draw_picture(in, now, program); });
+    follow(view, cx, [&store](TextView& in, TextCx& now) { draw_picture(in, now, store); });
 }
 
 Element produced(TextView& view, TextCx& cx, MainWindow& window, Cx& in_window) {
@@ -150,11 +150,9 @@ Element produced(TextView& view, TextCx& cx, MainWindow& window, Cx& in_window) 
             });
         return reading_pane(window, in_window, view.page, view.file->path());
     }
-    return svg_pane(
-        view.picture, cx,
-        [weak = cx.weak(), program = background::engine_command(*window.store, {})](int width, int height) {
-            weak.update([&](TextView& in, TextCx& now) { follow_picture(in, now, program, width, height); });
-        });
+    return svg_pane(view.picture, cx, [weak = cx.weak(), &store = *window.store](int width, int height) {
+        weak.update([&](TextView& in, TextCx& now) { follow_picture(in, now, store, width, height); });
+    });
 }
 
 // The bar and the panes.
