@@ -16,9 +16,9 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr float kPageWidth = 680, kNarrowestCell = 60;
-constexpr size_t kMostTableCells = 12;  // of a table's row: no page is wide enough for more
-constexpr size_t kMostLines = 500;      // of a slide
-constexpr size_t kLongest = 20'000;     // bytes of a text
+constexpr size_t kMostTableCells = 12;   // of a table's row: no page is wide enough for more
+constexpr size_t kMostOfSlide = 50'000;  // bytes
+constexpr size_t kMostLines = 500;       // of a slide
 
 Element bullet_line(const std::string& text, float size, float line, float gap, const Theme& theme) {
     return ui::row()
@@ -50,7 +50,7 @@ Element table_row(const DocBlock& table, size_t i, const Theme& theme) {
     else if (i % 2 == 0)
         cells = std::move(cells).fill(theme.tint_faint.faded(0.4f));
     for (size_t c = 0; c < std::min(table.rows[i].size(), kMostTableCells); ++c)
-        cells.add(ui::text(shown_text(table.rows[i][c]))
+        cells.add(ui::text(shown_text(table.rows[i][c], 4000))
                       .grow()
                       .basis(0)
                       .min_width(kNarrowestCell)
@@ -149,8 +149,11 @@ Element slide_stage(const SlideDeck& deck, const std::string& id, const Viewer& 
                                   .text_size(22, 30)
                                   .weight(ui::Weight::semibold)
                                   .colour(theme.text));
-    for (size_t i = 0; i < std::min(slide.lines.size(), kMostLines); ++i)
+    size_t said = 0;  // more than anybody would read from a slide isn't laid out
+    for (size_t i = 0; i < std::min(slide.lines.size(), kMostLines) && said < kMostOfSlide; ++i) {
         card.add(bullet_line(slide.lines[i], 14, 22, 10, theme).rigid());
+        said += slide.lines[i].size();
+    }
     auto turn = [state](size_t to) {
         return [state, to](ui::PointerEvent&) {
             state->current_slide = to;
@@ -256,7 +259,9 @@ Element pdf_card(const PdfDocument& pdf, const std::string& name, const OfficeDo
 
 }  // namespace
 
-std::string shown_text(std::string_view text) { return printable(utf8_prefix(text, kLongest), Keep::prose); }
+std::string shown_text(std::string_view text, size_t most) {
+    return printable(utf8_prefix(text, most), Keep::prose);
+}
 
 Element office_view(const OfficeDocView& view, const ui::Context& cx) {
     struct Kept {

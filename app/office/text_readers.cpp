@@ -17,7 +17,8 @@ std::string plain_text(std::string_view xml, const std::string& space) {
     const std::string text_tag = space + "t", paragraph = space + "p", properties = space + "pPr";
     const std::string blanks[] = {space + "tab", space + "br", space + "cr"};
     std::string text;
-    for (size_t at = 0; const XmlTag tag = next_xml_tag(xml, at);) {
+    size_t at = 0;
+    while (const XmlTag tag = next_xml_tag(xml, at)) {
         at = static_cast<size_t>(tag.text.end() - xml.begin());
         auto inner = [&](std::string_view name) {
             const size_t end = xml.find(std::string("</").append(name).append(">"), at);

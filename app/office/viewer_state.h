@@ -26,7 +26,8 @@ struct ViewerState {
 };
 using Viewer = std::shared_ptr<ViewerState>;
 
-std::string shown_text(std::string_view text);  // what a file says, short and harmless enough to be drawn
+// What a file says, short and harmless enough to be drawn.
+std::string shown_text(std::string_view text, size_t most = 20'000);
 
 ui::Element build_workbook_panel(const std::shared_ptr<const OfficeWorkbook>& workbook, const std::string& id,
                                  const Viewer& state, const ui::Theme& theme);

@@ -15,6 +15,7 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr float kColumn = 124, kNumbers = 40, kRow = 28, kLetters = 26;
+constexpr size_t kMostOfCell = 200;  // bytes: no column is wide enough for more
 
 // The columns that show, and one more at each side: others aren't built.
 struct Window {
@@ -71,7 +72,7 @@ Element sheet_row(const OfficeSheet& sheet, size_t i, const std::string& id, con
                 .child(ui::text(std::to_string(i + 1))));
     if (window.first) row.add(box(window.before(), kRow));
     for (size_t column = window.first; column < window.last; ++column) {
-        const std::string text = shown_text(sheet.cell(i, column).text);
+        const std::string text = shown_text(sheet.cell(i, column).text, kMostOfCell);
         const bool chosen = i == state->selected_row && column == state->selected_col;
         Element cell = box(kColumn, kRow)
                            .id(fmt::format("{}-cell-{}-{}", id, i, column))
@@ -109,7 +110,7 @@ Element formula_bar(const OfficeSheet& sheet, size_t columns, const ViewerState&
                    .fill(theme.tint_soft)
                    .radius(6)
                    .padding(8, 2))
-        .child(ui::text(shown_text(cell.formula.empty() ? cell.text : cell.formula))
+        .child(ui::text(shown_text(cell.formula.empty() ? cell.text : cell.formula, 2000))
                    .ellipsis()
                    .grow()
                    .basis(0)
@@ -133,7 +134,7 @@ Element sheet_tabs(const OfficeWorkbook& workbook, size_t active, const std::str
                        .text_size(11.5f, 17)
                        .scroll_x(state->tabs);
     for (size_t i = 0; i < workbook.sheets.size(); ++i) {
-        Element tab = ui::text(shown_text(workbook.sheets[i].name))
+        Element tab = ui::text(shown_text(workbook.sheets[i].name, kMostOfCell))
                           .id(fmt::format("{}-sheet-{}", id, i))
                           .rigid()
                           .padding(10, 4)
