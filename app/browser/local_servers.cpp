@@ -34,7 +34,7 @@ std::string command_of(const ToolCallItem& call) {
     if (!std::ranges::any_of(kHosts, [&](std::string_view host) { return call.raw_input.contains(host); }))
         return {};
     const auto input = json::Document::parse(call.raw_input);
-    return input ? std::string((*input)["command"].text()) : std::string();
+    return input ? std::string((*input)["command"].raw()) : std::string();  // one text, or its words
 }
 
 }  // namespace
