@@ -72,6 +72,8 @@ public:
     Result<std::string> png(Deadline deadline, const Cancel& cancel);
     // {"title":…,"url":…,"headings":[…],"text":…}
     Result<std::string> summary(Deadline deadline, const Cancel& cancel);
+    // How well it fits its size: {"horizontalOverflow":…,"scrollHeight":…,"brokenImages":[…],"fonts":[…],…}
+    Result<std::string> measure(Deadline deadline, const Cancel& cancel);
 
 private:
     const std::shared_ptr<Inside> inside_;

@@ -34,6 +34,18 @@ constexpr std::string_view kSummary = R"js((() => { try {
         text: document.body ? text(document.body).slice(0, 2600) : ''});
 } catch (error) { return JSON.stringify({error: String(error)}); } })())js";
 
+constexpr std::string_view kMeasure = R"js((() => {
+    const root = document.documentElement, some = list => [...new Set(list)].slice(0, 20);
+    const name = e => e.tagName.toLowerCase() + (e.id ? '#' + e.id : '');
+    return JSON.stringify({width: innerWidth, height: innerHeight, title: document.title,
+        horizontalOverflow: Math.max(0, root.scrollWidth - root.clientWidth), scrollHeight: root.scrollHeight,
+        tooWide: some([...document.querySelectorAll('body *')]
+            .filter(e => e.getBoundingClientRect().right > root.clientWidth + 1).map(name)),
+        brokenImages: some([...document.images].filter(i => i.complete && !i.naturalWidth).map(i => i.src)),
+        fonts: some([...document.fonts].filter(f => f.status === 'loaded').map(f => f.family)),
+        headings: [...document.querySelectorAll('h1,h2,h3')].slice(0, 12).map(e => e.innerText.trim())});
+})())js";
+
 constexpr std::string_view kPick = R"js(((x, y) => {
     let found = document.elementFromPoint(x, y);
     while (found && found.shadowRoot && found.shadowRoot.elementFromPoint(x, y) !== found &&
@@ -410,7 +422,10 @@ void BrowserPage::reload() {
     if (page.wish.kind != Wish::address || !page.state.problem.empty() || page.session.empty())
         return page.begin(page.wish.kind, page.wish.text);
     page.expect_answer();
+    page.started = page.arrived = false;
+    page.state.loading = true;
     page.ask("Page.reload");
+    page.change();
 }
 
 void BrowserPage::back() {
@@ -517,6 +532,11 @@ Result<std::string> BrowserPage::png(Deadline deadline, const Cancel& cancel) {
 
 Result<std::string> BrowserPage::summary(Deadline deadline, const Cancel& cancel) {
     return inside_->wait_for([this](const auto& done) { inside_->evaluate(std::string(kSummary), done); },
+                             deadline, cancel);
+}
+
+Result<std::string> BrowserPage::measure(Deadline deadline, const Cancel& cancel) {
+    return inside_->wait_for([this](const auto& done) { inside_->evaluate(std::string(kMeasure), done); },
                              deadline, cancel);
 }
 

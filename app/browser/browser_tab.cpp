@@ -54,6 +54,7 @@ void write_address(BrowserMemory& memory, const std::string& task, const std::st
     if (memory.written == now) return;
     memory.written = std::move(now);
     memory.address.cell().value.set_text(address);
+    memory.address.cell().value.move_to(0);  // a long one shows where it leads
 }
 
 void attach_picture(Cx& cx, const std::shared_ptr<BrowserPage>& page) {

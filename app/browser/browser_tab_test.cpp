@@ -87,17 +87,21 @@ TEST_F(BrowserTab, TheAgentSeesTheSamePage) {
     model.add({.calls = {{"browser_screenshot", "{}"}}});
     model.add({.calls = {{"browser_inspect", R"({"url":":3000/a"})"}}});
     model.add({.calls = {{"browser_screenshot", "{}"}}});
+    model.add({.calls = {{"preview_audit", R"({"wait_ms":100})"}}});
     model.add({.text = "It looks good."});
     open();
     say("look at it");
     ASSERT_TRUE(sees("transcript", "It looks good."));
     const auto requests = model.requests();
-    ASSERT_EQ(requests.size(), 4U);
+    ASSERT_EQ(requests.size(), 5U);
     auto answer = [&](size_t call) { return requests[call].results.back(); };
     EXPECT_EQ(answer(1), "No built-in browser preview is open to screenshot.");
     EXPECT_EQ(answer(2), R"({"url":"http://localhost:3000/a","loading":false,"errorCount":0,"console":[],)"
                          R"("dom":{"title":"Stand-in"}})");
     EXPECT_TRUE(answer(3).contains("/.zelk/cache/preview/shot-")) << answer(3);
+    const std::string& audit = requests[4].http.body;
+    EXPECT_TRUE(audit.contains(R"(\"desktop\":{\"title\":\"Stand-in\"},\"mobile\":{\"title\":)"));
+    EXPECT_TRUE(audit.contains("data:image/png;base64,"));
     EXPECT_TRUE(window->wait_for([&] { return window->find("pv-viewport") != nullptr; }));
 }
 

@@ -14,13 +14,13 @@ namespace {
 
 constexpr size_t kMostPages = 4, kMostKnown = 64;
 
-// What an agent wrote as a page could carry anything that it knows to anyone.
+}  // namespace
+
+// It could carry anything that the agent knows to anyone.
 Reach reach_of(const std::string& address) {
     return address.starts_with(file_address(state_path("cache/folio-preview/"))) ? Reach::nothing
                                                                                  : Reach::everywhere;
 }
-
-}  // namespace
 
 TaskPages& TaskPages::of_window() {
     static TaskPages pages;

@@ -35,6 +35,8 @@ private:
     std::deque<Entry> entries_;  // the one used last at the end
 };
 
+Reach reach_of(const std::string& address);  // nothing for what an agent wrote as a page
+
 // Where a picture of the page goes: the file is there when this answers. The deadline is the page's; then the
 // last one that was drawn stands for it.
 Result<std::string> save_page_picture(BrowserPage& page, Deadline deadline, const Cancel& cancel);

@@ -1,10 +1,14 @@
-#include <fmt/format.h>
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
 
 #include "app/browser/console_lines.h"
 #include "app/browser/task_pages.h"
 #include "app/client_tools/rows.h"
 #include "app/state/backstage.h"
+#include "app/state/links.h"
 #include "base/json/values.h"
+#include "base/text/base64.h"
 #include "base/text/cut.h"
 
 // The agent sees the page that stands beside its task: the same one as the person.
@@ -68,12 +72,47 @@ ClientAnswer screenshot(const ClientCall& call, const Cancel& stop) {
     return {.text = std::move(text)};
 }
 
-ClientAnswer audit(const ClientCall& call, const Cancel&) {
-    if (trim(call.input["url"].text()).empty() && TaskPages::of_window().of(call.thread_id).address.empty())
+// One size of a page: what fits and what doesn't, with its picture. False: it didn't answer.
+bool look_at(BrowserPage& page, const std::string& address, std::string_view name, int width, int height,
+             uint64_t wait_ms, const Cancel& stop, json::Writer& out, ClientAnswer& answer) {
+    page.resize(static_cast<float>(width), static_cast<float>(height));
+    page.clear_console();
+    page.open(address);
+    if (!page.loaded(Deadline::in(kLoads), stop)) return false;
+    std::mutex mutex;
+    std::condition_variable never;
+    std::unique_lock lock(mutex);
+    (void)wait_until(lock, never, Deadline::in_ms(static_cast<int64_t>(wait_ms)), stop, [] { return false; });
+    const auto measured = page.measure(Deadline::in(kAnswers), stop),
+               png = page.png(Deadline::in(kAnswers), stop);
+    if (!measured || !png || !json::Document::parse(*measured)) return false;
+    out.key(name).raw(*measured);
+    answer.images.push_back(
+        {.media_type = "image/png", .base64 = std::make_shared<const std::string>(base64(*png))});
+    return true;
+}
+
+ClientAnswer audit(const ClientCall& call, const Cancel& stop) {
+    const std::string_view url = trim(call.input["url"].text());
+    const std::string address =
+        url.empty() ? TaskPages::of_window().of(call.thread_id).address : full_address(url);
+    if (address.empty())
         return {.text = "Provide a url to audit (or open a page in the built-in preview first).",
                 .failed = true};
-    return {.text = "Offscreen preview_audit is unavailable on this platform or the page failed to load.",
-            .failed = true};
+    const uint64_t wait_ms = std::clamp<uint64_t>(call.input["wait_ms"].unsigned_().value_or(600), 100, 5000);
+    const auto page = Browser::of_window().open(reach_of(address));
+    ClientAnswer answer;
+    json::Writer out(answer.text);
+    out.begin_object().member("url", address);
+    if (!look_at(*page, address, "desktop", 1440, 900, wait_ms, stop, out, answer) ||
+        !look_at(*page, address, "mobile", 390, 844, wait_ms, stop, out, answer))
+        return {.text = "Offscreen preview_audit is unavailable on this platform or the page failed to load.",
+                .failed = true};
+    const auto now = page->now();
+    out.member("errorCount", now->errors).key("console").begin_array();
+    for (const std::string& line : console_lines_for_inspect(now->console)) out.value(line);
+    out.end_array().end_object();
+    return answer;
 }
 
 }  // namespace
@@ -104,10 +143,22 @@ ClientTool screenshot_tool() {
 }
 
 ClientTool audit_tool() {
-    return {.definition = {.name = "preview_audit", .description = {}, .parameters = {}},
-            .effects = {{.kind = CallEffect::Kind::nothing}},
-            .offered = false,
-            .run = audit};
+    return {
+        .definition =
+            {.name = "preview_audit",
+             .description =
+                 "Render a URL offscreen at desktop (1440x900) and mobile (390x844) viewports without "
+                 "disturbing the user's sidebar preview. Returns inline PNG screenshots plus DOM audit "
+                 "metrics "
+                 "(horizontal overflow, scroll height, broken images, loaded fonts, headings, and JS console "
+                 "errors) for visual self-review.",
+             .parameters =
+                 R"({"type":"object","properties":{"url":{"type":"string","description":"URL to audit )"
+                 R"((defaults to the current built-in preview URL if omitted)."},"wait_ms":{"type":"integer",)"
+                 R"("description":"Optional milliseconds to wait after page load before measuring and )"
+                 R"(snapshotting (default 600, max 5000)."}}})"},
+        .effects = {{.kind = CallEffect::Kind::open, .subject = "url"}},
+        .run = audit};
 }
 
 }  // namespace zelk::app
