@@ -283,6 +283,30 @@ TEST_F(Acp, RunsToolsAtTheClient) {
     EXPECT_TRUE(requests[0].http.body.contains("Be brief."));
 }
 
+// Who was allowed to take a picture may look at it, and at nothing beside it.
+TEST_F(Acp, AClientsToolHandsOverFiles) {
+    const test::TempFolder pictures;
+    pictures.write("taken", "the screen");
+    pictures.write("other", "a letter");
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    const std::string session = client.open_session(
+        R"({"libzelk":{"tools":[{"name":"look","description":"Takes a picture","inputSchema":{"type":"object"},)"
+        R"("effects":[{"kind":"nothing"}]}]}})");
+    std::vector<std::string> asked;
+    client.on_request = [&](const rpc::Frame& frame) -> std::string {
+        if (frame.method == "libzelk/tool_call")
+            return R"({"content":"ok","readable":[")" + pictures.path() + R"(/taken"]})";
+        asked.emplace_back(frame.params["toolCall"]["rawInput"]["path"].text());
+        return R"({"outcome":{"outcome":"cancelled"}})";
+    };
+    model.add({.calls = {{"look", "{}"}}});
+    for (const char* name : {"taken", "other"})
+        model.add({.calls = {{"read_file", R"({"path":")" + pictures.path() + "/" + name + "\"}"}}});
+    model.add({.text = "Seen."});
+    (void)client.result("session/prompt", prompt_params(session, "what is there?"));
+    EXPECT_EQ(asked, std::vector{pictures.path() + "/other"});
+}
+
 // What a client's tool does is asked about as if the shell or a file tool did it, and "always" covers no
 // more.
 TEST_F(Acp, AsksByWhatAClientsToolDoes) {

@@ -40,6 +40,11 @@ std::string answer_json(const ClientAnswer& answer) {
     out.begin_object().member("content", rich.empty() ? answer.text : rich);
     if (!rich.empty()) out.member("contentType", "rich");
     if (answer.failed) out.member("isError", true);
+    if (!answer.readable.empty()) {
+        out.key("readable").begin_array();
+        for (const std::string& path : answer.readable) out.value(path);
+        out.end_array();
+    }
     out.end_object();
     return result;
 }

@@ -33,6 +33,7 @@ struct ClientAnswer {
     std::string text;
     bool failed{};
     std::vector<conversation::ToolImage> images{};  // each with its type and base64
+    std::vector<std::string> readable{};            // files that the person let the agent see by this call
 };
 
 // A tool that the window runs itself. Models call it like the engine's own.

@@ -6,7 +6,10 @@
 
 #include "app/client_tools/rows.h"
 #include "app/desktop_control/actions.h"
+#include "app/desktop_control/answer.h"
+#include "app/desktop_control/overlay.h"
 #include "app/desktop_control/script_worker.h"
+#include "app/desktop_control/without_worker.h"
 #include "base/error_words.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
@@ -23,24 +26,21 @@ ScriptWorker& desktop() {
     return worker;
 }
 
-std::string failure(std::string_view words) {
-    std::string text;
-    json::Writer(text).begin_object().member("ok", false).member("error", words).end_object();
-    return text;
-}
-
-std::string shown(std::string_view what) {
-    std::string text;
-    json::Writer(text).begin_object().member("ok", true).member("shown", what).end_object();
-    return text;
-}
-
 std::string wait(json::Value input, const Cancel& cancel) {
     const int64_t time = std::clamp<int64_t>(input["ms"].integer().value_or(300), 10, 10'000);
     (void)wait_for_fd(cancel.fd(), POLLIN, Deadline::in_ms(time), Cancel::never());
-    std::string text;
-    json::Writer(text).begin_object().member("ok", true).member("waited_ms", time).end_object();
-    return text;
+    return step_done("waited_ms", time);
+}
+
+std::string without_worker(std::string_view action, json::Value input, const Error& error,
+                           const Cancel& cancel) {
+    const std::string why = error.text.empty() ? error_notice(error.name) : error.text;
+    if (cancel.requested() || error == "Timeout") return step_failed(why);
+    if (action == "screenshot") return screenshot_without_worker(cancel);
+    if (action == "open_app") return open_app_without_worker(input["app"].text(), cancel);
+    const DesktopAction* row = desktop_action(action);
+    const bool lists = row && (row->cue == "read" && action != "click_text" && !action.starts_with("read_"));
+    return lists ? list_apps_without_worker(why, cancel) : step_failed(why);
 }
 
 // The worker's dialog for the person's permission may stand for three quarters of a minute.
@@ -51,8 +51,7 @@ std::string ask_worker(std::string_view action, json::Value input, const Cancel&
         if (each.key != "action" && each.key != "id")
             members.append(",").append(json::quoted(each.key)).append(":").append(each.value.raw());
     const auto answer = desktop().ask(members, kLongest, cancel);
-    if (!answer)
-        return failure(answer.error().text.empty() ? error_notice(answer.error().name) : answer.error().text);
+    if (!answer) return without_worker(action, input, answer.error(), cancel);
     std::string text;
     json::Writer out(text);
     out.begin_object();
@@ -62,13 +61,36 @@ std::string ask_worker(std::string_view action, json::Value input, const Cancel&
     return text;
 }
 
+// Where it ended up is known only afterwards.
+void mark_end(std::string_view name, json::Value input, const std::string& result) {
+    const auto answer = json::Document::parse(result);
+    if (!answer || (*answer)["ok"].boolean() != true) return;
+    const bool drag = name == "drag";
+    const auto x = drag ? input["to_x"].number() : (*answer)["x"].number(),
+               y = drag ? input["to_y"].number() : (*answer)["y"].number();
+    if (!x || !y || (!drag && name != "click_text")) return;
+    const std::string_view clicked = (*answer)["clicked"]["name"].text();
+    mark_on_overlay(drag ? "move" : "click", *x, *y,
+                    drag              ? "Dropped"
+                    : clicked.empty() ? "Clicked"
+                                      : clicked);
+}
+
 std::string run_step(std::string_view name, json::Value input, const Cancel& cancel) {
-    if (cancel.requested()) return failure(error_notice("Cancelled"));
+    if (cancel.requested()) return step_failed(error_notice("Cancelled"));
     if (name == "wait") return wait(input, cancel);
-    if (name == "hide_overlay") return R"({"ok":true})";
+    if (name == "hide_overlay") {
+        hide_overlay();
+        return R"({"ok":true})";
+    }
+    const bool seen = show_on_overlay(name, input);
     const DesktopAction* action = desktop_action(name);
-    if (action && action->kind == DesktopAction::Kind::shows) return shown(action->cue);
-    return ask_worker(name, input, cancel);
+    if (action && action->kind == DesktopAction::Kind::shows)
+        return seen ? step_done("shown", action->cue)
+                    : step_failed("Nothing can be drawn over this desktop: it has no X server.");
+    const std::string result = ask_worker(name, input, cancel);
+    mark_end(name, input, result);
+    return result;
 }
 
 bool is_ok(const std::string& result) {
@@ -78,7 +100,7 @@ bool is_ok(const std::string& result) {
 
 std::string run_batch(json::Value input, const Cancel& cancel) {
     const json::Value steps = input["actions"];
-    if (!steps.is(json::Kind::array)) return failure("batch requires an 'actions' array of step objects");
+    if (!steps.is(json::Kind::array)) return step_failed("batch requires an 'actions' array of step objects");
     const bool goes_on = input["continue_on_error"].boolean().value_or(false);
     std::string records;
     json::Writer out(records);
@@ -114,14 +136,30 @@ std::string run_batch(json::Value input, const Cancel& cancel) {
     return text;
 }
 
+// Who may look may also see what was taken.
+std::vector<std::string> pictures_in(json::Value input, const std::string& result) {
+    std::vector<std::string> found;
+    const auto read = json::Document::parse(result);
+    if (!read) return found;
+    const auto add = [&](std::string_view action, json::Value answer) {
+        if (const std::string_view path = answer["path"].text(); action == "screenshot" && !path.empty())
+            found.emplace_back(path);
+    };
+    add(input["action"].text(), read->root());
+    for (json::Value step : (*read)["results"].items()) add(step["action"].text(), step["result"]);
+    return found;
+}
+
 ClientAnswer run_call(const ClientCall& call, const Cancel& cancel) {
     const auto allowed = json::Document::parse(call.store.pref("computer_use"));
     std::string result =
         allowed && allowed->root().boolean() == false
-            ? failure("Computer use is disabled. Enable it in Settings -> Agent & Runtime -> Computer use.")
+            ? step_failed(
+                  "Computer use is disabled. Enable it in Settings -> Agent & Runtime -> Computer use.")
             : use_desktop(call.input, cancel);
     const bool ok = is_ok(result);
-    return {.text = std::move(result), .failed = !ok};
+    std::vector<std::string> pictures = pictures_in(call.input, result);
+    return {.text = std::move(result), .failed = !ok, .readable = std::move(pictures)};
 }
 
 std::vector<std::string> names(DesktopAction::Kind kind) {
@@ -209,7 +247,10 @@ std::string use_desktop(json::Value input, const Cancel& cancel) {
     return name == "batch" ? run_batch(input, cancel) : run_step(name, input, cancel);
 }
 
-void stop_desktop_workers() { desktop().stop(); }
+void stop_desktop_workers() {
+    stop_overlay();
+    desktop().stop();
+}
 
 ClientTool computer_tool() {
     return {.definition = {.name = "computer_use",

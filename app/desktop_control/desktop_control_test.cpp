@@ -1,9 +1,15 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "app/client_tools/rows.h"
 #include "app/desktop_control/actions.h"
 #include "app/desktop_control/computer_use.h"
+#include "app/desktop_control/without_worker.h"
+#include "base/files/fd.h"
 #include "base/json/json.h"
+#include "tests/temp_folder.h"
 
 namespace zelk::app {
 namespace {
@@ -20,7 +26,37 @@ TEST(ComputerUse, StepsRunInTurnAndTellWhatTheyDid) {
         R"({"ok":false,"count":2,"results":[{"step":0,"action":"wait","result":{"ok":true,"waited_ms":10}},)"
         R"({"step":1,"action":"","ok":false,"error":"Expected a step object with a non-batch action, e.g. )"
         R"({\"action\":\"wait\",\"ms\":500}"}]})");
-    EXPECT_EQ(use(R"({"action":"circle","x":0.5})"), R"({"ok":true,"shown":"point"})");
+}
+
+// Commands reach what draws them, and go to the next one when it has died. Without an X server the agent
+// hears that nobody saw anything.
+TEST(ComputerUse, ShowsWhereItPoints) {
+    const test::TempFolder folder;
+    const std::string draws = folder.write("draw", "#!/bin/sh\nexec cat >\"$0.seen\"\n");
+    ::chmod(draws.c_str(), 0700);
+    ::mkfifo((draws + ".seen").c_str(), 0600);
+    const Fd commands(::open((draws + ".seen").c_str(), O_RDWR));
+    const test::TempEnvironment program("ZELK_BIN", draws.c_str());
+    {
+        const test::TempEnvironment none("DISPLAY", nullptr);
+        EXPECT_TRUE(use(R"({"action":"circle","x":0.5})").starts_with(R"({"ok":false)"));
+    }
+    const test::TempEnvironment display("DISPLAY", ":0");
+    EXPECT_EQ(use(R"({"action":"circle","x":0.5,"y":1,"w":3})"), R"({"ok":true,"shown":"point"})");
+    char command[200] = {};
+    ASSERT_GT(::read(commands.get(), command, sizeof command), 0);
+    EXPECT_STREQ(command,
+                 "{\"op\":\"point\",\"status\":\"Showing\",\"text\":\"Look here\",\"x\":0.5,\"y\":1}\n");
+    stop_desktop_workers();
+}
+
+TEST(ComputerUse, ListsWhatRunsWithoutItsWorker) {
+    for (auto [line, title] : {std::pair("0x0460 -1 machine A title  with spaces", "A title  with spaces"),
+                               {"0x0460  0 machine Files", "Files"},
+                               {"0x0460 0 machine", ""}})
+        EXPECT_EQ(listed_window(line), title);
+    EXPECT_EQ(listed_program(" gvfsd "), "");
+    EXPECT_EQ(listed_program(" foot "), "foot");
 }
 
 // What a person is asked about.

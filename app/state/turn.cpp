@@ -8,6 +8,7 @@
 #include "app/checkpoints/turn_checkpoints.h"
 #include "app/config/desktop.h"
 #include "app/config/letters.h"
+#include "app/desktop_control/overlay.h"
 #include "app/memory/changed_memories.h"
 #include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
@@ -155,6 +156,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     const auto secs =
         static_cast<uint64_t>(std::max<int64_t>(monotonic_ms() - thread.turn_started_ms, 0)) / 1000;
 
+    hide_overlay();  // what it pointed at
     const bool was_sent = !thread.pending_turn || thread.pending_turn->sent;
     if (reply && was_sent) note_first_turn(app, thread);
     if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
@@ -190,6 +192,7 @@ std::string session_params(std::string_view id) {
 void stop_current_task(App& app) {
     ThreadState* thread = current_thread(app);
     if (!thread || !thread->connection) return;
+    hide_overlay();
     ++thread->stops;
     take_back(app, thread->id, std::exchange(thread->queued_prompts, {}));
     if (thread->running && thread->pending_turn && !thread->pending_turn->sent)

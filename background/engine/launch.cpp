@@ -52,12 +52,12 @@ void add_proxy(Environment& environment) {
         for (const char* name : {"no_proxy", "NO_PROXY"}) environment.set(name, except);
 }
 
+}  // namespace
+
 std::string engine_program() {
     std::string_view chosen = environment_variable("ZELK_BIN");
     return std::string(chosen.empty() ? "/proc/self/exe" : chosen);
 }
-
-}  // namespace
 
 std::vector<std::string> model_words(std::string_view model) {
     model = trim(model);

@@ -15,6 +15,8 @@ namespace zelk::background {
 Command engine_command(const AppStore& store, const std::vector<std::string>& words,
                        const std::vector<std::pair<std::string, std::string>>& set = {});
 
+std::string engine_program();  // ourselves, or the one that ZELK_BIN names
+
 // The words that choose a model of `zelk ask`: "provider/model", or one of the usual provider. Empty: none.
 std::vector<std::string> model_words(std::string_view model);
 

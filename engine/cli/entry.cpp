@@ -20,6 +20,7 @@
 #include "base/json/writer.h"
 #include "base/process/crash_record.h"
 #include "base/process/live_children.h"
+#include "base/process/own_forms.h"
 #include "base/process/parent.h"
 #include "base/sync/thread.h"
 #include "base/text/ascii.h"
@@ -136,6 +137,7 @@ std::optional<std::string> take_language(Words& words) {
 
 // Started by a desktop, or told to show a window.
 bool wants_window(std::string_view program, const Words& words) {
+    if (!words.empty() && words[0] == kOverlayForm) return true;
     std::string_view name = file_name(program);
     size_t dot = name.rfind('.');
     if (dot != 0) name = name.substr(0, dot);

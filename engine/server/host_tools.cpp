@@ -248,7 +248,7 @@ std::vector<tools::Tool> as_tools(const std::vector<HostTool>& host) {
 }
 
 Result<ToolResult> run_at_client(Client& client, std::string_view session_id, const ToolCall& call,
-                                 uint64_t most_bytes, const Cancel& cancel) {
+                                 uint64_t most_bytes, policy::Access& access, const Cancel& cancel) {
     std::string params;
     json::Writer(params)
         .begin_object()
@@ -259,7 +259,12 @@ Result<ToolResult> run_at_client(Client& client, std::string_view session_id, co
         .raw(call.arguments_json)
         .end_object();
     auto answer = client.ask("libzelk/tool_call", params, cancel);
-    if (answer) return read_answer(call, *answer, most_bytes);
+    if (answer) {
+        for (json::Value named : answer->result["readable"].items())
+            if (auto path = resolve_path("/", named.text()))
+                access.grant({{.tool = "read", .value = *std::move(path)}});
+        return read_answer(call, *answer, most_bytes);
+    }
     if (answer.error() == "Cancelled") return std::unexpected(answer.error());
     if (answer.error() == "TooManyRequests") return result_of(call, "Host tool request limit reached", true);
     return result_of(call, "Host tool request failed", true);

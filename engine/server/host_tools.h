@@ -5,6 +5,7 @@
 
 #include "base/json/json.h"
 #include "engine/conversation/call_effect.h"
+#include "engine/policy/access.h"
 #include "engine/server/client.h"
 #include "engine/tools/tool.h"
 
@@ -26,8 +27,9 @@ Result<std::vector<HostTool>> read_host_tools(json::Value declared);
 std::vector<tools::Tool> as_tools(const std::vector<HostTool>& host);
 
 // Has the client run the call. What goes wrong at the client is a failed result for the model; an error ends
-// the turn: Cancelled.
+// the turn: Cancelled. Files that the client names as "readable", such as the picture that was asked for, may
+// be read from then on.
 Result<ToolResult> run_at_client(Client& client, std::string_view session_id, const ToolCall& call,
-                                 uint64_t most_bytes, const Cancel& cancel);
+                                 uint64_t most_bytes, policy::Access& access, const Cancel& cancel);
 
 }  // namespace zelk::server

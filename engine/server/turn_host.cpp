@@ -171,6 +171,7 @@ ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const a
       session_id_(session.setup.session_id),
       workspace_(session.setup.workspace_root),
       settings_(session.settings),
+      access_(session.access),
       inbox_(session.inbox),
       team_(session.team),
       servers_(client, abilities, session.setup.session_id) {
@@ -355,8 +356,8 @@ Result<extensions::ServerAnswer> ClientHost::ask_for_server(const extensions::Se
 }
 
 Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call, const Cancel& cancel) {
-    return TRY(
-        run_at_client(client_, session_id_, call, settings_->now()->settings.max_tool_result_bytes, cancel));
+    return TRY(run_at_client(client_, session_id_, call, settings_->now()->settings.max_tool_result_bytes,
+                             *access_, cancel));
 }
 
 }  // namespace zelk::server

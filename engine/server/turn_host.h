@@ -78,6 +78,7 @@ private:
     const ClientAbilities& abilities_;
     const std::string session_id_, workspace_;
     const std::shared_ptr<const config::ActiveSettings> settings_;
+    const std::shared_ptr<policy::Access> access_;
     const std::shared_ptr<sessions::Inbox> inbox_;
     const std::shared_ptr<agent::Team> team_;
     ServerQuestions servers_;
