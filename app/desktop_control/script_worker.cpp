@@ -35,9 +35,11 @@ Result<std::shared_ptr<JsonLinesChild>> ScriptWorker::start() {
         return fail(path.error().name,
                     fmt::format("The script can't be kept: {}", error_notice(path.error().name)));
     Command command;
-    for (const std::string& python : script_.python)
-        if (command.argv.empty() && (!python.starts_with('/') || ::access(python.c_str(), X_OK) == 0))
+    for (const std::string& name : script_.python) {
+        const std::string python = name.contains('/') && name[0] != '/' ? state_path(name) : name;
+        if (command.argv.empty() && (!python.contains('/') || ::access(python.c_str(), X_OK) == 0))
             command.argv = {python, "-I", *path};
+    }
     ended_ = std::make_shared<std::atomic<bool>>(false);
     auto child =
         JsonLinesChild::start(std::move(command),

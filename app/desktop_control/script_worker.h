@@ -16,7 +16,7 @@ namespace zelk::app {
 // A carried script in Python that answers requests.
 struct Script {
     std::string carried;  // "scripts/desktop_worker.py"
-    // The first of them that is there runs it.
+    // The first of them that is there runs it: "folder/python" in Zelk's own folder, "python3" in PATH.
     std::vector<std::string> python{"/usr/bin/python3", "python3"};
     // Where it is written to, in Zelk's folder.
     std::string folder = "cache", name = "desktop_worker.py";

@@ -8,6 +8,7 @@
 
 #include "app/config/model_guess.h"
 #include "app/media/web_pictures.h"
+#include "app/voice/voice.h"
 #include "background/engine/engine_files.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
@@ -238,6 +239,8 @@ Result<std::string> synthesize_speech(const MediaRequest& request, std::string_v
         text_or(request.input["model"].text(), text_or(request.store.text("audio_model"), "local/kokoro"));
     if (model.starts_with(kOpenAi))
         return speak_by_openai(request, prompt, model.substr(kOpenAi.size()), stop);
+    if (voice_models_installed() && ui::post([text = std::string(prompt)] { speak(text).detach(); }))
+        return R"({"status":"ok","provider":"local-kokoro","played":true})";
     const auto place = media_output_dir(request.folder);
     if (!place) return refuse("espeak-ng failed: " + error_reason(place.error().name));
     const std::string path = place->path + "/" + artifact_file_name(prompt, "wav");

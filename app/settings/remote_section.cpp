@@ -6,6 +6,7 @@
 #include "app/settings/outcome.h"
 #include "app/settings/pair_code.h"
 #include "app/state/backstage.h"
+#include "app/voice/voice_setup.h"
 #include "app/window/main_window.h"
 #include "background/remote/remote_server.h"
 #include "background/remote/remote_settings.h"
@@ -267,6 +268,7 @@ Element remote_section(MainWindow& window, Cx& cx) {
                }),
         theme));
     rows.push_back(tunnel_row(window, cx));
+    for (Element& row : voice_rows(cx)) rows.push_back(std::move(row));
     return settings_section("Remote server & mobile", std::move(rows), theme);
 }
 

@@ -15,6 +15,7 @@
 #include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
+#include "app/voice/voice.h"
 #include "app/worktrees/worktrees.h"
 #include "background/notes/memories.h"
 #include "background/remote/remote_settings.h"
@@ -119,6 +120,7 @@ void stop_app(App& app) {
     app.backstage->engines.stop_all();
     BackgroundTasks::of_window().stop_all();
     stop_desktop_workers();
+    stop_voice();
     TaskPages::of_window().close_all();
     Browser::of_window().stop();
 }

@@ -63,7 +63,7 @@ struct Voice {
     std::atomic<int64_t> last_sound = 0;  // when the last one ended
     std::atomic<unsigned> files = 0;
     ScriptWorker worker{{.carried = "scripts/voice_worker.py",
-                         .python = {state_path("voice-env/bin/python")},
+                         .python = {"voice-env/bin/python"},
                          .folder = "voice-env",
                          .name = "daemon.py",
                          .title = "voice daemon",
@@ -287,13 +287,13 @@ bool run_one_of(const Programs& programs, const Cancel& cancel) {
 }
 
 void say(const Mouth& mouth) {
-    constexpr seconds kLongest{90};
     if (voice_models_installed()) {
+        const milliseconds longest = seconds(60) + milliseconds(100) * mouth.text.size();
         const auto file = SoundFile::make("tts", "");
         const auto made =
             file ? ask_worker(R"("cmd":"tts","text":)" + json::quoted(mouth.text) +
                                   R"(,"voice":"af_heart","speed":1.08,"out":)" + json::quoted(file->path()),
-                              kLongest, mouth.stop)
+                              longest, mouth.stop)
                  : std::unexpected(file.error());
         if (mouth.stop.requested()) return;
         if (!made) trace("voice", "not spoken: {} {}", made.error().name, made.error().text);

@@ -1,23 +1,53 @@
 #include "app/voice/voice_setup.h"
 
+#include "app/settings/blocks.h"
+#include "app/settings/outcome.h"
 #include "app/voice/voice.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 
 namespace zelk::app {
+namespace {
 
 using ui::Element, ui::Theme;
+
+// How far it is, or why it failed; `otherwise` before the first time.
+std::string setup_words(const VoiceSetup& setup, std::string_view otherwise) {
+    if (!setup.running) return translate(setup.error.empty() ? otherwise : std::string_view(setup.error));
+    std::string words = translate(setup.status);
+    if (setup.percent >= 0) words += " " + std::to_string(setup.percent) + " %";
+    return words;
+}
+
+Element install_button(std::string id, std::string_view label, bool primary, Cx& cx) {
+    const bool running = voice_setup().running;
+    return ui::text_button(std::move(id), translate(running ? "Installing..." : label), primary && !running,
+                           cx.theme())
+        .rigid()
+        .on_click(cx.listen([](MainWindow& window, Cx& now) {
+            install_voice_models();
+            show_outcome(window, {}, "Installing local Kokoro & Whisper voice models...");
+            now.notify();
+        }));
+}
+
+Element ready_badge(const Theme& theme) {
+    return ui::row()
+        .rigid()
+        .padding(10, 4)
+        .radius(ui::kRound)
+        .fill(theme.tint_soft)
+        .child(ui::text(translate("Ready")).text_size(11.5f, 15).colour(theme.text_soft));
+}
+
+}  // namespace
 
 std::optional<Element> voice_setup_card(Cx& cx) {
     if (voice_models_installed()) return std::nullopt;
     const Theme& theme = cx.theme();
-    const VoiceSetup setup = voice_setup();
     std::string about =
-        translate(setup.running          ? setup.status
-                  : !setup.error.empty() ? setup.error
-                                         : "Install Kokoro neural voice & Whisper STT (~340 MB) "
-                                           "for realistic live voice on Linux.");
-    if (setup.running && setup.percent >= 0) about += " " + std::to_string(setup.percent) + " %";
+        setup_words(voice_setup(),
+                    "Install Kokoro neural voice & Whisper STT (~340 MB) for realistic live voice on Linux.");
     return ui::row()
         .padding(16)
         .gap(12)
@@ -33,11 +63,29 @@ std::optional<Element> voice_setup_card(Cx& cx) {
                               .weight(ui::Weight::semibold)
                               .colour(theme.text))
                    .child(ui::text(std::move(about)).text_size(12.5f, 18).colour(theme.text_muted)))
-        .child(ui::text_button("glide-install-voice",
-                               translate(setup.running ? "Installing..." : "Install voice models"),
-                               !setup.running, theme)
-                   .rigid()
-                   .on_click([](auto&&...) { install_voice_models(); }));
+        .child(install_button("glide-install-voice", "Install voice models", true, cx));
+}
+
+std::vector<Element> voice_rows(Cx& cx) {
+    const Theme& theme = cx.theme();
+    const bool ready = voice_models_installed();
+    const auto control = [&](std::string_view id, bool primary) {
+        return ready ? ready_badge(theme) : install_button(std::string(id), "Install", primary, cx);
+    };
+    std::vector<Element> rows;
+    rows.push_back(settings_row(
+        translate("Kokoro voice"),
+        ready ? translate("Kokoro voice ready for live calls and mobile audio.")
+              : setup_words(voice_setup(),
+                            "Kokoro not installed. Install kokoro or mlx_audio for local voice synthesis."),
+        control("install-kokoro", true), theme));
+    rows.push_back(settings_row(translate("System voice"),
+                                translate("Built-in OS speech synthesis (works offline with zero setup)."),
+                                ready_badge(theme), theme));
+    rows.push_back(settings_row(translate("Whisper (local dictation)"),
+                                translate("Install OpenAI Whisper locally for fast offline voice-to-text."),
+                                control("install-whisper", false), theme));
+    return rows;
 }
 
 }  // namespace zelk::app

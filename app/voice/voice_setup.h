@@ -1,5 +1,6 @@
 #pragma once
 #include <optional>
+#include <vector>
 
 #include "app/window/main_window.h"
 #include "ui/element.h"
@@ -8,5 +9,7 @@ namespace zelk::app {
 
 // Offers to fetch the voice models, and says how far that is or which step failed. None once they are there.
 std::optional<ui::Element> voice_setup_card(Cx& cx);
+// The same as rows of the settings, which stay.
+std::vector<ui::Element> voice_rows(Cx& cx);
 
 }  // namespace zelk::app

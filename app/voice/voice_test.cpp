@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
+#include <atomic>
 #include <filesystem>
 
 #include "app/state/backstage.h"
@@ -11,6 +11,7 @@
 #include "app/voice/spoken_text.h"
 #include "app/voice/utterances.h"
 #include "app/window/window_test.h"
+#include "base/net/http_server.h"
 #include "tests/sound_room/sound_room.h"
 
 namespace zelk::app {
@@ -146,6 +147,36 @@ TEST_F(VoiceTest, DictatedWordsStandWhereTheCursorWas) {
     window->key("escape");
     EXPECT_FALSE(dictates(*main));
     EXPECT_EQ(text(), "Now please stop now, thanks");
+}
+
+// What the window's card does, with Python and pip as they are.
+TEST_F(VoiceTest, ModelsAreFetchedAndAFailureNamesItsStep) {
+    std::filesystem::remove_all(home / ".zelk/voice-env");
+    room.offer_packages();
+    std::atomic<bool> whole = false;
+    const auto server = *http::Server::start([&](const http::ServerRequest& request, http::Responder& out) {
+        if (request.target == "/voice/kokoro-v1.0.onnx" || whole) return void(out.reply(200, {}, "a model"));
+        out.raw("HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\nhalf");
+    });
+    const test::TempEnvironment address{"ZELK_TEST_MEDIA_SERVICES_URL",
+                                        ("http://127.0.0.1:" + std::to_string(server->port())).c_str()};
+    const auto fetched = [&] {
+        install_voice_models();
+        EXPECT_TRUE(voice_setup().running);
+        for (const Deadline end = Deadline::in_ms(120'000); voice_setup().running && !end.passed();)
+            window->wait_for([] { return !voice_setup().running; });
+        return voice_setup().error + voice_setup().status;
+    };
+    EXPECT_EQ(fetched(), "Could not download Kokoro voices.");
+    EXPECT_FALSE(voice_models_installed());
+    EXPECT_FALSE(std::filesystem::exists(home / ".zelk/voice-env/voices-v1.0.bin.part"));
+    whole = true;
+    EXPECT_EQ(fetched(), "Voice models ready");
+    EXPECT_TRUE(voice_models_installed());
+    hear();
+    ASSERT_TRUE(listens());
+    room.play("hello world");
+    EXPECT_TRUE(window->wait_for([&] { return heard == std::vector<std::string>{"hello world"}; }));
 }
 
 }  // namespace

@@ -13,8 +13,10 @@ namespace {
 
 constexpr std::string_view kEars = R"py(import collections
 import os
+import sys
 import wave
 
+sys.path.append("/usr/lib/python3/dist-packages")
 import pocketsphinx
 
 SENTENCES = ["open the window", "what is the weather", "please stop now", "write a letter", "hello world"]
@@ -82,6 +84,20 @@ class Kokoro:
             return Sound(sound.readframes(1 << 30)), sound.getframerate()
 )py";
 
+// Wheels of the packages whose modules stand in the folder.
+constexpr std::string_view kPack = R"py(
+import os, sys, zipfile
+folder = sys.argv[1]
+for name in ("kokoro_onnx", "faster_whisper", "numpy"):
+    about = name + "-1.0.dist-info/"
+    with zipfile.ZipFile(os.path.join(folder, name + "-1.0-py3-none-any.whl"), "w") as wheel:
+        if os.path.exists(os.path.join(folder, name + ".py")):
+            wheel.write(os.path.join(folder, name + ".py"), name + ".py")
+        wheel.writestr(about + "METADATA", "Metadata-Version: 2.1\nName: %s\nVersion: 1.0\n" % name)
+        wheel.writestr(about + "WHEEL", "Wheel-Version: 1.0\nRoot-Is-Purelib: true\nTag: py3-none-any\n")
+        wheel.writestr(about + "RECORD", "")
+)py";
+
 }  // namespace
 
 SoundRoom::SoundRoom(const TempFolder& home) : home_(home) {
@@ -102,7 +118,7 @@ SoundRoom::SoundRoom(const TempFolder& home) : home_(home) {
 }
 
 void SoundRoom::install_models(const std::string& state_folder) const {
-    // As `python3 -m venv` makes it, with Debian's own packages.
+    // As `python3 -m venv` makes it.
     namespace fs = std::filesystem;
     const fs::path folder = state_folder + "/voice-env";
     const fs::path packages = folder / "lib" / fs::canonical("/usr/bin/python3").filename() / "site-packages";
@@ -111,10 +127,25 @@ void SoundRoom::install_models(const std::string& state_folder) const {
     const auto write = [&](const fs::path& path, std::string_view text) {
         home_.write(fs::relative(path, home_.path()), std::string(text));
     };
-    write(folder / "pyvenv.cfg", "home = /usr/bin\ninclude-system-site-packages = true\n");
+    write(folder / "pyvenv.cfg", "home = /usr/bin\n");
     write(packages / "faster_whisper.py", kEars);
     write(packages / "kokoro_onnx.py", kMouth);
     for (const char* model : {"kokoro-v1.0.onnx", "voices-v1.0.bin"}) write(folder / model, "a model");
+}
+
+void SoundRoom::offer_packages() {
+    home_.write("wheels/faster_whisper.py", std::string(kEars));
+    home_.write("wheels/kokoro_onnx.py", std::string(kMouth));
+    const std::string folder = home_ / "wheels";
+    const auto packed = run({.argv = {"/usr/bin/python3", "-c", std::string(kPack), folder}},
+                            {.deadline = Deadline::in_ms(30'000)});
+    EXPECT_TRUE(packed && packed->end.ok()) << (packed ? packed->err : "");
+    for (const auto& [name, value] : {std::pair{"PIP_NO_INDEX", "1"},
+                                      {"PIP_FIND_LINKS", folder.c_str()},
+                                      {"UV_NO_INDEX", "1"},
+                                      {"UV_FIND_LINKS", folder.c_str()},
+                                      {"UV_PYTHON_DOWNLOADS", "never"}})
+        packages_.emplace_back(name, value);
 }
 
 void SoundRoom::play(std::string_view words) const {

@@ -1,4 +1,5 @@
 #pragma once
+#include <list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,12 +15,14 @@ class SoundRoom {
 public:
     explicit SoundRoom(const TempFolder& home);
     void install_models(const std::string& state_folder) const;
+    void offer_packages();                    // the same for `pip`, in place of the internet
     void play(std::string_view words) const;  // somebody speaks; returns when they have
     void pull_out();                          // the server is gone
 
 private:
     const TempFolder& home_;
     std::optional<TempEnvironment> server_, runtime_;
+    std::list<TempEnvironment> packages_;
     std::optional<Child> child_;
 };
 
