@@ -42,7 +42,7 @@ bool CellWalk::next() {
         // Two quotes side by side are one of the text; what follows the last one belongs to the cell.
         for (++from;; from += 2) {
             from = row_.find('"', from);
-            if (from == std::string_view::npos) from = row_.size();
+            if (from == std::string_view::npos) from = row_.size(), open_ = true;
             if (from + 1 >= row_.size() || row_[from + 1] != '"') break;
         }
     }

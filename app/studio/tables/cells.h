@@ -13,6 +13,7 @@ public:
     CellWalk(std::string_view row, char delimiter) : row_(row), delimiter_(delimiter) {}
     bool next();
     std::string_view raw() const { return raw_; }  // with its quotes
+    bool is_open() const { return open_; }         // its quote never closes: it takes all that comes
     // Without them: a part of the row where that is possible, else it is written into `room`.
     std::string_view text(std::string& room) const { return plain_cell(raw_, room); }
 
@@ -22,6 +23,7 @@ private:
     std::string_view row_, raw_;
     size_t at_ = 0;
     char delimiter_;
+    bool open_ = false;
 };
 
 // Empty where the row is shorter.

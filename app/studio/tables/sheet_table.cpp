@@ -26,6 +26,22 @@ size_t find_row_end(std::string_view text, size_t at, char delimiter) {
     }
 }
 
+bool ends_open(std::string_view row, char delimiter) {
+    CellWalk cells(row, delimiter);
+    while (row.contains('"') && cells.next()) {}
+    return cells.is_open();
+}
+
+std::string rewritten(std::string_view row, char delimiter) {
+    std::string written, room;
+    CellWalk cells(row, delimiter);
+    for (size_t column = 0; cells.next(); ++column) {
+        if (column > 0) written += delimiter;
+        append_cell(written, cells.text(room), delimiter);
+    }
+    return written;
+}
+
 }  // namespace
 
 DelimitedText parse_delimited(const SharedText& shared, char delimiter, size_t begin) {
@@ -54,6 +70,8 @@ DelimitedText parse_delimited(const SharedText& shared, char delimiter, size_t b
         at = end + 1;
     }
     result.rows = rows.finish();
+    if (!result.format.trailing_newline)
+        result.format.open_quote = ends_open(result.rows[result.rows.size() - 1].text, delimiter);
     return result;
 }
 
@@ -64,8 +82,12 @@ std::string write_delimited(const SheetRows& rows, const SheetFileFormat& format
     text.reserve(size);
     if (format.byte_order_mark) text += "\xef\xbb\xbf";
     rows.each(0, rows.size(), [&](size_t number, SheetRows::Row row) {
-        text += row.text;
-        if (number + 1 == rows.size() && !format.trailing_newline) return;
+        const bool last = number + 1 == rows.size();
+        if (format.open_quote && !last && ends_open(row.text, rows.delimiter()))
+            text += rewritten(row.text, rows.delimiter());
+        else
+            text += row.text;
+        if (last && !format.trailing_newline) return;
         const bool crlf = row.end == LineEnd::as_file ? format.crlf : row.end == LineEnd::crlf;
         text += crlf ? "\r\n" : "\n";
     });

@@ -19,6 +19,7 @@ struct SheetFileFormat {
     bool crlf = false;             // its first line ended so
     bool trailing_newline = true;  // also behind the last row
     bool byte_order_mark = false;
+    bool open_quote = false;  // in its last row: behind others that would take them in
     bool operator==(const SheetFileFormat&) const = default;
 };
 

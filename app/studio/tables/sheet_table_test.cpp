@@ -59,6 +59,14 @@ TEST(SheetTable, AnEditChangesItsRowAlone) {
     EXPECT_FALSE(table.can_redo());
 }
 
+TEST(SheetTable, AnOpenQuoteTakesNoOtherRows) {
+    SheetTable table = table_of("b,1\na,\"2\n3");
+    EXPECT_TRUE(table.apply_cell_edits({{0, 0, "c"}}));
+    EXPECT_EQ(written(table), "c,1\na,\"2\n3");
+    EXPECT_TRUE(table.apply_cell_edits({{2, 0, "d"}}));
+    EXPECT_EQ(written(table), "c,1\na,\"2\n3\"\nd,");
+}
+
 TEST(SheetTable, StopsAtTheMostRowsThatItMayHave) {
     std::string text;
     for (size_t i = 0; i < kMostRows; ++i) text += "1\n";

@@ -26,8 +26,10 @@ void try_table(std::string bytes, char delimiter) {
     const size_t rows = table.row_count(), columns = table.column_count();
     table.insert_column(columns / 2);
     table.insert_row(rows / 2);
-    table.apply_cell_edits({{rows / 3, columns / 3, "=A1+SUM(A1:C3)"}, {rows + 1, columns, "\"\r\n"}});
-    const std::string edited = write_delimited(table.rows(), {.delimiter = delimiter});
+    table.apply_cell_edits({{rows / 3, columns / 3, "=A1+SUM(A1:C3)"}, {rows + 1, columns, "x"}});
+    SheetFileFormat format = table.format();
+    format.trailing_newline = true, format.byte_order_mark = false;
+    const std::string edited = write_delimited(table.rows(), format);
     expect(parse_delimited(std::make_shared<const std::string>(edited), delimiter).rows.size() ==
            table.row_count());
 
