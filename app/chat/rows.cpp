@@ -347,8 +347,9 @@ MarkdownLook markdown_look(MainWindow& window, Cx& cx, std::string name, const s
     if (font == "mono") look.font = ui::kMono;
     if (font == "system") look.font = ui::font_named("Sans Serif");  // whatever the desktop takes for it
     look.translate = [](std::string_view words) { return translate(words); };
-    look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
-        if (!open_in_viewer(in, now, address)) open_link(in.app, address);
+    look.open = cx.listen([folder](MainWindow& in, Cx& now, const std::string& link) {
+        const std::string target = linked_path(link, folder).value_or(link);
+        if (!open_in_viewer(in, now, target)) open_link(in.app, target);
         now.notify();
     });
     return look;

@@ -24,6 +24,14 @@ std::optional<std::string> file_url_to_path(std::string_view url) {
     return *std::move(path);
 }
 
+std::optional<std::string> linked_path(std::string_view link, std::string_view folder) {
+    link = link.substr(0, link.find_first_of("#?"));
+    if (folder.empty() || link.empty() || link.starts_with('/') || link.contains(':')) return std::nullopt;
+    std::string path = join_path(folder, percent_decode(link).value_or(std::string(link)));
+    struct stat status{};
+    return ::stat(path.c_str(), &status) == 0 ? std::optional(std::move(path)) : std::nullopt;
+}
+
 bool names_a_file(std::string_view text) {
     if (text.empty() || text.size() > 200 || text.contains(' ') || text.contains("://")) return false;
     std::string_view name = text.substr(text.find_last_of("/\\") + 1);

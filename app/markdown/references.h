@@ -8,6 +8,10 @@ namespace zelk::app {
 // The path of "file:///home/a%20b", none for anything else.
 std::optional<std::string> file_url_to_path(std::string_view url);
 
+// The file or folder that a relative link names, as "guide/start.md#install"; none where there is none, and
+// for addresses.
+std::optional<std::string> linked_path(std::string_view link, std::string_view folder);
+
 // Whether a lone word in code marks looks like a file: "report.md", "src/main.cpp".
 bool names_a_file(std::string_view text);
 

@@ -215,7 +215,7 @@ private:
                 if (auto file = media_file(text, look_.folder)) return media(*file);
             if (whole && style->code && style->link.empty() && names_a_file(text))
                 return file_chip(std::string(text), "");
-            if (whole && !style->link.empty()) {
+            if (whole && !style->link.empty() && !style->link.starts_with('#')) {
                 if (look_.media)
                     if (auto source = media_source(style->link, look_.folder, false)) return media(*source);
                 return link_card(style->link, std::string(text));
@@ -310,16 +310,17 @@ private:
     }
 
     Element link_card(const std::string& url, std::string label) {
-        if (auto path = file_url_to_path(url))
-            return file_chip(*path, label == url || label == *path ? "" : label);
+        auto path = file_url_to_path(url);
+        if (!path) path = linked_path(url, look_.folder);
+        if (path) return file_chip(*path, label == url || label == *path ? "" : label);
         std::string_view rest = url;
         for (std::string_view start : {"https://", "http://", "www."})
             while (rest.starts_with(start)) rest.remove_prefix(start.size());
         std::string host(rest.substr(0, rest.find('/')));
-        std::string_view path = rest.substr(std::min(host.size(), rest.size()));
-        while (path.ends_with('/')) path.remove_suffix(1);
+        std::string_view place = rest.substr(std::min(host.size(), rest.size()));
+        while (place.ends_with('/')) place.remove_suffix(1);
         bool plain = label.empty() || label == url || label == shorten_url(url);
-        return plain ? chip("globe", host, std::string(path), url)
+        return plain ? chip("globe", host, std::string(place), url)
                      : chip("globe", std::move(label), host, url);
     }
 

@@ -3,10 +3,35 @@
 #include <algorithm>
 
 #include "app/chat/rows.h"
+#include "app/config/letters.h"
 #include "base/files/path.h"
+#include "base/text/ascii.h"
 #include "base/text/interface_language.h"
 
 namespace zelk::app {
+namespace {
+
+// As links within a document name a heading: "What's new?" is "#whats-new".
+std::string anchor_of(std::string_view heading) {
+    std::string anchor = "#";
+    for (const char c : lower_case(heading))
+        if (c == ' ')
+            anchor += '-';
+        else if (c == '-' || c == '_' || is_letter_or_digit(c) || static_cast<unsigned char>(c) >= 0x80)
+            anchor += c;
+    return anchor;
+}
+
+void show_heading(const ReadingPane::Blocks& blocks, ui::Rows rows, std::string_view link) {
+    const auto heading = std::ranges::find_if(*blocks, [&](const MarkdownBlock& block) {
+        return block.kind == MarkdownBlock::heading && anchor_of(block.words.text) == link;
+    });
+    if (heading == blocks->end()) return;
+    rows.show_at(static_cast<size_t>(heading - blocks->begin()), 0);
+    ui::redraw();
+}
+
+}  // namespace
 
 ChangedBlocks read_changed(const ReadingPane::Blocks& before, std::string_view text) {
     ChangedBlocks changed{std::make_shared<const std::vector<MarkdownBlock>>(read_markdown(text))};
@@ -37,11 +62,14 @@ ui::Element reading_pane(MainWindow& window, Cx& cx, const ReadingPane& pane, co
             .fill_rest()
             .centred()
             .child(ui::text(translate("Nothing in here yet")).text_size(12.5f).colour(cx.theme().text_muted));
-    const auto block = [&window, cx, blocks = pane.blocks,
+    const auto block = [&window, cx, blocks = pane.blocks, rows = pane.rows,
                         folder = std::string(parent_path(path))](size_t i) mutable {
         if (i >= blocks->size()) return ui::Element();
         const bool first = i == 0, last = i + 1 == blocks->size();
-        const MarkdownLook look = markdown_look(window, cx, "doc-" + std::to_string(i), folder);
+        MarkdownLook look = markdown_look(window, cx, "doc-" + std::to_string(i), folder);
+        look.open = [blocks, rows, otherwise = std::move(look.open)](const std::string& link) {
+            link.starts_with('#') ? show_heading(blocks, rows, link) : otherwise(link);
+        };
         return ui::column()
             .id("doc-b", i)
             .padding(ui::Edges{22, first ? 10.f : 5.f, 22, last ? 40.f : 5.f})

@@ -92,6 +92,22 @@ TEST_F(TextViewTest, WhatIsWrittenIsOnDiskAndReadsBeside) {
     EXPECT_TRUE(window->find("tx-source") && !window->find("tx-read-pane") && !window->find("tx-both"));
 }
 
+TEST_F(TextViewTest, LinksLeadToHeadingsAndToFilesBesideIt) {
+    std::string text = "[Guide](sub/guide.md#install)\n\nSee [what's new](#whats-new).\n\n";
+    for (int i = 0; i < 100; ++i) text += "Words\n\n";
+    home.write("work/notes.md", text + "# What's *new*?\n\n" + text);
+    home.write("work/sub/guide.md", "How to begin");
+    open();
+    open_file("work/notes.md");
+    const auto* link = window->find("md-doc-1-1");
+    ASSERT_NE(link, nullptr);
+    const ui::Point at{link->box.x + 60, link->box.y + 10};
+    window->press(at), window->release(at);
+    EXPECT_TRUE(window->wait_for([&] { return window->find("doc-b/102") != nullptr; }));
+    ASSERT_TRUE(window->click("chip-doc-103-1"));
+    EXPECT_TRUE(sees("tx-read-pane", "How to begin"));
+}
+
 TEST_F(TextViewTest, AHalfComposedWordIsNeitherSavedNorReplaced) {
     home.write("work/notes.md", "");
     open();
@@ -185,6 +201,21 @@ TEST_F(TextViewTest, APageShowsBesideAndFollowsEachSave) {
     window->pass_time(500ms);
     EXPECT_TRUE(window->wait_for([&] { return says("Two"); }));
     TaskPages::of_window().close_all();
+}
+
+TEST_F(TextViewTest, AtTheEndNothingIsLost) {
+    for (const char* name : {"work/a.md", "work/b.md"}) {
+        home.write(name, "");
+        if (!main) open();
+        open_file(name);
+        window->type("mine");
+    }
+    home.write("work/a.md", "theirs");
+    ASSERT_TRUE(window->wait_for([&] { return file().state().disk_state == DiskState::changed_on_disk; }));
+    application->quit();
+    EXPECT_EQ(home.read("work/a.md"), "theirs");
+    EXPECT_EQ(home.read("work/a (unsaved).md"), "mine");
+    EXPECT_EQ(home.read("work/b.md"), "mine");
 }
 
 TEST_F(TextViewTest, TheOldestDocumentMakesRoomIfItAgrees) {
