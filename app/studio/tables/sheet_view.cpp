@@ -13,6 +13,8 @@ namespace {
 
 using ui::Element, ui::Theme;
 
+constexpr float kNarrow = 400;  // the bar has no room for long names
+
 void toggle_menu(SheetView& view, SheetCx& cx, std::string_view id) {
     commit_cell_edit(view, cx);
     view.open_menu = view.open_menu == id ? "" : std::string(id);
@@ -97,7 +99,7 @@ Element more_menu(SheetView& view, SheetCx& cx) {
     return sheet_popover(view, cx, "sh-menu", std::move(rows));
 }
 
-std::vector<Element> tools(SheetView& view, SheetCx& cx, MainWindow&, Cx&, float) {
+std::vector<Element> tools(SheetView& view, SheetCx& cx, MainWindow&, Cx&, float width) {
     const Theme& theme = cx.theme();
     // The menu hangs beside the button that opened it, so that this may cut off what is too long.
     const auto with_menu = [&](std::string_view id, Element button, Element (*menu)(SheetView&, SheetCx&)) {
@@ -111,7 +113,7 @@ std::vector<Element> tools(SheetView& view, SheetCx& cx, MainWindow&, Cx&, float
             with_menu("sh-names",
                       studio_text_button("sh-name", clip_display_text(view.sheet_names[view.current_sheet]),
                                          open, theme)
-                          .max_width(130)
+                          .max_width(width < kNarrow ? 60 : 130)
                           .clip(),
                       sheet_list));
     }
