@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <regex>
 
 #include "base/json/writer.h"
 #include "base/process/environment.h"
@@ -168,8 +169,10 @@ TEST_F(AcpSessions, CommandsAreAnsweredWithoutAModel) {
              {"/rename", "Kept \"The right name\": nothing to name yet: send a message first."}}) {
         client.forget_updates();
         EXPECT_EQ(prompt(client, session, c.typed), R"({"stopReason":"end_turn"})") << c.typed;
-        EXPECT_TRUE(client.text("agent_message_chunk").contains(c.shown))
-            << c.typed << ": " << client.text("agent_message_chunk");
+        // What comes slowly is shown in pieces.
+        const std::string text =
+            std::regex_replace(client.text("agent_message_chunk"), std::regex("\n```\n\n```"), "");
+        EXPECT_TRUE(text.contains(c.shown)) << c.typed << ": " << text;
     }
     EXPECT_TRUE(model.requests().empty());
     EXPECT_EQ(client.error("session/prompt", R"({"sessionId":")" + session +

@@ -282,7 +282,7 @@ void as_bytes(const float* shares, int from, int to, uint8_t* out) {
 void keep_row(Coverage& coverage, const uint8_t* row, int from, int to) {
     constexpr int kWorthASpan = 8;
     auto same_until = [&](int x, uint8_t value) {
-        const uint64_t eight = value * 0x0101010101010101;
+        const uint64_t eight = value * uint64_t{0x0101010101010101};
         for (uint64_t next; x + 8 <= to; x += 8) {
             std::memcpy(&next, row + x, 8);
             if (next != eight) break;
