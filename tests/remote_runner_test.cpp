@@ -9,18 +9,17 @@
 #include <fstream>
 #include <tuple>
 
-#include "base/crypto/hash.h"
 #include "base/files/file.h"
+#include "base/files/gzip.h"
+#include "base/files/tar.h"
 #include "base/sync/deadline.h"
+#include "base/text/base64.h"
 #include "base/text/cut.h"
-#include "engine/tools/remote/runner_words.h"
-#include "tests/program.h"
 #include "tests/sandbox_platform/sandbox_platform.h"
 
 namespace zelk {
 namespace {
 
-using tools::remote::RunnerOrder;
 using Words = std::vector<std::string>;
 
 // The real runner, in a process of its own, with a repository and a platform of the test's own.
@@ -30,13 +29,7 @@ protected:
         git({"init", "-q"});
         project.write("main.c", "int main;\n");
         project.write(".gitignore", "*.o\nout/\n");
-        order.root = order.cwd = project.path();
-        order.state = zelk.home / ".zelk/sandbox/state/0123456789abcdef";
-        std::filesystem::create_directories(zelk.home / ".zelk/sandbox/state");
-        order.team_id = "team_1", order.project_id = "prj_1", order.team_slug = "ours";
-        order.project_name = "zelk-sandbox", order.user_id = "user_1";
-        order.token_sha256 = sha256_hex(platform.environment()[1].substr(14));
-        order.grace_ms = 2000;
+        order = test::runner_order(platform, zelk, project.path());
     }
 
     void git(Words words) const {
@@ -46,16 +39,7 @@ protected:
     }
 
     Command command(std::string text) const {
-        RunnerOrder now = order;
-        now.command = std::move(text);
-        Words words = tools::remote::runner_words(now, true);
-        words.insert(words.begin(), std::string(tools::remote::kRunnerForm));
-        return zelk.command(words, environment());
-    }
-    Words environment() const {
-        Words all = platform.environment();
-        all.insert(all.end(), more.begin(), more.end());
-        return all;
+        return test::remote_command(platform, zelk, order, std::move(text));
     }
     RunResult run(std::string text) const {
         auto done = zelk::run(command(std::move(text)), {.deadline = Deadline::in_ms(60'000)});
@@ -77,9 +61,12 @@ protected:
     test::Program zelk;
     test::TempFolder project;
     test::SandboxPlatform platform{project.path()};
-    RunnerOrder order;
-    Words more;
+    tools::remote::RunnerOrder order;
 };
+
+std::string with(std::string text, std::string_view from, std::string_view to) {
+    return text.replace(text.find(from), from.size(), to);
+}
 
 constexpr const char* kBack = "zelk: ran on remote brantel:ours/zelk-sandbox; ";
 
@@ -257,6 +244,83 @@ TEST_F(RemoteRunner, TheNextRunMakesGoodWhatAKillBroke) {
             EXPECT_EQ(here(name), there(name)) << round << " " << name << " " << next.err;
         }
     }
+}
+
+std::string archive(const std::vector<std::pair<TarEntry, std::string>>& entries) {
+    std::string packed;
+    GzipWriter gzip([&](std::string_view bytes) -> Result<void> {
+        packed += bytes;
+        return {};
+    });
+    TarWriter tar([&](std::string_view bytes) { return gzip.add(bytes); });
+    for (const auto& [entry, bytes] : entries) EXPECT_TRUE(tar.add(entry, bytes));
+    EXPECT_TRUE(tar.finish() && gzip.finish());
+    return base64(packed);
+}
+
+// The sandbox ran what a model wrote: whatever it sends back, the run ends with its line, and nothing is lost.
+TEST_F(RemoteRunner, ASandboxThatLiesDoesNoHarm) {
+    const auto output = [](const std::string& data, std::string_view stream = "stdout") {
+        return "{\"stream\":\"" + std::string(stream) + "\",\"data\":\"" + data + "\"}\n";
+    };
+    const std::string over = "{\"command\":{\"id\":\"c\",\"exitCode\":0}}\n", why = "zelk: did not bring back the files: ";
+    EXPECT_EQ(run("true").end.value, 0);
+    const std::string good = archive({{{.path = "made"}, "1"}});
+    for (const auto& [said, line] : std::initializer_list<std::pair<std::string, std::string>>{
+             {output(good), why + "the sandbox did not report an exit code"},
+             {output(good) + "{\"command\":{\"id\":\"c\",\"exitCode\":2}}\n", why + "the bring-back script failed"},
+             {output(good.substr(0, 40)) + over, why + "unexpected end of stream"},
+             {output("!!!!") + over, why + "bad base64"},
+             {output(archive({{{.path = "a"}, std::string(160 << 20, '\0')}})) + over, why + "archive too large"},
+             {std::string(300'000, 'x'), why + "the stream from the sandbox broke"},
+             {"{\"command\":{\"id\":\"..\",\"exitCode\":0}}\n", why + "the stream from the sandbox broke"},
+             {"[]\n", why + "the stream from the sandbox broke"},
+             {output("gone main.c\\ncovered zelk-stamp-0123456789abcdef\\nlinked 99999999999\\n", "stderr") +
+                  output(archive({{{.path = "../../out"}, "1"}, {{.path = ".git/config"}, "1"}})) + over,
+              std::string(kBack) + "0 files back"}}) {
+        platform.refuse("mktemp", 200, 1, said);
+        const RunResult done = run("exit 5");
+        EXPECT_EQ(done.end.value, 5);
+        EXPECT_EQ(last_line(done.err), line);
+        EXPECT_EQ(here("main.c"), "int main;\n");
+    }
+    const RunResult after = run("cat main.c; echo 2 >made");
+    EXPECT_EQ(after.out, "int main;\n") << after.err;
+    EXPECT_EQ(here("made"), "2\n");
+}
+
+// What is kept here may have been edited, cut short, or belong to others.
+TEST_F(RemoteRunner, ItsOwnStateIsCheckedToo) {
+    const std::string state = ".zelk/sandbox/state/0123456789abcdef/";
+    EXPECT_EQ(run("echo 1 >made").end.value, 0);
+    const std::string manifest = zelk.home.read(state + "manifest.json"), record = zelk.home.read(state + "sandbox.json");
+    struct Case {
+        std::string name, text, line;
+    };
+    const std::string reset =
+        "zelk: the sync record for this repository could not be read and was reset; all files are sent again\n";
+    for (const Case& c :
+         {Case{"manifest.json", manifest.substr(0, manifest.size() / 2), reset}, Case{"manifest.json", "[]", reset},
+          Case{"sandbox.json", "{}", ""},
+          Case{"sandbox.json", with(record, "ses", "other"), ""},
+          Case{"manifest.journal", "{\"k\":\"f\",\"p\":\"../x\",\"s\":1,\"m\":1,\"h\":\"\"}\n",
+               "zelk: the sync journal was damaged, so zelk set it aside; files from the last bring-back count as "
+               "changed on this machine\n"},
+          Case{"manifest.journal", "{\"k\":\"f\"", ""}}) {
+        zelk.home.write(state + c.name, c.text);
+        std::filesystem::remove(project / "only");
+        project.write("only" + std::to_string(c.text.size()), "x");
+        const RunResult done = run("cat main.c made; ls only*");
+        EXPECT_EQ(done.out, "int main;\n1\nonly" + std::to_string(c.text.size()) + "\n") << c.name << done.err;
+        EXPECT_EQ(done.err, c.line + kBack + "0 files back\n") << c.name;
+        std::filesystem::remove(project / ("only" + std::to_string(c.text.size())));
+    }
+    std::filesystem::remove_all(zelk.home / ".zelk/sandbox/state/0123456789abcdef");
+    std::filesystem::create_directory_symlink("/tmp", zelk.home / ".zelk/sandbox/state/0123456789abcdef");
+    const RunResult linked = run("true");
+    EXPECT_EQ(linked.end.value, 125);
+    EXPECT_EQ(linked.err, "zelk: did not run: the runner state folder could not be opened: it is a link, which zelk "
+                          "does not follow\n");
 }
 
 }  // namespace

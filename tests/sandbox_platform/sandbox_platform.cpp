@@ -9,11 +9,13 @@
 #include <algorithm>
 #include <condition_variable>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <thread>
 
+#include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/json/json.h"
@@ -241,12 +243,15 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
     bool cut = false;
     {
         std::unique_lock lock(mutex);
-        seen.push_back({what, request.body.size(), std::string(request.header("Authorization"))});
+        seen.push_back({what, request.body.size(), std::string(request.header("Authorization")),
+                        std::chrono::steady_clock::now()});
         changed.notify_all();
         changed.wait(lock,
                      [&] { return held.empty() || !what.contains(held) || out.stopping().requested(); });
         const auto fault = std::ranges::find_if(
-            faults, [&](const Fault& one) { return one.times > 0 && what.contains(one.part); });
+            faults, [&](const Fault& one) {
+                return one.times > 0 && (what.contains(one.part) || request.body.contains(one.part));
+            });
         if (fault != faults.end()) {
             --fault->times;
             if (fault->status) {
@@ -425,6 +430,26 @@ void SandboxPlatform::set_default_team(std::string id) {
 void SandboxPlatform::remove_project() {
     std::lock_guard lock(state_->mutex);
     state_->has_project = false;
+}
+
+tools::remote::RunnerOrder runner_order(const SandboxPlatform& platform, const Program& zelk,
+                                        const std::string& repository) {
+    std::filesystem::create_directories(zelk.home / ".zelk/sandbox/state");
+    tools::remote::RunnerOrder order{.root = repository, .cwd = repository};
+    order.state = zelk.home / ".zelk/sandbox/state/0123456789abcdef";
+    order.team_id = "team_1", order.project_id = "prj_1", order.team_slug = "ours";
+    order.project_name = "zelk-sandbox", order.user_id = "user_1";
+    order.token_sha256 = sha256_hex(platform.environment()[1].substr(14));
+    order.grace_ms = 2000;
+    return order;
+}
+
+zelk::Command remote_command(const SandboxPlatform& platform, const Program& zelk,
+                             tools::remote::RunnerOrder order, std::string command) {
+    order.command = std::move(command);
+    std::vector<std::string> words = tools::remote::runner_words(order, true);
+    words.insert(words.begin(), std::string(tools::remote::kRunnerForm));
+    return zelk.command(words, platform.environment());
 }
 
 }  // namespace zelk::test

@@ -1,10 +1,14 @@
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "engine/tools/remote/runner_words.h"
+#include "tests/program.h"
 
 namespace zelk::test {
 
@@ -28,12 +32,13 @@ public:
         std::string what;  // "POST /v2/sandboxes/sessions/S/fs/write", without its query
         size_t body_bytes{};
         std::string token;
+        std::chrono::steady_clock::time_point at{};
     };
     std::vector<Seen> seen() const;
     size_t count(std::string_view part) const;  // requests whose `what` holds it
     void forget_seen();
 
-    // Requests whose `what` holds the part are answered so, so many times.
+    // Requests that hold the part, in their `what` or their body, are answered so, so many times.
     void refuse(std::string part, int status, int times = 1, std::string body = "{}");
     void cut(std::string part, int times = 1);  // after its first output
     void hold(std::string part);                // until release()
@@ -48,5 +53,12 @@ private:
     struct State;
     std::shared_ptr<State> state_;
 };
+
+// What its runner is told to run a command of that repository.
+tools::remote::RunnerOrder runner_order(const SandboxPlatform& platform, const Program& zelk,
+                                        const std::string& repository);
+// The runner with this command, in a process of its own.
+Command remote_command(const SandboxPlatform& platform, const Program& zelk, tools::remote::RunnerOrder order,
+                       std::string command);
 
 }  // namespace zelk::test

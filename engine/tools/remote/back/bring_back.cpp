@@ -60,16 +60,16 @@ public:
         const auto bytes = from_base64(encoded_);
         if (!bytes) return fail("BadBase64");
         encoded_ = rest;
-        return gzip_->add(*bytes, [&](std::string_view piece) -> Result<void> {
+        auto added = gzip_->add(*bytes, [&](std::string_view piece) -> Result<void> {
             unpacked_ += piece.size();
             if (unpacked_ > kMostUnpacked) return fail("ArchiveTooLarge");
             return archive_.add(piece);
         });
+        return !added && added.error() == "HttpContentInvalid" ? fail("ArchiveDamaged") : added;
     }
     Result<void> finish() {
         if (!encoded_.empty()) return fail("BadBase64");
-        if (gzip_) TRY(gzip_->finish());
-        return archive_.ended() ? Result<void>() : fail("UnexpectedEndOfStream");
+        return gzip_ && gzip_->finish() && archive_.ended() ? Result<void>() : fail("UnexpectedEndOfStream");
     }
 
 private:
