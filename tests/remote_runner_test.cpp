@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <tuple>
+#include <utility>
 
 #include "base/files/file.h"
 #include "base/files/gzip.h"
@@ -72,6 +73,7 @@ constexpr const char* kBack = "zelk: ran on remote brantel:ours/zelk-sandbox; ";
 
 TEST_F(RemoteRunner, RunsWhereTheFilesAreAndBringsBackWhatChanged) {
     order.bring_back = {"out"};
+    project.write("caf\xe9\n\\", "named long ago");
     const RunResult made =
         run("pwd; echo wrong >&2; cat main.c; echo new >made; echo more >>main.c; mkdir out; echo 1 >out/a; "
             "echo 2 >x.o; mkdir -p deep/er; echo 3 >deep/er/b; chmod +x made; exit 3");
@@ -201,6 +203,9 @@ TEST_F(RemoteRunner, RepairsASessionOnceAndSendsNothingTwice) {
 }
 
 TEST_F(RemoteRunner, AnIsolatedRunLeavesTheProjectAlone) {
+    const std::string digest = std::exchange(order.token_sha256, std::string(64, '0'));
+    EXPECT_EQ(run("true").err, "zelk: did not run: the Brantel login changed during the call\n");
+    order.token_sha256 = digest;
     order.isolated = true;
     order.profile = "default";
     platform.add_leftover("another", 0, "stopped");
@@ -321,6 +326,24 @@ TEST_F(RemoteRunner, ItsOwnStateIsCheckedToo) {
     EXPECT_EQ(linked.end.value, 125);
     EXPECT_EQ(linked.err, "zelk: did not run: the runner state folder could not be opened: it is a link, which zelk "
                           "does not follow\n");
+}
+
+// Only one of them may send or fetch files at a time; their commands run beside each other.
+TEST_F(RemoteRunner, ManyOfOneRepositoryRunAtOnce) {
+    std::vector<Child> children;
+    for (int i = 0; i < 5; ++i) {
+        const std::string n = std::to_string(i);
+        children.push_back(*Child::start(command("echo " + n + " >made" + n + "; until [ -e made0 ] && [ -e made4 ]; do "
+                                                 "sleep 0.01; done; echo " + n + " >>made" + n)));
+    }
+    for (Child& child : children) {
+        const std::string err = *read_all(child.err().get(), 1 << 20);
+        EXPECT_TRUE(child.wait()->ok()) << err;
+    }
+    for (int i = 0; i < 5; ++i) {
+        const std::string n = std::to_string(i);
+        EXPECT_EQ(here("made" + n), n + "\n" + n + "\n");
+    }
 }
 
 }  // namespace

@@ -477,6 +477,7 @@ std::optional<Places::Said> Places::said_in_turn(const ToolContext& context) {
 }
 
 void Places::note(const ToolContext& context, Said said) {
+    if (context.turn == 0) return;
     std::lock_guard lock(mutex_);
     marks_[context.session ? context.session->id() : std::string()] = {context.turn, said};
 }

@@ -7,6 +7,9 @@
 #include <thread>
 
 #include "base/json/json.h"
+#include "engine/config/active_settings.h"
+#include "engine/tools/shell/shell_tool.h"
+#include "engine/tools/workshop.h"
 #include "tests/sandbox_platform/sandbox_platform.h"
 #include "tests/temp_folder.h"
 
@@ -175,6 +178,37 @@ TEST_F(PlacesTest, AnotherProgramMayBeTheRunner) {
     home_.write(".zelk/sandbox/config.json",
                 R"({"provider": ["no-such-runner"], "rules": [{"command": "make*", "runner": "remote"}]})");
     EXPECT_TRUE(prepare().contains("the provider no-such-runner is not on PATH"));
+}
+
+// From the model's call to what it reads.
+TEST_F(PlacesTest, TheToolTakesTheCommandThere) {
+    home_.write(".zelk/settings.json", R"({"experimental": {"sandbox_execution": true}})");
+    const auto settings = config::ActiveSettings::load({.workspace = project_.path(), .flags = {}});
+    ASSERT_TRUE(settings) << settings.error().name;
+    const Tool tool = shell_tool(make_workshop(*settings));
+    EXPECT_TRUE(tool.definition.parameters.contains(R"("runner":{"type":"string","enum":["local","remote"]})"));
+    const auto prepared = [&](const std::string& arguments) {
+        auto made = tool.prepare({.id = "1", .name = "shell", .arguments_json = arguments}, context_);
+        EXPECT_TRUE(made && std::holds_alternative<std::unique_ptr<ToolRun>>(*made));
+        return std::move(std::get<std::unique_ptr<ToolRun>>(*made));
+    };
+    const auto call = prepared(R"({"action":"run","command":"make it; pwd","runner":"local"})");
+    EXPECT_EQ(std::get<policy::CommandAction>(call->action().detail).placement, Placement::remote);
+    const auto output = call->run(context_);
+    ASSERT_TRUE(output);
+    const auto read = json::Document::parse(output->result.output);
+    ASSERT_TRUE(read) << output->result.output;
+    EXPECT_TRUE((*read)["output_delta"].text().contains(project_.path() + "\n")) << output->result.output;
+    EXPECT_TRUE((*read)["output_delta"].text().contains("zelk: ran on remote brantel:ours/zelk-sandbox; 0 files"));
+    EXPECT_EQ((*read)["notice"].text(), "zelk: ran on remote because of your rule for make*");
+
+    // A yes was for that place.
+    const auto late = prepared(R"({"action":"run","command":"make it"})");
+    ASSERT_TRUE((*settings)->change({{"experimental.sandbox_execution", "false"}}));
+    const auto moved = late->run(context_);
+    ASSERT_TRUE(moved);
+    EXPECT_EQ(moved->result.output,
+              "zelk did not run this command: its sandbox placement changed after it was approved. Request it again.");
 }
 
 }  // namespace

@@ -28,19 +28,20 @@ std::optional<JournalRecord> read(std::string_view line) {
     const json::Value root = document->root();
     const std::string_view kind = root["k"].text();
     if (kind == "t") {  // a name that was about to be used
-        JournalRecord record{.path = std::string(root["p"].text()), .hidden = std::string(root["n"].text())};
+        JournalRecord record{.path = path_from_text(root["p"].text()), .hidden = std::string(root["n"].text())};
         std::string_view place = record.path;
         if (check_repository_path(place) != PathFault::none || record.hidden.contains('/'))
             return std::nullopt;
         record.only_hidden = true;
         return record;
     }
-    std::string_view path = root["p"].text();
+    const std::string written = path_from_text(root["p"].text());
+    std::string_view path = written;
     const auto size = root["s"].unsigned_();
     const auto time = root["m"].integer();
     const auto sha = digest_from_hex(root["h"].text());
     if ((kind != "f" && kind != "b") || check_repository_path(path) != PathFault::none ||
-        path != root["p"].text() || !size || !time || !sha)
+        path != written || !size || !time || !sha)
         return std::nullopt;
     JournalRecord record{.tracked = kind == "f", .path = std::string(path)};
     record.state = {*size, *time, *sha, root["x"].boolean().value_or(false)};
@@ -108,7 +109,7 @@ bool names_git(std::string_view part) {
 PathFault check_repository_path(std::string_view& path) {
     if (path.size() > 1 && path.starts_with("./")) path.remove_prefix(2);
     if (path.empty() || path.size() > kMostPath ||
-        path.find_first_of(std::string_view("\0\n", 2)) != path.npos)
+        path.find_first_of(std::string_view("\0\n\\", 3)) != path.npos)
         return PathFault::outside;
     const auto parts = split(path, '/');
     if (std::ranges::any_of(
@@ -137,7 +138,7 @@ Result<void> add_to_journal(const Folder& state, const JournalRecord& record) {
         .member("k", record.only_hidden ? "t"
                      : record.tracked   ? "f"
                                         : "b")
-        .member("p", record.path)
+        .member("p", path_as_text(record.path))
         .member("s", record.state.size)
         .member("m", record.state.mtime_ns)
         .member("h", hex(record.state.sha));

@@ -30,7 +30,9 @@ while [ "$runs" -gt 0 ]; do
     if [ -e ".git/$name" ]; then
         [ -n "$main" ] || main=$name
         [ -n "$root" ] || [ "${1:0:1}" = n ] || root=$name
-        covered+=("$name")
+        # One that still runs may change more: it is looked at again the next time.
+        process=$(cat ".git/$name")
+        [ -n "$process" ] && [ -d "/proc/$process" ] || covered+=("$name")
     else
         tell "missing $name"
     fi

@@ -80,7 +80,7 @@ private:
         FileState state;
         for (int tries = 1;; ++tries) {
             const Place place = TRY(find_place(root_, file.path));
-            const Fd opened = TRY(place.folder.file(place.name, O_RDONLY));
+            const Fd opened = TRY(open_file(place));
             struct stat before{}, after{};
             if (::fstat(opened.get(), &before) != 0) return fail_errno(errno);
             state = {
@@ -141,7 +141,7 @@ Result<FileState> read_state(const Folder& root, const LocalFile& file) {
         const std::string target = TRY(target_of(place));
         return FileState{target.size(), file.mtime_ns, sha256(target)};
     }
-    const Fd opened = TRY(place.folder.file(place.name, O_RDONLY));
+    const Fd opened = TRY(open_file(place));
     struct stat status{};
     if (::fstat(opened.get(), &status) != 0) return fail_errno(errno);
     FileState state{0, mtime_of(status), {}, is_executable(status.st_mode)};

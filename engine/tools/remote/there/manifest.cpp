@@ -6,6 +6,8 @@
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/number.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
 namespace zelk::tools::remote {
@@ -43,8 +45,12 @@ bool read_files(Value files, const Take& take) {
         const auto size = file["size"].integer(), time = file["mtime_ns"].integer();
         const auto sha = digest_from_hex(file["sha256"].text());
         if (!size || *size < 0 || !time || !sha) return false;
-        take(path, FileState{static_cast<uint64_t>(*size), *time, *sha,
-                             file["executable"].boolean().value_or(false)});
+        const FileState state{static_cast<uint64_t>(*size), *time, *sha,
+                              file["executable"].boolean().value_or(false)};
+        if (path.starts_with('\0'))
+            take(path_from_text(path), state);
+        else
+            take(path, state);
     }
     return true;
 }
@@ -73,7 +79,8 @@ template <typename Files>
 void write_files(json::Writer& out, std::string_view name, const Files& files) {
     out.key(name).begin_object();
     for (const auto& [path, state] : files) {
-        out.key(path)
+        const std::string odd = is_utf8(path) ? std::string() : path_as_text(path);
+        out.key(odd.empty() ? std::string_view(path) : std::string_view(odd))
             .begin_object()
             .member("size", state.size)
             .member("mtime_ns", state.mtime_ns)
@@ -171,6 +178,18 @@ std::string stamp_name(std::string_view run_id) { return std::string(kStamp).app
 
 bool is_stamp_name(std::string_view name) {
     return name.starts_with(kStamp) && is_lower_hex(name.substr(kStamp.size()), 16);
+}
+
+std::string path_as_text(std::string_view path) {
+    return is_utf8(path) ? std::string(path) : '\0' + hex(path);
+}
+
+std::string path_from_text(std::string_view text) {
+    if (!text.starts_with('\0')) return std::string(text);
+    std::string path;
+    for (size_t i = 1; i + 1 < text.size(); i += 2)
+        path += static_cast<char>(read_number<uint8_t>(text.substr(i, 2), 16).value_or('?'));
+    return path;
 }
 
 std::string nul_terminated(const Texts& texts) {

@@ -78,4 +78,8 @@ Result<std::optional<std::string>> read_state_file(const Folder& state, std::str
 
 std::string nul_terminated(const Texts& texts);
 
+// A path as JSON can hold it: one that isn't UTF-8 begins with a zero, which no path has.
+std::string path_as_text(std::string_view path);
+std::string path_from_text(std::string_view text);
+
 }  // namespace zelk::tools::remote

@@ -67,7 +67,7 @@ public:
     }
 
     std::optional<Repair> repair;
-    int refused_with = 0;
+    Refusal refusal;  // that it is about
     Texts paths() const {
         Texts paths;
         for (const LocalFile* file : files_) paths.emplace_back(file->path);
@@ -116,7 +116,7 @@ private:
             if (!std::ranges::binary_search(selection_.files, std::string_view(one.path), {},
                                             &LocalFile::path)) {
                 const auto place = find_place(root_, one.path);
-                if (place && place->folder.status(place->name)) return false;  // git ignores it
+                if (place && open_file(*place)) return false;  // git ignores it
             }
             found_.emplace_back(one.path, one.state);
             return true;
@@ -297,14 +297,15 @@ private:
         if (!answered) return refuse("push", answered.error().error);
         const Answer answer{answered->status, std::move(answered->body)};
         if (answer.ok()) return true;
-        refused_with = answer.status;
+        refusal = api.refusal("push", answer);
         if (answer.status == 400) {
             const auto body = json::Document::parse(answer.body);
-            if (body && (*body)["error"]["stderr"].text().contains("Cannot open")) repair = Repair::folder;
+            const std::string_view said = body ? (*body)["error"]["stderr"].text() : std::string_view();
+            if (said.contains("Cannot open")) repair = Repair::folder;
         }
         if (answer.status == 404 || answer.status == 410) repair = Repair::session;
         if (repair) return false;
-        return std::unexpected(api.refusal("push", answer));
+        return std::unexpected(refusal);
     }
 
     Step<> end() {
@@ -376,7 +377,7 @@ Step<Pushed> push_files(Sandbox& sandbox, const PushOrder& order) {
         if (push.repair == Repair::session) {
             if (!sandbox.may_renew()) {
                 if (!sandbox.isolated) sandbox.note_gone();
-                return refuse("push", std::string("the sandbox session ended"), push.refused_with);
+                return refuse("push", std::string("the sandbox session ended"), push.refusal.status);
             }
             if (auto renewed = sandbox.renew(); !renewed) return std::unexpected(renewed.error());
             continue;
@@ -384,7 +385,8 @@ Step<Pushed> push_files(Sandbox& sandbox, const PushOrder& order) {
         const auto there = sandbox.run(
             {.step = "push", .words = {"bash", "-c", R"([ -d "$1/.git" ])", "zelk", sandbox.folder}});
         if (!there) return std::unexpected(there.error());
-        if (there->exit_code == 0 && !std::exchange(cleared, true)) {
+        if (there->exit_code == 0) {
+            if (std::exchange(cleared, true)) return std::unexpected(push.refusal);
             if (auto done = clear_the_way(sandbox, push.paths()); !done) return std::unexpected(done.error());
             continue;
         }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -184,12 +185,21 @@ Result<Place> find_place(const Folder& root, std::string_view path) {
         place.folder = Folder(Fd(::fcntl(root.fd(), F_DUPFD_CLOEXEC, 0)));
         return place;
     }
-    const Folder* at = &root;
+    int at = root.fd();
     for (const std::string_view name : split(above, '/')) {
-        place.folder = TRY(at->folder(name));
-        at = &place.folder;
+        Fd next(::openat(at, std::string(name).c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (!next) return fail_errno(errno);
+        place.folder = Folder(std::move(next));
+        at = place.folder.fd();
     }
     return place;
+}
+
+Result<Fd> open_file(const Place& place) {
+    Fd file(::openat(place.folder.fd(), place.name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    struct stat status {};
+    if (!file || ::fstat(file.get(), &status) != 0) return fail_errno(errno);
+    return S_ISREG(status.st_mode) ? Result<Fd>(std::move(file)) : fail("DurablePathUnsafe");
 }
 
 bool walk_added(const Folder& root, std::string_view path, WalkBudget& budget,

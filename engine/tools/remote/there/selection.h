@@ -46,6 +46,7 @@ struct Place {
     std::string name;
 };
 Result<Place> find_place(const Folder& root, std::string_view path);
+Result<Fd> open_file(const Place& place);  // to read; only a regular one
 
 int64_t mtime_of(const struct stat& status);
 
