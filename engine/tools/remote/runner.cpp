@@ -14,6 +14,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/process/environment.h"
+#include "base/sync/thread.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -83,12 +84,14 @@ public:
                             sandbox_.warning));
 
         PendingRun pending{run_id_, wall_ms(), {}};
-        note(pending);
+        note(pending, false);
+        auto saving = Thread::start("pending", [&] { note(pending, true); });
         const Outcome outcome = run_and_relay(sandbox_, run_.order, run_id_, run_.signals);
+        if (saving) saving->join();
         using Kind = Outcome::Kind;
         if (outcome.kind == Kind::exited) {
             pending.baseline = baseline;
-            if (!run_.order.bring_back.empty()) note(pending);
+            if (!run_.order.bring_back.empty()) note(pending, true);
             if (const auto back = sync_back(sandbox_, pending, run_.order.bring_back, stop_, say))
                 say_brought_back(run_.order, *back);
         } else if (outcome.kind == Kind::not_sent || outcome.kind == Kind::refused ||
@@ -128,8 +131,8 @@ private:
                 sandbox_.dropped_runs, sandbox_.dropped_runs == 1 ? "run" : "runs"));
     }
 
-    void note(const PendingRun& pending) const {
-        if (auto noted = write_pending_run(sandbox_.state, pending); !noted)
+    void note(const PendingRun& pending, bool safe) const {
+        if (auto noted = write_pending_run(sandbox_.state, pending, safe); !noted)
             say(fmt::format(
                 "zelk: could not record the files this run left in the sandbox: {}; the next run may not "
                 "bring them back",

@@ -38,8 +38,6 @@ std::string body_of(const Sandbox& sandbox, const BringBackOrder& order) {
     json::Writer out(body);
     out.begin_object().member("command", "bash").key("args").begin_array();
     out.value("-c").value(script()).value("zelk").value(stamp_name(order.run_id));
-    out.value(std::to_string(order.earlier.size())).value(std::to_string(order.spent_stamps.size()));
-    for (const std::string& stamp : order.spent_stamps) out.value(stamp);
     for (const PendingRun& run : order.earlier) out.value((run.baseline ? "b" : "n") + stamp_name(run.id));
     out.end_array().member("cwd", sandbox.folder).key("env").begin_object().end_object();
     out.member("wait", true).member("logs", true).end_object();
@@ -78,10 +76,6 @@ private:
     std::string encoded_;
     uint64_t unpacked_ = 0;
 };
-
-void add_once(Texts& texts, std::string_view text, size_t most) {
-    if (texts.size() < most && !contains(texts, text)) texts.emplace_back(text);
-}
 
 // What of its verdicts counts, whoever they are for.
 void count(const Verdicts& verdicts, Manifest& manifest, FilePlacer& placer) {
@@ -140,7 +134,7 @@ public:
                            .roots = roots_,
                            .before = baselines(*pending)});
         Verdicts verdicts;
-        const auto done = bring_back(sandbox_, {run_.id, *pending, manifest.spent_stamps}, placer, verdicts);
+        const auto done = bring_back(sandbox_, {run_.id, *pending}, placer, verdicts);
         if (!done) return std::unexpected(done.error());
         count(verdicts, manifest, placer);
         return commit(verdicts, manifest, placer, *pending);
@@ -159,11 +153,11 @@ private:
     std::expected<BroughtBack, std::string> commit(const Verdicts& verdicts, Manifest& manifest,
                                                    FilePlacer& placer,
                                                    const std::vector<PendingRun>& pending) {
+        const bool changed = placer.changed || manifest.pending_back != placer.deferred || !verdicts.gone.empty() ||
+                             !verdicts.skipped.empty();
         manifest.pending_back = placer.deferred;
-        manifest.spent_stamps = {stamp_name(run_.id)};
-        for (const std::string& stamp : verdicts.covered) add_once(manifest.spent_stamps, stamp, kMostPaths);
         manifest.files.remove(verdicts.gone);
-        if (!save_manifest(sandbox_.state, manifest))
+        if (changed && !save_manifest(sandbox_.state, manifest))
             return std::unexpected("the manifest could not be written");
         if (!remove_journal(sandbox_.state)) return std::unexpected("the journal could not be removed");
         for (const PendingRun& run : pending) {
@@ -307,7 +301,7 @@ std::optional<BroughtBack> save_results(Sandbox& sandbox, const std::string& run
     const Texts no_roots;
     FilePlacer placer({.target = *folder, .manifest = manifest, .roots = no_roots});
     Verdicts verdicts;
-    const auto done = bring_back(sandbox, {run_id, {}, {}}, placer, verdicts);
+    const auto done = bring_back(sandbox, {run_id, {}}, placer, verdicts);
     if (!done) {
         say_failure(say, done.error());
         return std::nullopt;

@@ -27,7 +27,6 @@ std::optional<std::string> unescape_path(std::string_view text);
 struct BringBackOrder {
     std::string run_id;
     std::vector<PendingRun> earlier;
-    Texts spent_stamps;
 };
 // Lets the sandbox look for what has changed there, and gives it to the placer. An error is words for people;
 // what came before it stays.

@@ -42,7 +42,7 @@ std::optional<PendingRun> read(const std::string& id, const std::string& text) {
 
 }  // namespace
 
-Result<void> write_pending_run(const Folder& state, const PendingRun& run) {
+Result<void> write_pending_run(const Folder& state, const PendingRun& run, bool safe) {
     if (!is_lower_hex(run.id, 16)) return fail("RunIdInvalid");
     std::string text;
     json::Writer out(text);
@@ -65,7 +65,7 @@ Result<void> write_pending_run(const Folder& state, const PendingRun& run) {
     }
     out.end_object();
     const Folder folder = TRY(state.folder(kFolder, Folder::Mode::repair_private, true));
-    return replace_file(folder, run.id, text);
+    return replace_file(folder, run.id, text, {.sync = safe});
 }
 
 Result<std::vector<PendingRun>> load_pending_runs(const Folder& state) {

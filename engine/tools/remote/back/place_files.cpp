@@ -214,6 +214,7 @@ Result<void> FilePlacer::make_executable(const struct stat& old, bool executable
     FileState state = *order_.manifest.files.find(path_);
     state.executable = executable;
     order_.manifest.files.put(path_, state);
+    changed = true;
     ++counts.back;
     return {};
 }
@@ -289,6 +290,7 @@ Result<void> FilePlacer::replace(const FileState& state, const struct stat& old,
 
 Result<void> FilePlacer::finish(const JournalRecord& record) {
     apply(record, order_.manifest);
+    changed = true;
     bytes_ += size_;
     ++counts.back;
     return {};

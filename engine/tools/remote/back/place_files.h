@@ -38,7 +38,8 @@ public:
     void count_since(std::string_view stamp) { since_ = stamp; }  // whose `before` holds
 
     BroughtBack counts;
-    Texts deferred;  // for the next run
+    Texts deferred;        // for the next run
+    bool changed = false;  // the manifest has
 
 private:
     Result<void> begin(const TarEntry& entry);

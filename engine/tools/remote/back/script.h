@@ -3,18 +3,14 @@
 namespace zelk::tools::remote {
 
 // Finds what the command changed, tells of what it leaves there, and sends the rest as an archive in base64.
-// Arguments: this run's stamp; how many runs and how many stamps follow; stamps that are spent; the earlier
-// runs whose changes haven't come back, the oldest first, each a "b" where it is known how files stood here
-// when it began, else an "n", and its stamp. It needs bash 4.4, git and GNU's find, tar and coreutils.
+// Arguments: this run's stamp; then the earlier runs whose changes haven't come back, the oldest first, each a "b"
+// where it is known how files stood here when it began, else an "n", and its stamp. It needs bash 4.4, git and
+// GNU's find, tar and coreutils.
 inline constexpr const char* kBringBackScript = R"script(set -u
 export LC_ALL=C
-own=$1 runs=$2 spent=$3
-shift 3
-while [ "$spent" -gt 0 ]; do
-    rm -f -- ".git/$1"
-    shift
-    spent=$((spent - 1))
-done
+own=$1
+shift
+[ -e ".git/$own" ] || exit 1
 work=$(mktemp -d) || exit 1
 trap 'rm -rf -- "$work"' EXIT
 tell() { printf '%s\n' "$*" >&2; }
@@ -25,21 +21,23 @@ tell_path() { # a line for each, whatever it is called
 }
 
 main= root= covered=()
-while [ "$runs" -gt 0 ]; do
-    name=${1:1}
+for run; do
+    name=${run:1}
     if [ -e ".git/$name" ]; then
         [ -n "$main" ] || main=$name
-        [ -n "$root" ] || [ "${1:0:1}" = n ] || root=$name
+        [ -n "$root" ] || [ "${run:0:1}" = n ] || root=$name
         # One that still runs may change more: it is looked at again the next time.
         process=$(cat ".git/$name")
         [ -n "$process" ] && [ -d "/proc/$process" ] || covered+=("$name")
     else
         tell "missing $name"
     fi
-    shift
-    runs=$((runs - 1))
 done
-[ -e ".git/$own" ] || exit 1
+# Older ones that nobody asks for are spent. A newer one is that of a run beside this one.
+for stamp in .git/zelk-stamp-*; do
+    case " $* " in *"${stamp#.git/} "*) continue ;; esac
+    [ "$stamp" = ".git/$own" ] || [ "$stamp" -nt ".git/$own" ] || rm -f -- "$stamp"
+done
 [ -n "$main" ] || main=$own
 [ -n "$root" ] || root=$own
 tell "root $root"
@@ -61,38 +59,33 @@ under_root() {
     return 1
 }
 
-# The files of a project: what git doesn't ignore, and what was sent. Of other repositories in it all but
-# what is git's own.
+# One look at all files: which are there, which are newer than this run's start, and which only newer than that
+# of an earlier run.
 [ -d .git/objects ] || git init -q
-{
-    git ls-files -z --others --cached --exclude-standard
-    [ ! -f .git/zelk-pushed ] || cat .git/zelk-pushed
-} | sort -zu >"$work/project"
-grep -zv '/$' "$work/project" >"$work/files"
-grep -z '/$' "$work/project" >"$work/folders"
-export newer older
-look() { # what of the files on standard input is newer than $newer, but not than $older
-    xargs -0 -r bash -c '
-        which=(-newer ".git/$newer" -o -cnewer ".git/$newer")
-        but=(-false)
-        [ -z "$older" ] || but=(-newer ".git/$older" -o -cnewer ".git/$older")
-        find "${@/#/./}" '"$1"' \( -type f -o -type l \) \( "${which[@]}" \) ! \( "${but[@]}" \) \
-            -printf "%s\t%T@\t%p\0" 2>/dev/null' zelk
+: >"$work/all" >"$work/own" >"$work/range"
+find . -name .git -prune -o \( -type f -o -type l \) -fprintf "$work/all" '%P\0' \
+    \( \( -newer ".git/$own" -o -cnewer ".git/$own" \) -fprintf "$work/own" '%P\0' \
+    -o \( -newer ".git/$main" -o -cnewer ".git/$main" \) -fprintf "$work/range" '%P\0' \) 2>/dev/null
+[ -f .git/zelk-pushed ] || : >.git/zelk-pushed # sorted, as it came
+project() { # of those on standard input what git doesn't ignore, and what was sent
+    sort -zu >"$work/names"
+    [ -s "$work/names" ] || return
+    git check-ignore --no-index -z --stdin <"$work/names" 2>/dev/null | sort -z |
+        comm -z -23 - .git/zelk-pushed | comm -z -23 "$work/names" -
 }
-project_files() {
-    look '-maxdepth 0' <"$work/files"
-    look '-name .git -prune -o' <"$work/folders"
+look() { # their sizes and times
+    xargs -0 -r bash -c 'find "${@/#/./}" -maxdepth 0 \( -type f -o -type l \) -printf "%s\t%T@\t%p\0" 2>/dev/null' zelk
 }
-root_files() { [ ${#roots[@]} -eq 0 ] || printf '%s\0' "${roots[@]}" | look ''; }
-newer=$own older=
-project_files >"$work/own-main"
-root_files >"$work/own-root"
-older=$own newer=$main
-: >"$work/range-main"
-[ "$main" = "$own" ] || project_files >"$work/range-main"
-newer=$root
-: >"$work/range-root"
-[ "$root" = "$own" ] || root_files >"$work/range-root"
+project <"$work/own" | look >"$work/own-main"
+project <"$work/range" | look >"$work/range-main"
+: >"$work/own-root" >"$work/range-root"
+for each in "${roots[@]}"; do
+    find "./$each" \( -type f -o -type l \) \
+        \( \( -newer ".git/$own" -o -cnewer ".git/$own" \) -fprintf "$work/new" '%s\t%T@\t%p\0' \
+        -o \( -newer ".git/$root" -o -cnewer ".git/$root" \) -fprintf "$work/older" '%s\t%T@\t%p\0' \) 2>/dev/null
+    cat "$work/new" >>"$work/own-root"
+    cat "$work/older" >>"$work/range-root"
+done
 
 # What had to wait the last time. No link may lead to it.
 : >"$work/args"
@@ -113,8 +106,7 @@ if [ ${#list[@]} -gt 0 ]; then
         fi
         index=$((index + 1))
     done >"$work/waited"
-    xargs -0 -r -a "$work/waited" bash -c 'find "${@/#/./}" -maxdepth 0 \( -type f -o -type l \) \
-        -printf "%s\t%T@\t%p\0" 2>/dev/null' zelk >"$work/args"
+    project <"$work/waited" | look >"$work/args"
     [ "$linked" -eq 0 ] || tell "linked $linked"
 fi
 
@@ -141,11 +133,8 @@ take() {
 }
 for group in own-main own-root range-main range-root args; do take "$group"; done >"$work/kept"
 
-if [ -s .git/zelk-pushed ]; then
-    sort -zu .git/zelk-pushed | xargs -0 -r bash -c '
-        for path; do [ -f "$path" ] || [ -L "$path" ] || printf "%s\0" "$path"; done' zelk >"$work/gone"
-    while IFS= read -r -d '' path; do tell_path gone "$path"; done <"$work/gone"
-fi
+sort -z "$work/all" | comm -z -23 .git/zelk-pushed - >"$work/gone"
+while IFS= read -r -d '' path; do tell_path gone "$path"; done <"$work/gone"
 
 # Packed first, and sent when it is whole. What is written meanwhile has to wait.
 state_of() {

@@ -61,9 +61,7 @@ bool read(Value root, Manifest& manifest) {
         !read_text(root["bring_back_roots"], manifest.bring_back_roots, 64) ||
         !read_text(root["pending_sha"], manifest.pending_sha, 64) ||
         !read_texts(root["pending_back"], manifest.pending_back, kMostPaths, 1024) ||
-        !read_texts(root["skipped"], manifest.skipped, kMostSkipped, 128) ||
-        !read_texts(root["spent_stamps"], manifest.spent_stamps, kMostPaths, 27) ||
-        !std::ranges::all_of(manifest.spent_stamps, is_stamp_name))
+        !read_texts(root["skipped"], manifest.skipped, kMostSkipped, 128))
         return false;
     if (!read_files(root["files"], [&](std::string_view path, const FileState& state) {
             manifest.files.append(path, state);
@@ -153,7 +151,6 @@ std::string manifest_text(const Manifest& manifest) {
     out.begin_object();
     if (!manifest.generation.empty()) out.member("generation", manifest.generation);
     write_texts(out, "pending_back", manifest.pending_back);
-    write_texts(out, "spent_stamps", manifest.spent_stamps);
     write_files(out, "files", manifest.files.entries());
     write_files(out, "brought", manifest.brought);
     write_texts(out, "skipped", manifest.skipped);

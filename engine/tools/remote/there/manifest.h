@@ -57,7 +57,6 @@ struct Manifest {
     std::vector<Brought> brought;                         // made there and never sent; the oldest first
     Texts pending_back;                                   // didn't come back yet
     Texts skipped;                                        // too large to; told of already
-    Texts spent_stamps;                                   // of runs that are over, to be removed there
     std::string excludes, bring_back_roots, pending_sha;  // digests of what the sandbox was told
 };
 

@@ -313,7 +313,6 @@ private:
         manifest_.files.remove(deleted_);
         for (const auto& [path, state] : sent_) manifest_.files.append(path, state);
         manifest_.files.sort();
-        manifest_.spent_stamps.clear();
         STEP("manifest", save_manifest(sandbox_.state, manifest_));
         forget_started_push(sandbox_.state);
         return {};
