@@ -17,7 +17,8 @@ using Clock = std::chrono::steady_clock;
 double seconds(Clock::duration time) { return std::chrono::duration<double>(time).count(); }
 
 // Runs the command and answers how long it was on its way: until the platform was asked to run it.
-double way_of_a_command(const test::SandboxPlatform& platform, const Command& command, benchmark::State& state) {
+double way_of_a_command(const test::SandboxPlatform& platform, const Command& command,
+                        benchmark::State& state) {
     const auto begun = Clock::now();
     const auto done = run(command, {});
     if (!done || !done->end.ok()) state.SkipWithError(done ? done->err.c_str() : "no runner");
@@ -40,8 +41,14 @@ void remote_command(benchmark::State& state, int changed) {
         state.counters["requests"] = static_cast<double>(platform.seen().size());
     }
 }
-BENCHMARK_CAPTURE(remote_command, nothing_changed, 0)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(20);
-BENCHMARK_CAPTURE(remote_command, ten_changed, 10)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(10);
+BENCHMARK_CAPTURE(remote_command, nothing_changed, 0)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime()
+    ->Iterations(20);
+BENCHMARK_CAPTURE(remote_command, ten_changed, 10)
+    ->Unit(benchmark::kMillisecond)
+    ->UseManualTime()
+    ->Iterations(10);
 
 void runner_starts(benchmark::State& state) {
     const test::Program zelk;
@@ -54,13 +61,14 @@ void first_push(benchmark::State& state) {
     const test::TempFolder project;
     std::string text;
     for (unsigned i = 0; text.size() < 4 << 20; ++i)
-        text += fmt::format("    if (value_{} != {}) return fail(\"{:x}\");\n", i * 7919 % 1000, i, i * 2654435761u);
+        text += fmt::format("    if (value_{} != {}) return fail(\"{:x}\");\n", i * 7919 % 1000, i,
+                            i * 2654435761u);
     for (int i = 0; i < 127; ++i) project.write(fmt::format("part{}", i), fmt::format("{}", i) + text);
     test::SandboxPlatform platform(project.path());
     for (auto _ : state) {
         const test::Program zelk;
-        const auto command = test::remote_command(platform, zelk, test::runner_order(platform, zelk, project.path()),
-                                                  "sleep 0.2");
+        const auto command = test::remote_command(
+            platform, zelk, test::runner_order(platform, zelk, project.path()), "sleep 0.2");
         const auto begun = Clock::now();
         auto child = Child::start(command);
         double most = 0;
@@ -72,7 +80,8 @@ void first_push(benchmark::State& state) {
         }
         state.counters["MiB"] = most;
         for (const auto& seen : platform.seen())
-            if (seen.what.ends_with("/cmd") && seen.at > begun) state.SetIterationTime(seconds(seen.at - begun));
+            if (seen.what.ends_with("/cmd") && seen.at > begun)
+                state.SetIterationTime(seconds(seen.at - begun));
     }
 }
 BENCHMARK(first_push)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(1);
@@ -82,13 +91,16 @@ void output_arrives(benchmark::State& state) {
     const test::TempFolder project;
     test::SandboxPlatform platform(project.path());
     const test::Program zelk;
-    auto child = Child::start(test::remote_command(platform, zelk, test::runner_order(platform, zelk, project.path()),
-                                                   "while sleep 0.01; do date +%s%N; done"));
+    auto child =
+        Child::start(test::remote_command(platform, zelk, test::runner_order(platform, zelk, project.path()),
+                                          "while sleep 0.01; do date +%s%N; done"));
     for (auto _ : state) {
         char room[256]{};
-        if (!child || read(child->out().get(), room, sizeof room - 1) <= 0) return state.SkipWithError("no output");
+        if (!child || read(child->out().get(), room, sizeof room - 1) <= 0)
+            return state.SkipWithError("no output");
         const auto now = std::chrono::system_clock::now().time_since_epoch();
-        state.SetIterationTime(static_cast<double>(std::chrono::nanoseconds(now).count() - std::atoll(room)) / 1e9);
+        state.SetIterationTime(static_cast<double>(std::chrono::nanoseconds(now).count() - std::atoll(room)) /
+                               1e9);
     }
 }
 BENCHMARK(output_arrives)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(100);

@@ -263,20 +263,24 @@ std::string archive(const std::vector<std::pair<TarEntry, std::string>>& entries
     return base64(packed);
 }
 
-// The sandbox ran what a model wrote: whatever it sends back, the run ends with its line, and nothing is lost.
+// The sandbox ran what a model wrote: whatever it sends back, the run ends with its line, and nothing is
+// lost.
 TEST_F(RemoteRunner, ASandboxThatLiesDoesNoHarm) {
     const auto output = [](const std::string& data, std::string_view stream = "stdout") {
         return "{\"stream\":\"" + std::string(stream) + "\",\"data\":\"" + data + "\"}\n";
     };
-    const std::string over = "{\"command\":{\"id\":\"c\",\"exitCode\":0}}\n", why = "zelk: did not bring back the files: ";
+    const std::string over = "{\"command\":{\"id\":\"c\",\"exitCode\":0}}\n",
+                      why = "zelk: did not bring back the files: ";
     EXPECT_EQ(run("true").end.value, 0);
     const std::string good = archive({{{.path = "made"}, "1"}});
     for (const auto& [said, line] : std::initializer_list<std::pair<std::string, std::string>>{
              {output(good), why + "the sandbox did not report an exit code"},
-             {output(good) + "{\"command\":{\"id\":\"c\",\"exitCode\":2}}\n", why + "the bring-back script failed"},
+             {output(good) + "{\"command\":{\"id\":\"c\",\"exitCode\":2}}\n",
+              why + "the bring-back script failed"},
              {output(good.substr(0, 40)) + over, why + "unexpected end of stream"},
              {output("!!!!") + over, why + "bad base64"},
-             {output(archive({{{.path = "a"}, std::string(160 << 20, '\0')}})) + over, why + "archive too large"},
+             {output(archive({{{.path = "a"}, std::string(160 << 20, '\0')}})) + over,
+              why + "archive too large"},
              {std::string(300'000, 'x'), why + "the stream from the sandbox broke"},
              {"{\"command\":{\"id\":\"..\",\"exitCode\":0}}\n", why + "the stream from the sandbox broke"},
              {"[]\n", why + "the stream from the sandbox broke"},
@@ -298,25 +302,29 @@ TEST_F(RemoteRunner, ASandboxThatLiesDoesNoHarm) {
 TEST_F(RemoteRunner, ItsOwnStateIsCheckedToo) {
     const std::string state = ".zelk/sandbox/state/0123456789abcdef/";
     EXPECT_EQ(run("echo 1 >made").end.value, 0);
-    const std::string manifest = zelk.home.read(state + "manifest.json"), record = zelk.home.read(state + "sandbox.json");
+    const std::string manifest = zelk.home.read(state + "manifest.json"),
+                      record = zelk.home.read(state + "sandbox.json");
     struct Case {
         std::string name, text, line;
     };
     const std::string reset =
-        "zelk: the sync record for this repository could not be read and was reset; all files are sent again\n";
+        "zelk: the sync record for this repository could not be read and was reset; all files are sent "
+        "again\n";
     for (const Case& c :
-         {Case{"manifest.json", manifest.substr(0, manifest.size() / 2), reset}, Case{"manifest.json", "[]", reset},
-          Case{"sandbox.json", "{}", ""},
+         {Case{"manifest.json", manifest.substr(0, manifest.size() / 2), reset},
+          Case{"manifest.json", "[]", reset}, Case{"sandbox.json", "{}", ""},
           Case{"sandbox.json", with(record, "ses", "other"), ""},
           Case{"manifest.journal", "{\"k\":\"f\",\"p\":\"../x\",\"s\":1,\"m\":1,\"h\":\"\"}\n",
-               "zelk: the sync journal was damaged, so zelk set it aside; files from the last bring-back count as "
+               "zelk: the sync journal was damaged, so zelk set it aside; files from the last bring-back "
+               "count as "
                "changed on this machine\n"},
           Case{"manifest.journal", "{\"k\":\"f\"", ""}}) {
         zelk.home.write(state + c.name, c.text);
         std::filesystem::remove(project / "only");
         project.write("only" + std::to_string(c.text.size()), "x");
         const RunResult done = run("cat main.c made; ls only*");
-        EXPECT_EQ(done.out, "int main;\n1\nonly" + std::to_string(c.text.size()) + "\n") << c.name << done.err;
+        EXPECT_EQ(done.out, "int main;\n1\nonly" + std::to_string(c.text.size()) + "\n")
+            << c.name << done.err;
         EXPECT_EQ(done.err, c.line + kBack + "0 files back\n") << c.name;
         std::filesystem::remove(project / ("only" + std::to_string(c.text.size())));
     }
@@ -324,8 +332,9 @@ TEST_F(RemoteRunner, ItsOwnStateIsCheckedToo) {
     std::filesystem::create_directory_symlink("/tmp", zelk.home / ".zelk/sandbox/state/0123456789abcdef");
     const RunResult linked = run("true");
     EXPECT_EQ(linked.end.value, 125);
-    EXPECT_EQ(linked.err, "zelk: did not run: the runner state folder could not be opened: it is a link, which zelk "
-                          "does not follow\n");
+    EXPECT_EQ(linked.err,
+              "zelk: did not run: the runner state folder could not be opened: it is a link, which zelk "
+              "does not follow\n");
 }
 
 // Only one of them may send or fetch files at a time; their commands run beside each other.
@@ -333,8 +342,10 @@ TEST_F(RemoteRunner, ManyOfOneRepositoryRunAtOnce) {
     std::vector<Child> children;
     for (int i = 0; i < 5; ++i) {
         const std::string n = std::to_string(i);
-        children.push_back(*Child::start(command("echo " + n + " >made" + n + "; until [ -e made0 ] && [ -e made4 ]; do "
-                                                 "sleep 0.01; done; echo " + n + " >>made" + n)));
+        children.push_back(*Child::start(command("echo " + n + " >made" + n +
+                                                 "; until [ -e made0 ] && [ -e made4 ]; do "
+                                                 "sleep 0.01; done; echo " +
+                                                 n + " >>made" + n)));
     }
     for (Child& child : children) {
         const std::string err = *read_all(child.err().get(), 1 << 20);

@@ -248,10 +248,9 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
         changed.notify_all();
         changed.wait(lock,
                      [&] { return held.empty() || !what.contains(held) || out.stopping().requested(); });
-        const auto fault = std::ranges::find_if(
-            faults, [&](const Fault& one) {
-                return one.times > 0 && (what.contains(one.part) || request.body.contains(one.part));
-            });
+        const auto fault = std::ranges::find_if(faults, [&](const Fault& one) {
+            return one.times > 0 && (what.contains(one.part) || request.body.contains(one.part));
+        });
         if (fault != faults.end()) {
             --fault->times;
             if (fault->status) {

@@ -186,7 +186,8 @@ TEST_F(PlacesTest, TheToolTakesTheCommandThere) {
     const auto settings = config::ActiveSettings::load({.workspace = project_.path(), .flags = {}});
     ASSERT_TRUE(settings) << settings.error().name;
     const Tool tool = shell_tool(make_workshop(*settings));
-    EXPECT_TRUE(tool.definition.parameters.contains(R"("runner":{"type":"string","enum":["local","remote"]})"));
+    EXPECT_TRUE(
+        tool.definition.parameters.contains(R"("runner":{"type":"string","enum":["local","remote"]})"));
     const auto prepared = [&](const std::string& arguments) {
         auto made = tool.prepare({.id = "1", .name = "shell", .arguments_json = arguments}, context_);
         EXPECT_TRUE(made && std::holds_alternative<std::unique_ptr<ToolRun>>(*made));
@@ -199,7 +200,8 @@ TEST_F(PlacesTest, TheToolTakesTheCommandThere) {
     const auto read = json::Document::parse(output->result.output);
     ASSERT_TRUE(read) << output->result.output;
     EXPECT_TRUE((*read)["output_delta"].text().contains(project_.path() + "\n")) << output->result.output;
-    EXPECT_TRUE((*read)["output_delta"].text().contains("zelk: ran on remote brantel:ours/zelk-sandbox; 0 files"));
+    EXPECT_TRUE(
+        (*read)["output_delta"].text().contains("zelk: ran on remote brantel:ours/zelk-sandbox; 0 files"));
     EXPECT_EQ((*read)["notice"].text(), "zelk: ran on remote because of your rule for make*");
 
     // A yes was for that place.
@@ -208,7 +210,8 @@ TEST_F(PlacesTest, TheToolTakesTheCommandThere) {
     const auto moved = late->run(context_);
     ASSERT_TRUE(moved);
     EXPECT_EQ(moved->result.output,
-              "zelk did not run this command: its sandbox placement changed after it was approved. Request it again.");
+              "zelk did not run this command: its sandbox placement changed after it was approved. Request "
+              "it again.");
 }
 
 }  // namespace

@@ -153,8 +153,8 @@ private:
     std::expected<BroughtBack, std::string> commit(const Verdicts& verdicts, Manifest& manifest,
                                                    FilePlacer& placer,
                                                    const std::vector<PendingRun>& pending) {
-        const bool changed = placer.changed || manifest.pending_back != placer.deferred || !verdicts.gone.empty() ||
-                             !verdicts.skipped.empty();
+        const bool changed = placer.changed || manifest.pending_back != placer.deferred ||
+                             !verdicts.gone.empty() || !verdicts.skipped.empty();
         manifest.pending_back = placer.deferred;
         manifest.files.remove(verdicts.gone);
         if (changed && !save_manifest(sandbox_.state, manifest))

@@ -28,7 +28,8 @@ std::optional<JournalRecord> read(std::string_view line) {
     const json::Value root = document->root();
     const std::string_view kind = root["k"].text();
     if (kind == "t") {  // a name that was about to be used
-        JournalRecord record{.path = path_from_text(root["p"].text()), .hidden = std::string(root["n"].text())};
+        JournalRecord record{.path = path_from_text(root["p"].text()),
+                             .hidden = std::string(root["n"].text())};
         std::string_view place = record.path;
         if (check_repository_path(place) != PathFault::none || record.hidden.contains('/'))
             return std::nullopt;
@@ -40,8 +41,8 @@ std::optional<JournalRecord> read(std::string_view line) {
     const auto size = root["s"].unsigned_();
     const auto time = root["m"].integer();
     const auto sha = digest_from_hex(root["h"].text());
-    if ((kind != "f" && kind != "b") || check_repository_path(path) != PathFault::none ||
-        path != written || !size || !time || !sha)
+    if ((kind != "f" && kind != "b") || check_repository_path(path) != PathFault::none || path != written ||
+        !size || !time || !sha)
         return std::nullopt;
     JournalRecord record{.tracked = kind == "f", .path = std::string(path)};
     record.state = {*size, *time, *sha, root["x"].boolean().value_or(false)};

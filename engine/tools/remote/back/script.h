@@ -3,9 +3,9 @@
 namespace zelk::tools::remote {
 
 // Finds what the command changed, tells of what it leaves there, and sends the rest as an archive in base64.
-// Arguments: this run's stamp; then the earlier runs whose changes haven't come back, the oldest first, each a "b"
-// where it is known how files stood here when it began, else an "n", and its stamp. It needs bash 4.4, git and
-// GNU's find, tar and coreutils.
+// Arguments: this run's stamp; then the earlier runs whose changes haven't come back, the oldest first, each
+// a "b" where it is known how files stood here when it began, else an "n", and its stamp. It needs bash 4.4,
+// git and GNU's find, tar and coreutils.
 inline constexpr const char* kBringBackScript = R"script(set -u
 export LC_ALL=C
 own=$1

@@ -29,8 +29,9 @@ constexpr std::array<milliseconds, 7> kPauses{milliseconds(0),     milliseconds(
                                               milliseconds(2000),  milliseconds(4000), milliseconds(8000),
                                               milliseconds(15'000)};
 
-// $1: marks the run's start, and holds the command's process; $2: where it runs; $3: the command. What this machine deleted goes first, unless
-// it has come back since. Files that the command writes are newer than the mark, however coarse their times.
+// $1: marks the run's start, and holds the command's process; $2: where it runs; $3: the command. What this
+// machine deleted goes first, unless it has come back since. Files that the command writes are newer than the
+// mark, however coarse their times.
 constexpr std::string_view kWrapper = R"(for f in .git/zelk-delete-*; do
     [ -f "$f" ] || continue
     LC_ALL=C comm -z -23 <(LC_ALL=C sort -z -u "$f") <(LC_ALL=C sort -z .git/zelk-pushed 2>/dev/null) |

@@ -197,7 +197,7 @@ Result<Place> find_place(const Folder& root, std::string_view path) {
 
 Result<Fd> open_file(const Place& place) {
     Fd file(::openat(place.folder.fd(), place.name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    struct stat status {};
+    struct stat status{};
     if (!file || ::fstat(file.get(), &status) != 0) return fail_errno(errno);
     return S_ISREG(status.st_mode) ? Result<Fd>(std::move(file)) : fail("DurablePathUnsafe");
 }
