@@ -14,6 +14,7 @@
 #include "base/net/http_server.h"
 #include "base/process/environment.h"
 #include "tests/temp_folder.h"
+#include "ui/application.h"
 
 namespace zelk::app {
 namespace {
@@ -106,6 +107,8 @@ protected:
         return page;
     }
 
+    // Qt takes the first thread that reads a picture for the main one, and would free it twice.
+    const std::unique_ptr<ui::Application> application = *ui::Application::start({.headless = true});
     test::TempFolder home;
     test::TempEnvironment state{"ZELK_HOME", home.path().c_str()};
     std::unique_ptr<Browser> browser;

@@ -1,5 +1,6 @@
 #include "app/panel/panel.h"
 
+#include "app/panel/simulator_tab.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/transcript.h"
 #include "app/window/window_test.h"
@@ -104,6 +105,27 @@ TEST_F(Panel, TasksAreTheChecklistAndWhoElseWorks) {
     EXPECT_EQ(window->text_of("tk-agent/0"), "reader Working Read all");
     EXPECT_EQ(window->text_of("tk-agent/1"), "writer GPT-4o Mini Working");
     EXPECT_EQ(window->text_of("tk-agent/2"), "Agent Done All is well.");
+}
+
+TEST_F(Panel, ASimulatedPhoneSaysWhereItCouldRun) {
+    open_with_task();
+    main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"ios", {}}); });
+    window->pass_time(std::chrono::milliseconds(300));
+    EXPECT_EQ(window->text_of("sim-dev-pick"), "Select device");
+    ASSERT_TRUE(window->click("sim-start-big"));
+    EXPECT_TRUE(sees("simulator", "iOS Simulator is only available on macOS."));
+    EXPECT_EQ(window->text_of("sim-power"), "Start");
+    // As where a phone runs.
+    main.update([](MainWindow& in, Cx& cx) {
+        in.memory.of<SimulatorMemory>().devices = {{"1", "Phone", "OS 1", true}, {"2", "Tablet", "OS 2"}};
+        cx.notify();
+    });
+    EXPECT_TRUE(sees("sim-bezel", "Booting simulator..."));
+    ASSERT_TRUE(window->click("sim-dev-pick"));
+    EXPECT_EQ(window->text_of("sim-d/0"), "Phone OS 1 · Running");
+    ASSERT_TRUE(window->click("sim-d/1"));
+    EXPECT_EQ(window->text_of("sim-dev-pick"), "Tablet · OS 2");
+    EXPECT_EQ(store->text("last_sim_udid"), "2");
 }
 
 }  // namespace

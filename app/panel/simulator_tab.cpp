@@ -286,7 +286,7 @@ Element simulator_tab(MainWindow& window, Cx& cx, std::string_view) {
     const auto window_now = cx.window();
     const auto panel = window_now ? window_now->box_of("panel") : std::nullopt;
     const float wide = panel ? panel->width : 400, high = window_now ? window_now->height() : 800;
-    const float room = std::clamp(high - 140 - (memory.screenshots.empty() ? 0.f : 96.f), 400.f, 840.f);
+    const float room = std::clamp(high - 190 - (memory.screenshots.empty() ? 0.f : 96.f), 400.f, 840.f);
     const float width = std::min({460.f, std::max(280.f, wide - 36), kAspect * room});
     Element tab = ui::column().id("simulator").fill_rest().child(toolbar(window, cx, memory, device));
     if (!memory.error.empty())
