@@ -42,6 +42,31 @@ bool is_term(std::string_view line) {
     return number == 0 || number == line.npos || (line[number] != '.' && line[number] != ')');
 }
 
+// The line under a table's header, "|-|:-:|", where it has fewer dashes than the parser wants.
+bool is_short_rule(std::string_view line) {
+    if (line.find_first_not_of("|:- \t\r") != line.npos || !line.contains('|')) return false;
+    for (size_t at = line.find('-'); at != line.npos;) {
+        const size_t end = std::min(line.find_first_not_of('-', at), line.size());
+        if (end - at < 3) return true;
+        at = line.find('-', end);
+    }
+    return false;
+}
+
+std::string lengthened(std::string_view rule) {
+    std::string longer;
+    for (const char c : rule) longer.append(c == '-' ? 3 : 1, c);
+    return longer;
+}
+
+bool has_short_rule(std::string_view text) {
+    for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 1))
+        if (at + 1 < text.size() && std::string_view("|:- ").contains(text[at + 1]) &&
+            is_short_rule(text.substr(at + 1, text.find('\n', at + 1) - at - 1)))
+            return true;
+    return false;
+}
+
 class Marker {
 public:
     explicit Marker(std::string_view text) : lines_(split(text, '\n')) {}
@@ -64,6 +89,9 @@ public:
                     add("> " + std::string(kMeaningMark));
                     i = quote(i, *text);
                 }
+            } else if (is_short_rule(line)) {
+                is_marked_ = true;
+                add(lengthened(line)), ++i;
             } else {
                 add(line), ++i;
             }
@@ -131,7 +159,7 @@ private:
 
 MarkedText mark_notes_and_terms(std::string_view text) {
     if (!(text.contains("[^") && text.contains("]:")) && !text.contains("\n:") && !text.contains("\n  :") &&
-        !text.contains("\n :") && !text.contains("\n   :"))
+        !text.contains("\n :") && !text.contains("\n   :") && !has_short_rule(text))
         return {};
     return Marker(text).mark();
 }

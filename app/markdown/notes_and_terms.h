@@ -6,7 +6,8 @@
 namespace zelk::app {
 
 // Footnotes and lists of terms, which the parser doesn't know, as quotes that begin with a mark of their own.
-// The marks are no characters, so no text has them. What is code stays as it is.
+// The marks are no characters, so no text has them. What is code stays as it is. Tables whose header is
+// underlined with less than the parser wants get more.
 constexpr std::string_view kNoteMark = "\ufdd0", kTermMark = "\ufdd1", kMeaningMark = "\ufdd2";
 
 struct MarkedText {

@@ -27,16 +27,6 @@ constexpr Alert kAlerts[] = {{"note", "Note", ui::rgb(0x8cbaff), ui::rgb(0x1758b
                              {"warning", "Warning", ui::rgb(0xeea42b), ui::rgb(0xa86400)},
                              {"caution", "Caution", ui::rgb(0xf87171), ui::rgb(0xdc2626)}};
 
-// A table's column: room for its longest word first, then more of what is left for longer texts.
-struct Column {
-    size_t word = 1, text = 1;  // the longest, in letters
-
-    void hold(std::string_view cell) {
-        text = std::max(text, std::min<size_t>(cell.size(), 60));
-        for (std::string_view one : split(cell, ' ')) word = std::max(word, std::min<size_t>(one.size(), 20));
-    }
-};
-
 // It may hold Arabic or Hebrew, say.
 bool may_turn(std::string_view text) {
     return std::ranges::any_of(text, [](char c) {
@@ -240,16 +230,15 @@ private:
     }
 
     Element table(const Block& block) {
-        std::vector<Column> columns(1);
-        for (const auto& row : block.rows) {
-            columns.resize(std::max(columns.size(), row.size()));
-            for (size_t k = 0; k < row.size(); ++k) columns[k].hold(row[k].text);
-        }
-        Element all = ui::column().width(ui::percent(100)).gap(1).radius(12).clip();
+        const TablePiece piece = look_.table ? *look_.table : TablePiece{table_columns(block)};
+        const std::vector<TableColumn>& columns = piece.columns;
+        const float top = piece.begins ? 12 : 0, bottom = piece.ends ? 12 : 0;
+        Element all = ui::column().width(ui::percent(100)).gap(1).radius({top, top, bottom, bottom}).clip();
         float size = look_.size - 1;
         for (size_t i = 0; i < block.rows.size(); ++i) {
+            const bool is_head = i == 0 && piece.begins;
             Element line =
-                ui::row().width(ui::percent(100)).fill(i == 0 ? theme_.surface : theme_.surface_low);
+                ui::row().width(ui::percent(100)).fill(is_head ? theme_.surface : theme_.surface_low);
             for (size_t k = 0; k < columns.size(); ++k) {
                 Element cell = ui::column()
                                    .fill_rest()
@@ -258,7 +247,7 @@ private:
                                    .padding(10, 7);
                 if (k < block.rows[i].size())
                     cell.add(words(block.rows[i][k], size, 1.5f * size,
-                                   i == 0 ? Weight::semibold : Weight::normal));
+                                   is_head ? Weight::semibold : Weight::normal));
                 line.add(std::move(cell));
             }
             all.add(std::move(line));
@@ -331,6 +320,20 @@ private:
 };
 
 }  // namespace
+
+void TableColumn::hold(std::string_view cell) {
+    text = std::max(text, std::min<size_t>(cell.size(), 60));
+    for (std::string_view one : split(cell, ' ')) word = std::max(word, std::min<size_t>(one.size(), 20));
+}
+
+std::vector<TableColumn> table_columns(const Block& table) {
+    std::vector<TableColumn> columns(1);
+    for (const auto& row : table.rows) {
+        columns.resize(std::max(columns.size(), row.size()));
+        for (size_t k = 0; k < row.size(); ++k) columns[k].hold(row[k].text);
+    }
+    return columns;
+}
 
 Colour link_colour(const Theme& theme) { return ui::rgb(theme.dark ? 0x8cbaff : 0x1758b7); }
 

@@ -12,6 +12,21 @@
 
 namespace zelk::app {
 
+// A table's column: room for its longest word first, then more of what is left for longer texts.
+struct TableColumn {
+    size_t word = 1, text = 1;  // the longest, in letters
+    void hold(std::string_view cell);
+    bool operator==(const TableColumn&) const = default;
+};
+std::vector<TableColumn> table_columns(const MarkdownBlock& table);
+
+// A long table may be shown piece by piece, with the columns of the whole.
+struct TablePiece {
+    std::vector<TableColumn> columns;
+    bool begins = true, ends = true;
+    bool operator==(const TablePiece&) const = default;
+};
+
 struct MarkdownLook {
     ui::Theme theme;
     float size = 14;  // of the text
@@ -24,6 +39,7 @@ struct MarkdownLook {
     // A picture or a film in the text, under that name. None: a chip with its address stands there.
     std::function<ui::Element(const MediaSource& source, std::string id)> media;
     std::function<ui::Image(const std::string& address)> site_icon;  // empty where none is known
+    const TablePiece* table = nullptr;  // the one block that is shown is such a piece
 };
 
 // A document as it was read, in the full width of its parent.

@@ -22,9 +22,14 @@ std::string anchor_of(std::string_view heading) {
     return anchor;
 }
 
+// Between two pieces of one block, as between its own parts.
+float gap_within(const MarkdownBlock& block) {
+    return block.kind == MarkdownBlock::list ? 4 : block.kind == MarkdownBlock::table ? 1 : 0;
+}
+
 void show_heading(const ReadingPane::Blocks& blocks, ui::Rows rows, std::string_view link) {
-    const auto heading = std::ranges::find_if(*blocks, [&](const MarkdownBlock& block) {
-        return block.kind == MarkdownBlock::heading && anchor_of(block.words.text) == link;
+    const auto heading = std::ranges::find_if(*blocks, [&](const PageBlock& each) {
+        return each.block.kind == MarkdownBlock::heading && anchor_of(each.block.words.text) == link;
     });
     if (heading == blocks->end()) return;
     rows.show_at(static_cast<size_t>(heading - blocks->begin()), 0);
@@ -34,8 +39,8 @@ void show_heading(const ReadingPane::Blocks& blocks, ui::Rows rows, std::string_
 }  // namespace
 
 ChangedBlocks read_changed(const ReadingPane::Blocks& before, std::string_view text) {
-    ChangedBlocks changed{std::make_shared<const std::vector<MarkdownBlock>>(read_markdown(text))};
-    const std::vector<MarkdownBlock>&old_blocks = *before, &blocks = *changed.blocks;
+    ChangedBlocks changed{std::make_shared<const std::vector<PageBlock>>(page_blocks(read_markdown(text)))};
+    const std::vector<PageBlock>&old_blocks = *before, &blocks = *changed.blocks;
     const size_t most = std::min(old_blocks.size(), blocks.size());
     while (changed.from < most && old_blocks[changed.from] == blocks[changed.from]) ++changed.from;
     size_t same = 0;
@@ -65,16 +70,23 @@ ui::Element reading_pane(MainWindow& window, Cx& cx, const ReadingPane& pane, co
     const auto block = [&window, cx, blocks = pane.blocks, rows = pane.rows,
                         folder = std::string(parent_path(path))](size_t i) mutable {
         if (i >= blocks->size()) return ui::Element();
-        const bool first = i == 0, last = i + 1 == blocks->size();
+        const PageBlock& shown = (*blocks)[i];
+        const float top = i == 0           ? 10
+                          : !shown.goes_on ? 5
+                                           : gap_within(shown.block),
+                    bottom = i + 1 == blocks->size() ? 40
+                             : shown.more            ? 0
+                                                     : 5;
         MarkdownLook look = markdown_look(window, cx, "doc-" + std::to_string(i), folder);
+        if (shown.table) look.table = &*shown.table;
         look.open = [blocks, rows, otherwise = std::move(look.open)](const std::string& link) {
             link.starts_with('#') ? show_heading(blocks, rows, link) : otherwise(link);
         };
         return ui::column()
             .id("doc-b", i)
-            .padding(ui::Edges{22, first ? 10.f : 5.f, 22, last ? 40.f : 5.f})
+            .padding(ui::Edges{22, top, 22, bottom})
             .colour(cx.theme().text)
-            .child(show_markdown(std::span(*blocks).subspan(i, 1), look));
+            .child(show_markdown({&shown.block, 1}, look));
     };
     return ui::rows(pane.rows, block).id("tx-read-pane").fill_rest();
 }

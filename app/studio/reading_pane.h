@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "app/markdown/document.h"
 #include "app/panel/tabs.h"
+#include "app/studio/page_blocks.h"
 #include "ui/window/scroll.h"
 
 namespace zelk::app {
@@ -12,8 +12,8 @@ namespace zelk::app {
 // A Markdown document as it reads. When the text changes only the blocks that differ are made anew: the
 // others keep their heights, and what shows stays where it is.
 struct ReadingPane {
-    using Blocks = std::shared_ptr<const std::vector<MarkdownBlock>>;
-    Blocks blocks = std::make_shared<const std::vector<MarkdownBlock>>();
+    using Blocks = std::shared_ptr<const std::vector<PageBlock>>;
+    Blocks blocks = std::make_shared<const std::vector<PageBlock>>();
     ui::Rows rows;
     bool is_read = false;  // before that it shows nothing
 };

@@ -1,0 +1,53 @@
+#include "app/studio/page_blocks.h"
+
+#include <gtest/gtest.h>
+
+#include "app/studio/reading_pane.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(PageBlocks, LongOnesComeInPiecesThatHoldAllOfThem) {
+    std::string text = "Short\n\n";
+    for (int i = 0; i < 1000; ++i) text += std::to_string(i + 1) + ". item\n";
+    text += "\n|a|b|\n|---|---|\n";
+    for (int i = 0; i < 1000; ++i) text += "|" + std::to_string(i) + "|two words|\n";
+    text += "\n";
+    for (int i = 0; i < 1000; ++i) text += "some **bold words** and ";
+    const std::vector<PageBlock> page = page_blocks(read_markdown(text));
+    const auto columns = table_columns(read_markdown("|a|b|\n|---|---|\n|999|two words|")[0]);
+    size_t items = 0, rows = 0, bold = 0;
+    std::string words;
+    for (const PageBlock& each : page) {
+        EXPECT_LE(each.block.children.size(), 60U);
+        EXPECT_LE(each.block.rows.size(), 60U);
+        if (each.table) {
+            EXPECT_EQ(each.table->columns, columns);
+        }
+        items += each.block.children.size(), rows += each.block.rows.size();
+        if (each.block.kind != MarkdownBlock::paragraph) continue;
+        words += each.block.words.text;
+        for (const InlineStyle& style : each.block.words.styles) bold += style.end - style.begin;
+    }
+    EXPECT_EQ(items, 1000U);
+    EXPECT_EQ(rows, 1001U);
+    EXPECT_EQ(bold, 1000 * std::string_view("bold words").size());
+    EXPECT_EQ(words.size(), 5 + 1000 * std::string_view("some bold words and ").size() - 1);
+    EXPECT_FALSE(page[0].goes_on || page[0].more);
+    EXPECT_TRUE(page[1].more && !page[1].goes_on && page[2].goes_on);
+}
+
+TEST(PageBlocks, OfALongListOnlyThePieceWithTheChangeIsMadeAnew) {
+    std::string before, after;
+    for (int i = 0; i < 1000; ++i) {
+        before += "- item " + std::to_string(i) + "\n";
+        after += (i == 500 ? "- new\n" : "") + std::string("- item ") + std::to_string(i) + "\n";
+    }
+    const auto read = read_changed(ReadingPane().blocks, before);
+    const ChangedBlocks changed = read_changed(read.blocks, after);
+    EXPECT_GT(read.blocks->size(), 20U);
+    EXPECT_LE(changed.new_end - changed.from, 3U);
+}
+
+}  // namespace
+}  // namespace zelk::app
