@@ -201,7 +201,7 @@ void BoardPainter::paint(const BoardEditor& board, Canvas& canvas, const ui::Box
              {BoardPoint{r.x, r.y}, {r.x + r.w, r.y}, {r.x + r.w, r.y + r.h}, {r.x, r.y + r.h}})
             handle(at);
     }
-    if (const auto area = board.marquee()) canvas.fill(view.box(*area), theme.accent_soft, 2);
+    if (const auto area = board.marquee()) canvas.fill(view.box(*area), theme.accent.faded(0.14f), 2);
     canvas.add(Canvas::End{});
 }
 
