@@ -71,6 +71,7 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     } wish;                                 // what it is to show
     uint64_t visits = 0;                    // how often that was said…
     bool started = false, arrived = false;  // …and what has come of the last time
+    bool own_request = false;  // the next file that its outermost frame asks for is one that we want
     std::string context, target,
         frame;        // the browser's names for its surroundings, its place and what it shows
     Session session;  // once it can be spoken with
@@ -109,6 +110,7 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     void acknowledge(int64_t picture);
     void take(std::string_view method, json::Value event);
     void take_history();
+    void go_to_entry(int64_t entry);
     void log(std::string line);
     void fail_with(std::string_view problem);
     void scroll_on();

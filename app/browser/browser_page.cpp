@@ -70,6 +70,14 @@ void once(std::atomic<bool>& due, void (*f)()) {
     });
 }
 
+// A page could show any file in a frame, or go there, and an agent that may not read it would have its
+// picture.
+bool is_page(std::string_view address) {
+    const std::string path = lower_ascii(address.substr(0, address.find_first_of("?#")));
+    return std::ranges::any_of(std::array{".html", ".htm", ".xhtml", ".svg", ".pdf", "/"},
+                               [&](std::string_view ending) { return path.ends_with(ending); });
+}
+
 bool can_show(std::string_view address) {
     const std::string start = lower_ascii(address.substr(0, 16));
     for (std::string_view known : {"http://", "https://", "file://", "data:text/html"})
@@ -183,6 +191,10 @@ void BrowserPage::Inside::give_up_place() {
 
 void BrowserPage::Inside::begin_session(Session its_name) {
     for (std::string_view part : {"Page.enable", "Log.enable"}) browser->ask(its_name, part);
+    browser->ask(its_name, "Fetch.enable", [](json::Writer& to) {
+        to.key("patterns").begin_array().begin_object();
+        to.member("urlPattern", "file://*").member("resourceType", "Document").end_object().end_array();
+    });
     // A page that is sent elsewhere before it has answered once may crash.
     browser->ask(its_name, "Runtime.enable", {}, [self = shared_from_this(), its_name](json::Value) {
         if (self->closed) return;
@@ -232,6 +244,7 @@ void BrowserPage::Inside::go() {
         address = "file://" + file;
     }
     state.inspecting = false;
+    own_request = true;
     ask(
         "Page.navigate", [&](json::Writer& to) { to.member("url", address); },
         [self, visit = visits](json::Value arrived) {
@@ -262,6 +275,14 @@ void BrowserPage::Inside::take(std::string_view method, json::Value event) {
         picture_id = event["sessionId"].integer().value_or(0);
         picture_width = static_cast<float>(event["metadata"]["deviceWidth"].number().value_or(0));
         picture_height = static_cast<float>(event["metadata"]["deviceHeight"].number().value_or(0));
+    } else if (method == "Fetch.requestPaused") {
+        const std::string_view file = event["request"]["url"].text();
+        const bool allowed = (is_outermost() && std::exchange(own_request, false)) || is_page(file);
+        ask(allowed ? "Fetch.continueRequest" : "Fetch.failRequest", [&](json::Writer& to) {
+            to.member("requestId", event["requestId"].text());
+            if (!allowed) to.member("errorReason", "AccessDenied");
+        });
+        if (!allowed) log(console_line("warn", "A page may not show this file by itself", file));
     } else if (method == "Page.frameStartedLoading" && is_outermost()) {
         state.loading = started = true;
         change();
@@ -279,6 +300,11 @@ void BrowserPage::Inside::take(std::string_view method, json::Value event) {
         frame = text_of(now["id"]);
         state.url = text_of(now["unreachableUrl"] ? now["unreachableUrl"] : now["url"]);
         state.url += now["urlFragment"].text();
+        if (now["unreachableUrl"] && reach != Reach::everywhere)
+            log(console_line("warn",
+                             (reach == Reach::nothing ? "This page may reach nothing else: "
+                                                      : "Only servers of this machine can be reached: ") +
+                                 state.url));
         if (state.url == "about:blank") state.url.clear();
         scrolls = false;
         take_history();
@@ -328,6 +354,12 @@ void BrowserPage::Inside::take_history() {
         self->state.can_forward = self->forward != 0;
         self->change();
     });
+}
+
+void BrowserPage::Inside::go_to_entry(int64_t entry) {
+    if (entry == 0) return;
+    own_request = true;
+    ask("Page.navigateToHistoryEntry", [entry](json::Writer& to) { to.member("entryId", entry); });
 }
 
 void BrowserPage::Inside::scroll_on() {
@@ -423,23 +455,19 @@ void BrowserPage::reload() {
         return page.begin(page.wish.kind, page.wish.text);
     page.expect_answer();
     page.started = page.arrived = false;
-    page.state.loading = true;
+    page.state.loading = page.own_request = true;
     page.ask("Page.reload");
     page.change();
 }
 
 void BrowserPage::back() {
     std::lock_guard lock(inside_->browser->mutex);
-    if (inside_->back != 0)
-        inside_->ask("Page.navigateToHistoryEntry",
-                     [this](json::Writer& to) { to.member("entryId", inside_->back); });
+    inside_->go_to_entry(inside_->back);
 }
 
 void BrowserPage::forward() {
     std::lock_guard lock(inside_->browser->mutex);
-    if (inside_->forward != 0)
-        inside_->ask("Page.navigateToHistoryEntry",
-                     [this](json::Writer& to) { to.member("entryId", inside_->forward); });
+    inside_->go_to_entry(inside_->forward);
 }
 
 void BrowserPage::clear_console() {

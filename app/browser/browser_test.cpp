@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
 
 #include "app/browser/chromium.h"
@@ -227,6 +228,22 @@ TEST_F(RealBrowser, ShowsAPageThatCanBeClickedScrolledAndAsked) {
     EXPECT_TRUE(comes([&] { return page->now()->url.ends_with("/b.html") && page->now()->can_back; }));
     page->back();
     EXPECT_TRUE(comes([&] { return page->now()->url.ends_with("/a.html") && page->now()->can_forward; }));
+}
+
+// Else an agent would see in its picture what it may not read.
+TEST_F(RealBrowser, APageShowsNoFilesByItself) {
+    home.write("secret.txt", "12345");
+    file("part.html", "<script>console.log('a part')</script>");
+    const auto page = open(file("a.html",
+                                "<iframe src='part.html'></iframe><iframe src='secret.txt'></iframe>"
+                                "<script>setTimeout(() => location = 'secret.txt', 300)</script>"));
+    EXPECT_TRUE(comes([&] { return page->now()->console.size() == 3; }));
+    EXPECT_EQ(std::ranges::count(page->now()->console,
+                                 "[warn] A page may not show this file by itself (secret.txt)"),
+              2);
+    page->open("file://" + (home / "secret.txt"));  // the person
+    ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
+    EXPECT_TRUE(page->summary(soon(), Cancel::never())->contains("12345"));
 }
 
 // By whatever way a page could carry something off.
