@@ -2,13 +2,16 @@
 
 #include <fmt/format.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "base/crypto/random.h"
 #include "base/files/resolve_path.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/target.h"
 #include "engine/sessions/store/store.h"
@@ -253,13 +256,33 @@ Result<std::string> working_folder(const std::optional<std::string>& cwd, const 
     return normal_path(base, path);
 }
 
+// Why the command can't run there, for the model; empty: it can.
+std::string cwd_fault(const Result<std::string>& cwd, std::string_view written) {
+    struct stat status{};
+    Error error;
+    if (!cwd)
+        error = cwd.error();
+    else if (::stat(cwd->c_str(), &status) != 0)
+        error = error_from_errno(errno);
+    else if (!S_ISDIR(status.st_mode))
+        error = error_from_errno(ENOTDIR);
+    else if (::access(cwd->c_str(), X_OK) != 0)
+        error = error_from_errno(EACCES);
+    else
+        return {};
+    const std::string where = escape_markup(written);
+    if (is_system_denial(error)) return "shell: zelk may not open the folder in cwd: " + where;
+    if (error == "FileNotFound")
+        return "shell: the folder in cwd does not exist: " + where + ". Leave cwd out to run in the workspace.";
+    if (error == "NotDir") return "shell: cwd is not a folder: " + where;
+    return fmt::format("shell: cwd cannot be used: {} ({})", where, error.name);
+}
+
 Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall& call,
                              const ToolContext& context, Request request) {
     CommandAction action{.command = request.command, .reload = request.reload};
     auto cwd = working_folder(request.cwd, context.cwd);
-    struct stat status{};
-    if (!cwd || ::stat(cwd->c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
-        return "shell: cwd is not a folder: " + (cwd ? *cwd : request.cwd.value_or(""));
+    if (std::string fault = cwd_fault(cwd, request.cwd.value_or(".")); !fault.empty()) return fault;
     action.cwd = *std::move(cwd);
     auto path = request.shell ? Result<std::string>(request.shell->path) : command_shell(login_shell());
     if (path && request.shell && (!path->starts_with('/') || !shell_kind(*path)))
@@ -274,7 +297,9 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
     Commands::Wish wish;
     if (request.away)
         wish.place = *request.away ? CommandAction::Placement::remote : CommandAction::Placement::local;
-    if (auto refused = shell->place(action, wish, context)) return std::move(refused->model);
+    // Skills are installed here, and by no shell.
+    if (!installs_skill(action.command))
+        if (auto refused = shell->place(action, wish, context)) return std::move(refused->model);
     if (request.tty && action.placement != CommandAction::Placement::local)
         return std::string(kNoTerminalThere);
     // A program that only reads needs no shell, and nobody's approval, unless the user's shell has another

@@ -58,7 +58,8 @@ public:
         if (added) return *added;
         if (is_gone(added.error())) return std::nullopt;
         Error error = std::move(added).error();
-        if (error != "Cancelled") error.text = file.path;
+        // The others are about the archive.
+        if (is_one_of(error.name, {"AccessDenied", "PermissionDenied", "InputOutput"})) error.text = file.path;
         return std::unexpected(std::move(error));
     }
 
