@@ -19,7 +19,9 @@ std::string archive_of(const std::vector<std::pair<TarEntry, std::string>>& entr
     TarWriter tar(packed ? BytesSink([&](std::string_view more) { return gzip.add(more); }) : sink);
     for (const auto& [entry, content] : entries) EXPECT_TRUE(tar.add(entry, content));
     EXPECT_TRUE(tar.finish());
-    if (packed) EXPECT_TRUE(gzip.finish());
+    if (packed) {
+        EXPECT_TRUE(gzip.finish());
+    }
     return bytes;
 }
 
@@ -74,7 +76,9 @@ TEST(Tar, IsWhatTarsReadAndWrite) {
             const std::string text = listing(folder.read("b.tar"), piece);
             EXPECT_TRUE(text.starts_with("run|0||#!\n" + kDeep + "|0||deep\n")) << format << " " << text;
             EXPECT_TRUE(text.ends_with("ended"));
-            if (words.back() == "to") EXPECT_TRUE(text.contains("to|1|" + kLong + "|\n")) << text;
+            if (words.back() == "to") {
+                EXPECT_TRUE(text.contains("to|1|" + kLong + "|\n")) << text;
+            }
         }
     }
 }

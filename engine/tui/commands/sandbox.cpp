@@ -12,6 +12,7 @@
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/app/open_agent.h"
 
 namespace zelk::tui {
 namespace {
