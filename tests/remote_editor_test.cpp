@@ -16,7 +16,8 @@ TEST(RemoteEditor, AsksWhetherFilesMayBeCopied) {
     ModelServer model{std::vector<ModelAnswer>{}};
     use_model(zelk.home, model.url("/v1"));
     const std::string settings = zelk.home.read(".zelk/settings.json");
-    zelk.home.write(".zelk/settings.json", R"({"experimental":{"sandbox_execution":true},)" + settings.substr(1));
+    zelk.home.write(".zelk/settings.json",
+                    R"({"experimental":{"sandbox_execution":true},)" + settings.substr(1));
     zelk.home.write(".zelk/sandbox/config.json", R"({"rules":[{"command":"make*","runner":"remote"}]})");
     for (const std::string_view capabilities : {R"({"elicitation":{"form":{}}})", "{}"}) {
         const TempFolder project;
@@ -32,16 +33,18 @@ TEST(RemoteEditor, AsksWhetherFilesMayBeCopied) {
                 return R"({"outcome":{"outcome":"selected","optionId":"q0"}})";
             return R"({"action":"accept","content":{"copy":"Yes"}})";
         };
-        (void)client.result("initialize",
-                            R"({"protocolVersion":1,"clientCapabilities":)" + std::string(capabilities) + "}");
-        const std::string opened = client.result(
-            "session/new", R"({"mcpServers":[],"cwd":)" + json::quoted(project.path()) + "}");
+        (void)client.result(
+            "initialize", R"({"protocolVersion":1,"clientCapabilities":)" + std::string(capabilities) + "}");
+        const std::string opened =
+            client.result("session/new", R"({"mcpServers":[],"cwd":)" + json::quoted(project.path()) + "}");
         const auto session = json::Document::parse(opened);
         model.add({.calls = {{"shell", R"({"action":"run","command":"make"})"}}});
         model.add({.text = "Done."});
-        (void)client.result("session/prompt", R"({"sessionId":)" + json::quoted((*session)["sessionId"].text()) +
+        (void)client.result("session/prompt", R"({"sessionId":)" +
+                                                  json::quoted((*session)["sessionId"].text()) +
                                                   R"(,"prompt":[{"type":"text","text":"go"}]})");
-        EXPECT_TRUE(asked.contains("Copy this repository to Brantel team Our Team, project zelk-sandbox?")) << asked;
+        EXPECT_TRUE(asked.contains("Copy this repository to Brantel team Our Team, project zelk-sandbox?"))
+            << asked;
         EXPECT_FALSE(asked.contains("MCP")) << asked;
         const std::string read = model.requests().back().results.back();
         EXPECT_TRUE(read.contains("made there")) << read;

@@ -24,7 +24,7 @@ std::string name_prefix(const std::string& user_id) {
 }
 
 // What runs left that were killed before their end.
-void remove_leftovers(SandboxApi& api, const std::string& prefix) {
+void remove_old_sandboxes(SandboxApi& api, const std::string& prefix) {
     size_t seen = 0;
     std::string cursor;
     do {
@@ -83,7 +83,7 @@ int run_isolated(const RunContext& run, Folder state) {
     }
     SandboxApi api(platform_address(), run.token, order.team_id, order.project_id, run.signals.stop());
     const std::string prefix = name_prefix(order.user_id);
-    remove_leftovers(api, prefix);
+    remove_old_sandboxes(api, prefix);
     prune_results(state);
     Sandbox sandbox(api, prefix + random_hex(6), order.root, std::move(state), true);
     sandbox.vcpus = order.vcpus;

@@ -12,6 +12,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/files/put_in_place.h"
 #include "base/files/resolve_path.h"
 #include "base/json/edit.h"
 #include "base/json/values.h"
@@ -395,6 +396,7 @@ private:
         const auto lock = FileLock::take(*folder, "config.lock", Deadline::in_ms(60'000), *context_.cancel);
         if (!lock && lock.error() == "Cancelled") return std::unexpected(lock.error());
         if (!lock) return refuse_step("write", lock.error() == "LockBusy" ? "config lock busy" : kUnwritten);
+        remove_unfinished(*folder, "config.json");
         const auto status = folder->status("config.json");
         if (status && S_ISLNK(status->st_mode))
             return refuse_because(

@@ -56,6 +56,19 @@ Baseline take_baseline(const RunnerOrder& order, const Cancel& stop) {
     return baseline;
 }
 
+// What writers left who were killed, but nothing of those who write now.
+void remove_leftovers(const Folder& folder) {
+    constexpr int64_t kHour = 3600;
+    const auto names = folder.names();
+    if (!names) return;
+    for (const std::string& name : *names) {
+        if (!name.starts_with("push.chunk.tmp") && !(name.starts_with('.') && name.contains(".tmp.")))
+            continue;
+        const auto status = folder.status(name);
+        if (status && wall_ms() / 1000 - status->st_mtim.tv_sec >= kHour) (void)folder.remove_file(name);
+    }
+}
+
 class RemoteRun {
 public:
     explicit RemoteRun(const RunContext& run, Folder state)
@@ -106,6 +119,8 @@ private:
     Step<Pushed> prepare() {
         const auto lock = take_sync_lock(sandbox_.state, stop_);
         if (!lock) return std::unexpected(lock.error());
+        remove_leftovers(sandbox_.state);
+        if (const auto pending = sandbox_.state.folder("pending")) remove_leftovers(*pending);
         const Folder root = STEP("scan", Folder::open(run_.order.root));
         STEP("journal", fold_journal(sandbox_.state, root, sandbox_.journal_was_damaged));
         if (auto opened = sandbox_.open(); !opened) return std::unexpected(opened.error());

@@ -273,7 +273,8 @@ std::string cwd_fault(const Result<std::string>& cwd, std::string_view written) 
     const std::string where = escape_markup(written);
     if (is_system_denial(error)) return "shell: zelk may not open the folder in cwd: " + where;
     if (error == "FileNotFound")
-        return "shell: the folder in cwd does not exist: " + where + ". Leave cwd out to run in the workspace.";
+        return "shell: the folder in cwd does not exist: " + where +
+               ". Leave cwd out to run in the workspace.";
     if (error == "NotDir") return "shell: cwd is not a folder: " + where;
     return fmt::format("shell: cwd cannot be used: {} ({})", where, error.name);
 }

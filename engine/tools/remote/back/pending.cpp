@@ -95,7 +95,8 @@ Result<uint64_t> drop_pending_runs(const Folder& state) {
     if (!folder) return 0;
     const std::vector<std::string> names = TRY(folder->names());
     TRY(state.remove_tree(kFolder));
-    return names.size();
+    return static_cast<uint64_t>(
+        std::ranges::count_if(names, [](const std::string& name) { return is_lower_hex(name, 16); }));
 }
 
 }  // namespace zelk::tools::remote

@@ -59,7 +59,8 @@ public:
         if (is_gone(added.error())) return std::nullopt;
         Error error = std::move(added).error();
         // The others are about the archive.
-        if (is_one_of(error.name, {"AccessDenied", "PermissionDenied", "InputOutput"})) error.text = file.path;
+        if (is_one_of(error.name, {"AccessDenied", "PermissionDenied", "InputOutput"}))
+            error.text = file.path;
         return std::unexpected(std::move(error));
     }
 

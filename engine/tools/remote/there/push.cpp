@@ -210,6 +210,14 @@ private:
         if (!sandbox_.isolated && selection_.files.size() > kMostFiles)
             return refuse("push", fmt::format("{} files, more than the {} a sync record can hold",
                                               selection_.files.size(), kMostFiles));
+        // What can't be read again mustn't be written.
+        constexpr size_t kEach = 160;  // besides the path
+        size_t record = 0;
+        for (const LocalFile& file : selection_.files) record += file.path.size() + kEach;
+        if (!sandbox_.isolated && record > kMostManifest)
+            return refuse("push",
+                          fmt::format("{} files make a sync record of {} bytes, more than the {} it can hold",
+                                      selection_.files.size(), record, kMostManifest));
         return {};
     }
 
