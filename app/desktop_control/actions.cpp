@@ -6,6 +6,7 @@
 
 #include "base/json/values.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -91,7 +92,7 @@ std::string fill_desktop_words(std::string_view words, json::Value input) {
 std::string desktop_call_words(json::Value input) {
     if (input["action"].text() != "batch") {
         const DesktopAction* action = desktop_action(input["action"].text());
-        return action && !action->words.empty() ? fill_desktop_words(action->words, input)
+        return action && !action->words.empty() ? fill_desktop_words(translate(action->words), input)
                                                 : json::compact(input);
     }
     std::string all;

@@ -9,6 +9,7 @@
 #include "base/process/json_lines_child.h"
 #include "base/process/own_forms.h"
 #include "base/text/characters.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -53,7 +54,7 @@ bool show_on_overlay(std::string_view name, json::Value input) {
     json::Writer out(command);
     out.begin_object().member("op", op);
     const std::string label =
-        fill_desktop_words(action && !action->label.empty() ? action->label : "Zelk", input);
+        fill_desktop_words(translate(action && !action->label.empty() ? action->label : "Zelk"), input);
     out.member("status", first_characters(label, kLabel));
     if (op == "pill" || op == "callout" || op == "highlight" || op == "point") {
         const std::string_view text = input["text"].text();

@@ -2,6 +2,7 @@
 #include "app/config/language.h"
 #include "app/config/local_cache.h"
 #include "app/config/network.h"
+#include "app/glide/glide.h"
 #include "app/settings/blocks.h"
 #include "app/settings/outcome.h"
 #include "app/settings/pages.h"
@@ -10,6 +11,7 @@
 #include "app/state/page.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
+#include "app/voice/voice.h"
 #include "app/window/main_window.h"
 #include "background/notes/memories.h"
 #include "base/net/proxy.h"
@@ -162,6 +164,11 @@ void apply_notifications(MainWindow& window, bool on) {
     show_outcome(window, {}, on ? "Notifications on" : "Notifications off");
 }
 void apply_crew(MainWindow& window, bool) { renew_new_task(window.app); }  // its tool comes and goes
+void apply_glide(MainWindow& window, bool on) {
+    if (on) return;
+    stop_glide(window);
+    stop_voice();  // its models take much memory
+}
 void apply_sound(MainWindow&, bool on) {
     if (on) play_completion_sound();
 }
@@ -192,7 +199,9 @@ Element general_page(MainWindow& window, Cx& cx) {
                                         preference_row(window, cx, {"language"}, language_menu(window, cx))),
                                 theme))
         .child(settings_section(
-            "Features", rows_of(switch_row(window, cx, {"beta_crew", "crew"}, "beta-crew", apply_crew)),
+            "Features",
+            rows_of(switch_row(window, cx, {"beta_crew", "crew"}, "beta-crew", apply_crew),
+                    switch_row(window, cx, {"beta_glide", "glide"}, "beta-glide", apply_glide)),
             theme))
         .child(route_section(window, cx))
         .child(settings_section(

@@ -3,6 +3,7 @@
 #include "app/attention/attention_page.h"
 #include "app/config/letters.h"
 #include "app/crew/crew_page.h"
+#include "app/glide/glide_page.h"
 #include "app/settings/pages.h"
 #include "app/sidebar/conversation_search.h"
 #include "app/sidebar/thread_list.h"
@@ -202,11 +203,19 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
     whole.add(std::move(top));
     whole.add(projects_header(window, cx));
     whole.add(std::move(list));
-    whole.add(ui::column().rigid().padding(8).child(
-        nav_row("settings", "settings", "Settings", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-            show_settings(in.app);
-            now.notify();
-        }))));
+    Element foot = ui::row()
+                       .rigid()
+                       .padding(8)
+                       .gap(4)
+                       .align(ui::Align::center)
+                       .child(nav_row("settings", "settings", "Settings", theme)
+                                  .fill_rest()
+                                  .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                                      show_settings(in.app);
+                                      now.notify();
+                                  })));
+    if (window.store->flag("beta_glide")) foot.add(glide_button(window, cx));
+    whole.add(std::move(foot));
 }
 
 }  // namespace

@@ -8,7 +8,7 @@ struct App;
 
 // What the main area shows. All but tasks lie over the task, which stays the one that is worked in.
 struct Page {
-    enum class Kind { task, settings, attention, tides, crew } kind{};
+    enum class Kind { task, settings, attention, tides, crew, glide } kind{};
     std::string part;  // a task's id, empty for a new one; or the word of a row in the page's list
     bool operator==(const Page&) const = default;
 };

@@ -9,6 +9,7 @@
 #include "app/config/theme.h"
 #include "app/crew/crew_page.h"
 #include "app/extensions/extensions.h"
+#include "app/glide/glide.h"
 #include "app/onboarding/onboarding.h"
 #include "app/pets/home.h"
 #include "app/review/review_tab.h"
@@ -50,6 +51,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_settings(in, cx);
         connect_attention(in, cx);
         connect_crew(in, cx);
+        connect_glide(in, cx);
         connect_extensions(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },

@@ -7,6 +7,7 @@
 #include "app/chat/task_page.h"
 #include "app/config/theme.h"
 #include "app/crew/crew_page.h"
+#include "app/glide/glide_page.h"
 #include "app/landscape/landscape.h"
 #include "app/media/media_viewer.h"
 #include "app/onboarding/onboarding.h"
@@ -227,6 +228,7 @@ Element root_view(MainWindow& window, Cx& cx) {
         case Page::Kind::attention: main.add(attention_page(window, cx)); break;
         case Page::Kind::tides: main.add(tides_page(window, cx)); break;
         case Page::Kind::crew: main.add(crew_page(window, cx)); break;
+        case Page::Kind::glide: main.add(glide_page(window, cx)); break;
     }
 
     if (!window.app.notice.empty())
