@@ -171,6 +171,7 @@ void stop_dictation(MainWindow& window, Cx& cx, bool discard) {
 Element voice_composer(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const ui::Focus& focus = window.memory.of<ComposerMemory>().input->focus;
+    const bool finishing = dictation_of(window).finishing;  // the last words are being understood
     const auto accept = [focus](MainWindow& in, Cx& now) {
         finish_dictation(in, now);
         if (const auto on = now.window()) on->focus(focus);
@@ -205,7 +206,7 @@ Element voice_composer(MainWindow& window, Cx& cx) {
                    .radius(ui::kRound)
                    .fill(theme.accent_strong)
                    .cursor(ui::Cursor::hand)
-                   .hover({.opacity = 0.88f})
+                   .opacity(finishing ? 0.35f : 1)
                    .tooltip(translate("Insert"))
                    .on_click(cx.listen(accept))
                    .child(ui::icon("arrow-up", 16, theme.on_accent)));

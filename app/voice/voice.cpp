@@ -189,7 +189,7 @@ private:
         });
     }
 
-    static constexpr seconds kLoadTime{120}, kAnswerTime{60};
+    static constexpr seconds kLoadTime{120}, kAnswerTime{30};
     const std::shared_ptr<Ear> ear_;
     std::mutex mutex_;
     std::condition_variable changed_;
@@ -268,41 +268,82 @@ std::string_view hear_and_understand(const std::shared_ptr<Ear>& ear) {
     return ear->finish.requested() ? std::string_view() : why;
 }
 
-// Whether one of them did it to its end.
-bool run_one_of(const Programs& programs, const Cancel& cancel) {
+// Whether one of them did it, or was told to stop. A sound server may hang.
+bool run_one_of(const Programs& programs, milliseconds longest, const Cancel& cancel) {
     for (const auto& program : programs) {
         auto child =
             Child::start({.argv = program, .out = Command::Stream::null, .err = Command::Stream::null});
         if (!child) continue;
-        const auto end = child->wait({}, cancel);
+        const auto end = child->wait(Deadline::in(longest), cancel);
         if (end && end->ok()) return true;
         child->stop({});
-        if (!end) {
-            // Its words are spoken by a service that goes on without it.
-            if (program[0] == "spd-say") (void)run({.argv = {"spd-say", "--cancel"}}, {});
-            return true;
-        }
+        if (!cancel.requested()) continue;
+        // Its words are spoken by a service that goes on without it.
+        if (program[0] == "spd-say") (void)run({.argv = {"spd-say", "--cancel"}}, {});
+        return true;
     }
     return false;
 }
 
+constexpr seconds kGrace{5};  // what a program may need beside the sound's own time
+
+void say_by_desktop(const std::string& text, const Cancel& cancel) {
+    run_one_of({{"espeak-ng", "--", text}, {"spd-say", "--wait", "--", text}},
+               kGrace + milliseconds(200) * text.size(), cancel);
+}
+
+Result<SoundFile> make_speech(std::string_view text, const Cancel& cancel) {
+    SoundFile file = TRY(SoundFile::make("tts", ""));
+    const milliseconds longest = seconds(60) + milliseconds(100) * text.size();
+    TRY(ask_worker(R"("cmd":"tts","text":)" + json::quoted(text) +
+                       R"(,"voice":"af_heart","speed":1.08,"out":)" + json::quoted(file.path()),
+                   longest, cancel));
+    return file;
+}
+
+bool play(const std::string& path, const Cancel& cancel) {
+    struct stat status{};
+    (void)stat(path.c_str(), &status);
+    const seconds length(status.st_size / 2 / kHeardRate);  // the models' rate is higher
+    return run_one_of({{"paplay", path}, {"pw-play", path}, {"aplay", "-q", path}}, length + kGrace, cancel);
+}
+
+// A sentence or a few short ones.
+std::string_view take_sentence(std::string_view& text) {
+    constexpr size_t kShort = 40;
+    size_t end = text.size();
+    for (std::string_view mark : {". ", "! ", "? ", ": ", "\n", "\u3002", "\uff01", "\uff1f"})
+        if (const size_t at = text.find(mark, kShort); at != text.npos) end = std::min(end, at + mark.size());
+    const std::string_view sentence = text.substr(0, end);
+    text.remove_prefix(end);
+    return sentence;
+}
+
+// The first sentence sounds while the next is being made.
 void say(const Mouth& mouth) {
-    if (voice_models_installed()) {
-        const milliseconds longest = seconds(60) + milliseconds(100) * mouth.text.size();
-        const auto file = SoundFile::make("tts", "");
-        const auto made =
-            file ? ask_worker(R"("cmd":"tts","text":)" + json::quoted(mouth.text) +
-                                  R"(,"voice":"af_heart","speed":1.08,"out":)" + json::quoted(file->path()),
-                              longest, mouth.stop)
-                 : std::unexpected(file.error());
+    std::string_view left = mouth.text;
+    std::atomic<bool> plays = voice_models_installed();
+    Thread player;
+    while (plays && !left.empty()) {
+        const std::string_view rest = left;
+        auto speech = make_speech(take_sentence(left), mouth.stop);
+        player.join();
         if (mouth.stop.requested()) return;
-        if (!made) trace("voice", "not spoken: {} {}", made.error().name, made.error().text);
-        if (made &&
-            run_one_of({{"paplay", file->path()}, {"pw-play", file->path()}, {"aplay", "-q", file->path()}},
-                       mouth.stop))
-            return;
+        if (!plays) break;
+        if (!speech) {
+            trace("voice", "not spoken: {} {}", speech.error().name, speech.error().text);
+            left = rest;
+            break;
+        }
+        auto started = Thread::start(
+            "voice-mouth", [&plays, &mouth, file = std::make_shared<SoundFile>(*std::move(speech))] {
+                plays = play(file->path(), mouth.stop);
+            });
+        if (started) player = *std::move(started);
     }
-    run_one_of({{"espeak-ng", "--", mouth.text}, {"spd-say", "--wait", "--", mouth.text}}, mouth.stop);
+    player.join();
+    if (!plays) left = mouth.text;
+    if (!left.empty() && !mouth.stop.requested()) say_by_desktop(std::string(left), mouth.stop);
 }
 
 // `over` runs unless the task was dropped meanwhile.
