@@ -109,7 +109,6 @@ TEST_F(BoardViewTest, WhatTheAgentEditsAppearsAtOnce) {
     EXPECT_TRUE(window->click("st-box"));
     drag(at(100, 100), at(200, 160));
     ASSERT_TRUE(saved(R"("kind": "box")"));
-    const std::string before = window->picture().png();
     model.add({.calls = {{"read_file", R"({"path":"plan.zelkboard.json"})"}}});
     model.add({.calls = {{"edit_file",
                           R"({"path":"plan.zelkboard.json","old_string":"\n  ]","new_string":)"
@@ -118,16 +117,20 @@ TEST_F(BoardViewTest, WhatTheAgentEditsAppearsAtOnce) {
     window->key("ctrl-l");
     say("sketch it");
     ASSERT_TRUE(sees("transcript", "Drawn"));
-    // Moved by hand, it is written in our words.
-    EXPECT_TRUE(window->wait_for([&] { return window->picture().png() != before; }));
-    window->press(at(10, 10));
-    window->release(at(10, 10));
+    // Once it is there a click selects it; moved by hand, it is written in our words.
+    const ui::Point note = at(canvas.width / 2 + 40, canvas.height / 2 + 40);
     EXPECT_TRUE(window->wait_for([&] {
-        window->key("ctrl-a");
-        window->key("down");
-        window->pass_time(std::chrono::milliseconds(600));
-        return home.read("work/plan.zelkboard.json").contains(R"("w": 160, "h": 120, "color": "ink" })");
+        window->press(note);
+        window->release(note);
+        window->click("bd-more");
+        const bool selected = window->find("b-dup") != nullptr;
+        window->click("bd-more");
+        return selected;
     }));
+    window->press(note);
+    window->release(note);
+    window->key("down");
+    EXPECT_TRUE(saved(R"("x": 5, "y": 6, "w": 160, "h": 120, "color": "ink" })"));
 }
 
 TEST_F(BoardViewTest, LooksAround) {
