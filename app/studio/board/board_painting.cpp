@@ -11,6 +11,7 @@ namespace {
 
 using ui::Canvas, ui::Colour, ui::Path, ui::Point, ui::Theme;
 
+constexpr float kFontSize = 15, kLineHeight = 20, kSmallestFont = 3;
 constexpr size_t kMostLetters = 4000;  // of a label
 constexpr float kGridStep = 24, kNearestDots = 18, kDot = 1.5f;
 constexpr float kReach = 40;  // how far labels and lines stand out of their item
@@ -66,13 +67,11 @@ Path stroke(const Stroke& stroke) {
     return path;
 }
 
-void write_label(const BoardItem& item, const View& view, Canvas& canvas, ui::TextStyle style,
-                 Colour colour) {
-    // Finer steps would make every letter anew for each step of a zoom, and nobody could see them.
-    style.size = std::round(15 * view.zoom * 4) / 4;
-    style.line_height = 20 * view.zoom;
+// Its lines are broken as at full size: while somebody zooms no word jumps to another one.
+void write_label(const BoardItem& item, const View& view, Canvas& canvas, const ui::Box& seen,
+                 ui::TextStyle style, Colour colour) {
     const auto place = label_place(item);
-    if (item.text.empty() || 15 * view.zoom < 3 || !place) return;
+    if (item.text.empty() || kFontSize * view.zoom < kSmallestFont || !place) return;
     std::string_view words = item.text;
     if (words.size() > kMostLetters) {
         size_t end = 0;
@@ -80,12 +79,24 @@ void write_label(const BoardItem& item, const View& view, Canvas& canvas, ui::Te
             end += std::max<size_t>(utf8_step(words, end).size, 1);
         words = words.substr(0, end);
     }
+    style.size = kFontSize, style.line_height = kLineHeight;
+    const ui::Text text{.text = std::string(words),
+                        .align = place->centred ? ui::Align::center : ui::Align::start};
+    const auto broken = shape(text, style, std::max(place->rect.w, 8.0f));
+
+    // Finer steps would make every letter anew for each step of a zoom, and nobody could see them.
+    style.size = std::round(kFontSize * view.zoom * 4) / 4, style.line_height = kLineHeight * view.zoom;
     const ui::Box box = view.box(place->rect);
-    const auto text = shape(
-        ui::Text{.text = std::string(words), .align = place->centred ? ui::Align::center : ui::Align::start},
-        style, std::max(box.width, 8.0f));
-    const float down = place->centred ? std::max((box.height - text->height) / 2, 0.0f) : 0;
-    canvas.write(text, {box.x, box.y + down}, colour);
+    float top = box.y;
+    if (place->centred)
+        top +=
+            std::max((box.height - style.line_height * static_cast<float>(broken->lines.size())) / 2, 0.0f);
+    for (const ui::TextLayout::Line& line : broken->lines) {
+        if (top + 2 * style.line_height > seen.y && top - style.line_height < seen.y + seen.height)
+            canvas.write(shape(words.substr(line.begin, line.end - line.begin), style),
+                         {box.x + line.left * view.zoom, top}, colour);
+        top += style.line_height;
+    }
 }
 
 }  // namespace
@@ -143,7 +154,7 @@ void BoardPainter::paint(const BoardEditor& board, Canvas& canvas, const ui::Box
     canvas.add(
         Canvas::Draw{grid_, theme.tint_strong.faded(0.75f), 0, {std::round(first.x), std::round(first.y)}});
 
-    const float line = std::clamp(2 * zoom, 1.0f, 6.0f);
+    const float line = std::round(std::clamp(2 * zoom, 1.0f, 6.0f));  // boxes have whole pixels, so all have
     const float tint = theme.dark ? 0.24f : 0.18f;
     for (const auto& shared : board.items()) {
         const BoardItem& item = *shared;
@@ -173,7 +184,7 @@ void BoardPainter::paint(const BoardEditor& board, Canvas& canvas, const ui::Box
                 break;
             default: break;
         }
-        if (item.id != board.editing()) write_label(item, view, canvas, style, colour);
+        if (item.id != board.editing()) write_label(item, view, canvas, box, style, colour);
     }
 
     const BoardItem* only = board.only_selected();
