@@ -43,6 +43,7 @@ TEST_F(MainWindowTest, FilesAreFoundInTheTreeAndRead) {
     home.write("work/src/main.rs", "fn main() {}\n");
     home.write("work/B.txt", "b\n");
     home.write("work/a\nb.txt", std::string("\0", 1));
+    home.write("work/c.png", "no picture");
     home.write("work/build/made", "");
     home.write("work/node_modules/x.js", "");
     connect_provider();
@@ -50,7 +51,7 @@ TEST_F(MainWindowTest, FilesAreFoundInTheTreeAndRead) {
     ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
     main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"files", {}}); });
     window->pass_time(std::chrono::milliseconds(300));
-    EXPECT_TRUE(sees("ft-rows", "src a\\x0ab.txt B.txt"));
+    EXPECT_TRUE(sees("ft-rows", "src a\\x0ab.txt B.txt c.png"));
     EXPECT_FALSE(window->text_of("ft-rows").contains("build"));
     EXPECT_TRUE(window->click("ft/" + (home / "work/src")));
     ASSERT_TRUE(sees("ft-rows", "src main.rs"));
@@ -67,6 +68,9 @@ TEST_F(MainWindowTest, FilesAreFoundInTheTreeAndRead) {
     main->memory.of<FilesMemory>().search.cell().value.set_text("");
     EXPECT_TRUE(window->click("ft/" + (home / "work/a\nb.txt")));
     EXPECT_TRUE(sees("file-viewer", "Binary file"));
+    EXPECT_TRUE(window->click("ib-fv-back"));
+    EXPECT_TRUE(window->click("ft/" + (home / "work/c.png")));
+    EXPECT_TRUE(sees("file-viewer", "This file can't be shown"));
 }
 
 TEST_F(MainWindowTest, OfficeFilesAreReadBesideTheConversation) {

@@ -151,12 +151,14 @@ Element file_viewer(MainWindow& window, Cx& cx) {
     const auto& memory = window.memory.of<FilesMemory>();
     Element all =
         ui::column().id("file-viewer").fill_rest().child(header(memory, current_folder(window.app), cx));
-    if (is_picture(memory.open))
+    if (is_picture(memory.open)) {
+        const ui::Image shown = picture_of(window, cx, memory.open, kLongestPicture);
+        if (is_no_picture(window, memory.open, kLongestPicture))
+            return std::move(all).child(
+                empty_tab("fv-none", "image", translate("This file can't be shown"), theme));
         return std::move(all).child(
-            ui::column()
-                .fill_rest()
-                .padding(ui::Edges{16, 0, 16, 16})
-                .child(ui::picture(picture_of(window, cx, memory.open, kLongestPicture)).fill_rest()));
+            ui::column().fill_rest().padding(ui::Edges{16, 0, 16, 16}).child(ui::picture(shown).fill_rest()));
+    }
     if (memory.document) return std::move(all).child(office_body(cx, memory.document, "file-office"));
     if (!memory.message.empty())
         return std::move(all).child(empty_tab("fv-none", "file", memory.message, theme));

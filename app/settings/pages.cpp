@@ -228,6 +228,7 @@ Element settings_list(MainWindow& window, Cx& cx) {
                      now.notify();
                  })));
     std::string_view group;
+    bool any = false;
     for (const SettingsPage& page : kPages) {
         const std::vector<const Preference*> found = found_on(page, words);
         if (found.empty() && !has_words(page.label, words)) continue;
@@ -240,9 +241,13 @@ Element settings_list(MainWindow& window, Cx& cx) {
                          .colour(theme.text_faint)
                          .padding(ui::Edges{8, 10, 8, 4}));
         group = page.group;
+        any = true;
         list.add(page_row(window, cx, page));
         for (const Preference* each : found) list.add(found_row(cx, *each));
     }
+    if (!any)
+        list.add(
+            ui::text(translate("No matches")).text_size(12.5f, 18).colour(theme.text_faint).padding(8, 6));
     return list;
 }
 
