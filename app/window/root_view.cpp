@@ -183,8 +183,12 @@ void add_horizon(MainWindow& window, Cx& cx, Element& main) {
     const ThreadState* thread = current_thread(window.app);
     const bool moves = screen->active() && cx.motion() && window.store->flag("idle_pixel") &&
                        window.open_menu.empty() && !(thread && thread->pending_permission());
-    main.add(landscape(
-        {.width = place->width, .height = place->height, .corners = main.look.radius, .moves = moves}, cx));
+    const bool low = screen->height() < 620;  // it ends above the words
+    main.add(landscape({.width = place->width,
+                        .height = (low ? 0.5f : 1) * place->height,
+                        .corners = main.look.radius,
+                        .moves = moves},
+                       cx));
 }
 
 }  // namespace
