@@ -1,11 +1,28 @@
 #include "app/extensions/extensions.h"
 
+#include "app/config/own_skills.h"
+#include "app/extensions/managed_skills.h"
 #include "app/extensions/market.h"
 #include "app/state/page.h"
 #include "app/window/window_test.h"
 
 namespace zelk::app {
 namespace {
+
+TEST(ManagedSkills, ThoseThatWereRemovedStayAway) {
+    test::TempFolder home;
+    const test::TempEnvironment at{"HOME", home.path().c_str()};
+    install_managed_skills();
+    const std::string text = home.read(".zelk/skills/zelk-ui-audit/SKILL.md");
+    EXPECT_TRUE(text.starts_with("---\nname: zelk-ui-audit\n"));
+    EXPECT_EQ(own_skills().size(), 11U);
+    home.write(".zelk/skills/zelk-ui-audit/.zelk-managed-version", "1.0.0\n");
+    home.write(".zelk/skills/zelk-ui-audit/SKILL.md", "old");
+    ASSERT_TRUE(move_to_trash(home / ".zelk/skills/zelk-icon-craft"));
+    install_managed_skills();
+    EXPECT_EQ(home.read(".zelk/skills/zelk-ui-audit/SKILL.md"), text);
+    EXPECT_EQ(own_skills().size(), 10U);
+}
 
 TEST(TypedServers, AreAddressesRepositoriesPackagesAndCommands) {
     struct Case {

@@ -2,18 +2,22 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "app/assets/assets.h"
 #include "app/config/own_skills.h"
+#include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/folder.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "base/text/line_diff.h"
 
 namespace zelk::app {
 namespace {
 
-constexpr std::string_view kVersion = "1.2.2", kMarker = ".zelk-managed-version", kText = "SKILL.md";
+constexpr std::string_view kVersion = "1.2.2", kMarker = ".zelk-managed-version", kText = "SKILL.md",
+                           kGiven = ".zelk-managed";  // the names of all that were ever installed
 constexpr std::string_view kSkills[] = {
     "zelk-cross-device",      "zelk-office-suite", "zelk-sites-builder",    "zelk-tides-automation",
     "zelk-attention-planner", "zelk-mcp-mastery",  "zelk-deep-engineering", "zelk-design-motion",
@@ -39,7 +43,16 @@ void install(const Folder& skills, std::string_view name) {
 void install_managed_skills() {
     const auto skills = Folder::open(make_skill_folder());
     if (!skills) return;
-    for (std::string_view name : kSkills) install(*skills, name);
+    const std::string before = read_file(*skills, kGiven, 64 << 10).value_or("");
+    const std::vector<std::string_view> given = split_lines(before);
+    std::string now = before;
+    for (std::string_view name : kSkills) {
+        const bool known = contains(given, name);
+        if (known && !skills->exists(name).value_or(true)) continue;  // a person has removed it
+        install(*skills, name);
+        if (!known) now.append(name).append("\n");
+    }
+    if (now != before) (void)replace_file(*skills, kGiven, now, {.mode = 0644});
 }
 
 }  // namespace zelk::app
