@@ -46,6 +46,34 @@ ui::Element lines_of(std::string_view code, std::vector<ui::TextRun> runs) {
     return all;
 }
 
+ui::Element code_header(std::string_view language, const std::string& code, const Theme& theme,
+                        std::string copy_label, const CodePiece* piece) {
+    const auto copied = [code = piece ? std::string() : code, whole = piece ? piece->whole : nullptr](
+                            ui::PointerEvent&) { ui::Application::current().copy(whole ? *whole : code); };
+    ui::Element copy = ui::row()
+                           .id("cp-code", std::to_string(hash_of(code, language)))
+                           .height(22)
+                           .padding(6, 0)
+                           .gap(4)
+                           .align(ui::Align::center)
+                           .radius(6)
+                           .text_size(11)
+                           .cursor(ui::Cursor::hand)
+                           .hover({.fill = theme.tint_faint, .text = theme.text})
+                           .on_click(copied)
+                           .child(ui::icon("copy", 11))
+                           .child(ui::text(std::move(copy_label)));
+    return ui::row()
+        .height(30)
+        .padding(ui::Edges{14, 0, 8, 0})
+        .align(ui::Align::center)
+        .justify(ui::Justify::between)
+        .text_size(11.5f)
+        .colour(theme.text_faint)
+        .child(ui::text(language.empty() ? "text" : std::string(language)).ellipsis())
+        .child(std::move(copy));
+}
+
 }  // namespace
 
 std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view language, const Theme& theme) {
@@ -77,41 +105,21 @@ std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view la
 }
 
 ui::Element code_block(std::string_view language, const std::string& code, const Theme& theme,
-                       std::string copy_label) {
-    ui::Element copy = ui::row()
-                           .id("cp-code", std::to_string(hash_of(code, language)))
-                           .height(22)
-                           .padding(6, 0)
-                           .gap(4)
-                           .align(ui::Align::center)
-                           .radius(6)
-                           .text_size(11)
-                           .cursor(ui::Cursor::hand)
-                           .hover({.fill = theme.tint_faint, .text = theme.text})
-                           .on_click([code](ui::PointerEvent&) { ui::Application::current().copy(code); })
-                           .child(ui::icon("copy", 11))
-                           .child(ui::text(std::move(copy_label)));
-    ui::Element header = ui::row()
-                             .height(30)
-                             .padding(ui::Edges{14, 0, 8, 0})
-                             .align(ui::Align::center)
-                             .justify(ui::Justify::between)
-                             .text_size(11.5f)
-                             .colour(theme.text_faint)
-                             .child(ui::text(language.empty() ? "text" : std::string(language)).ellipsis())
-                             .child(std::move(copy));
-    return ui::column()
-        .width(ui::percent(100))
-        .radius(14)
-        .clip()
-        .fill(theme.surface_low)
-        .child(std::move(header))
-        .child(ui::column()
-                   .padding(ui::Edges{14, 0, 14, 13})
-                   .mono()
-                   .text_size(12.5f, 20)
-                   .colour(theme.text_secondary)
-                   .child(lines_of(code, code_colours(code, language, theme))));
+                       std::string copy_label, const CodePiece* piece) {
+    const bool begins = !piece || piece->begins, ends = !piece || piece->ends;
+    const float top = begins ? 14 : 0, bottom = ends ? 14 : 0;
+    ui::Element card = ui::column()
+                           .width(ui::percent(100))
+                           .radius({top, top, bottom, bottom})
+                           .clip()
+                           .fill(theme.surface_low);
+    if (begins) card.add(code_header(language, code, theme, std::move(copy_label), piece));
+    return std::move(card).child(ui::column()
+                                     .padding(ui::Edges{14, 0, 14, ends ? 13.f : 0.f})
+                                     .mono()
+                                     .text_size(12.5f, 20)
+                                     .colour(theme.text_secondary)
+                                     .child(lines_of(code, code_colours(code, language, theme))));
 }
 
 }  // namespace zelk::app

@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,8 +13,15 @@ namespace zelk::app {
 std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view language,
                                       const ui::Theme& theme);
 
+// Long code may be shown piece by piece. Two are alike when they look alike.
+struct CodePiece {
+    std::shared_ptr<const std::string> whole;  // what the button copies
+    bool begins = true, ends = true;
+    bool operator==(const CodePiece& other) const { return begins == other.begins && ends == other.ends; }
+};
+
 // A card with the language's name, a button that copies the code, and the code in colours.
 ui::Element code_block(std::string_view language, const std::string& code, const ui::Theme& theme,
-                       std::string copy_label);
+                       std::string copy_label, const CodePiece* piece = nullptr);
 
 }  // namespace zelk::app

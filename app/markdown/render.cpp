@@ -85,7 +85,8 @@ private:
             case Block::alert: return alert(block);
             case Block::list: return list(block);
             case Block::item: return item(block, false);
-            case Block::code: return code_block(block.name, block.words.text, theme_, translated("Copy"));
+            case Block::code:
+                return code_block(block.name, block.words.text, theme_, translated("Copy"), look_.code);
             case Block::table: return table(block);
             case Block::math:
                 return ui::row()

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "app/markdown/code_block.h"
 #include "app/markdown/document.h"
 #include "app/markdown/references.h"
 #include "ui/element.h"
@@ -39,7 +40,9 @@ struct MarkdownLook {
     // A picture or a film in the text, under that name. None: a chip with its address stands there.
     std::function<ui::Element(const MediaSource& source, std::string id)> media;
     std::function<ui::Image(const std::string& address)> site_icon;  // empty where none is known
-    const TablePiece* table = nullptr;  // the one block that is shown is such a piece
+    // The one block that is shown is such a piece.
+    const TablePiece* table = nullptr;
+    const CodePiece* code = nullptr;
 };
 
 // A document as it was read, in the full width of its parent.

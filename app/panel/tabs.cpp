@@ -46,6 +46,7 @@ constexpr PanelTab kTabs[] = {
      .offered = false,
      .head = document_head,
      .view = document_tab,
+     .refresh = refresh_document,
      .open = open_in_panel,
      .may_close = close_studio_document},
     {.word = "tasks", .head = tasks_head, .view = tasks_tab},

@@ -95,6 +95,13 @@ TabHead document_head(MainWindow& window, Cx&, std::string_view path) {
             document == studio.documents.end() ? "file" : studio_kind(document->kind).icon};
 }
 
+void refresh_document(MainWindow& window, Cx&, std::string_view path) {
+    auto& studio = window.memory.of<Studio>();
+    const auto document = find_document(studio, path);
+    if (document != studio.documents.end() && !document->view.file->state().unsaved())
+        document->view.file->start_load();
+}
+
 ui::Element document_tab(MainWindow& window, Cx& cx, std::string_view path) {
     auto& studio = window.memory.of<Studio>();
     const auto document = find_document(studio, path);

@@ -30,6 +30,7 @@ bool close_studio_document(MainWindow& window, Cx& cx, std::string_view path);
 void save_all_documents(MainWindow& window);
 
 TabHead document_head(MainWindow& window, Cx& cx, std::string_view path);
+void refresh_document(MainWindow& window, Cx& cx, std::string_view path);  // reads it again
 ui::Element document_tab(MainWindow& window, Cx& cx, std::string_view path);
 
 }  // namespace zelk::app

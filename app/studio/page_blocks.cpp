@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
+#include <memory>
 
 #include "base/text/utf8.h"
 
@@ -11,6 +11,7 @@ namespace {
 
 constexpr size_t kLongList = 60, kItemsInOne = 20;  // about as many
 constexpr size_t kLongTable = 60, kRowsInOne = 40;
+constexpr size_t kLongCode = 32 << 10, kLeastLines = 50, kMostLines = 400;
 constexpr size_t kLongWords = 8000, kBytesInOne = 4000;
 
 void add_pieces(std::vector<PageBlock>& page, std::vector<MarkdownBlock> pieces) {
@@ -36,6 +37,26 @@ std::vector<MarkdownBlock> cut_table(MarkdownBlock table) {
         if (pieces.empty() || pieces.back().rows.size() == kRowsInOne)
             pieces.push_back({.kind = MarkdownBlock::table});
         pieces.back().rows.push_back(std::move(row));
+    }
+    return pieces;
+}
+
+std::vector<MarkdownBlock> cut_code(const MarkdownBlock& code) {
+    std::vector<MarkdownBlock> pieces;
+    size_t lines = kMostLines;
+    const std::string_view text = code.words.text;
+    for (size_t begin = 0; begin <= text.size(); ++lines) {
+        const size_t end = std::min(text.find('\n', begin), text.size());
+        const std::string_view line = text.substr(begin, end - begin);
+        const bool begins = lines >= kLeastLines && std::hash<std::string_view>()(line) % kLeastLines == 0;
+        if (lines == kMostLines || begins) {
+            pieces.push_back({.kind = MarkdownBlock::code, .name = code.name});
+            lines = 0;
+        }
+        std::string& piece = pieces.back().words.text;
+        if (lines > 0) piece += '\n';
+        piece += line;
+        begin = end + 1;
     }
     return pieces;
 }
@@ -78,6 +99,12 @@ std::vector<PageBlock> page_blocks(std::vector<MarkdownBlock> blocks) {
             add_pieces(page, cut_table(std::move(block)));
             for (size_t i = first; i < page.size(); ++i)
                 page[i].table = TablePiece{columns, !page[i].goes_on, !page[i].more};
+        } else if (block.kind == MarkdownBlock::code && block.words.text.size() > kLongCode) {
+            const auto whole = std::make_shared<const std::string>(block.words.text);
+            const size_t first = page.size();
+            add_pieces(page, cut_code(block));
+            for (size_t i = first; i < page.size(); ++i)
+                page[i].code = CodePiece{whole, !page[i].goes_on, !page[i].more};
         } else if (block.kind == MarkdownBlock::paragraph && block.words.text.size() > kLongWords) {
             add_pieces(page, cut_paragraph(block.words));
         } else {

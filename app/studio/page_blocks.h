@@ -10,8 +10,9 @@ namespace zelk::app {
 // What a page makes at once: a block, or a piece of one that is too long for that.
 struct PageBlock {
     MarkdownBlock block;
-    bool goes_on = false, more = false;    // from the one before; in the next one
-    std::optional<TablePiece> table = {};  // it is one
+    bool goes_on = false, more = false;  // from the one before; in the next one
+    std::optional<TablePiece> table = {};
+    std::optional<CodePiece> code = {};
     bool operator==(const PageBlock&) const = default;
 };
 

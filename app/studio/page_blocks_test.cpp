@@ -12,12 +12,14 @@ TEST(PageBlocks, LongOnesComeInPiecesThatHoldAllOfThem) {
     for (int i = 0; i < 1000; ++i) text += std::to_string(i + 1) + ". item\n";
     text += "\n|a|b|\n|---|---|\n";
     for (int i = 0; i < 1000; ++i) text += "|" + std::to_string(i) + "|two words|\n";
-    text += "\n";
+    std::string code;
+    for (int i = 0; i < 5000; ++i) code += "int a" + std::to_string(i) + ";\n";
+    text += "\n```cpp\n" + code + "```\n";
     for (int i = 0; i < 1000; ++i) text += "some **bold words** and ";
     const std::vector<PageBlock> page = page_blocks(read_markdown(text));
     const auto columns = table_columns(read_markdown("|a|b|\n|---|---|\n|999|two words|")[0]);
     size_t items = 0, rows = 0, bold = 0;
-    std::string words;
+    std::string words, lines;
     for (const PageBlock& each : page) {
         EXPECT_LE(each.block.children.size(), 60U);
         EXPECT_LE(each.block.rows.size(), 60U);
@@ -25,12 +27,17 @@ TEST(PageBlocks, LongOnesComeInPiecesThatHoldAllOfThem) {
             EXPECT_EQ(each.table->columns, columns);
         }
         items += each.block.children.size(), rows += each.block.rows.size();
+        if (each.code) {
+            lines += each.block.words.text + "\n";
+            EXPECT_EQ(*each.code->whole + "\n", code);
+        }
         if (each.block.kind != MarkdownBlock::paragraph) continue;
         words += each.block.words.text;
         for (const InlineStyle& style : each.block.words.styles) bold += style.end - style.begin;
     }
     EXPECT_EQ(items, 1000U);
     EXPECT_EQ(rows, 1001U);
+    EXPECT_EQ(lines, code);
     EXPECT_EQ(bold, 1000 * std::string_view("bold words").size());
     EXPECT_EQ(words.size(), 5 + 1000 * std::string_view("some bold words and ").size() - 1);
     EXPECT_FALSE(page[0].goes_on || page[0].more);

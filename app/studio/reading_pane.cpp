@@ -78,7 +78,8 @@ ui::Element reading_pane(MainWindow& window, Cx& cx, const ReadingPane& pane, co
                              : shown.more            ? 0
                                                      : 5;
         MarkdownLook look = markdown_look(window, cx, "doc-" + std::to_string(i), folder);
-        if (shown.table) look.table = &*shown.table;
+        look.table = shown.table ? &*shown.table : nullptr;
+        look.code = shown.code ? &*shown.code : nullptr;
         look.open = [blocks, rows, otherwise = std::move(look.open)](const std::string& link) {
             link.starts_with('#') ? show_heading(blocks, rows, link) : otherwise(link);
         };

@@ -8,6 +8,8 @@
 #include <thread>
 
 #include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/files/user_file.h"
 #include "tests/temp_folder.h"
 
 namespace zelk {
@@ -59,6 +61,28 @@ TEST_F(FileTest, ReplacesTheUsersFilesAsTheyAre) {
     EXPECT_EQ(replace_user_file(at("new"), "").error(), "AccessDenied");
     EXPECT_EQ(folder.names()->size(), 2u);
     ::umask(mask);
+}
+
+TEST_F(FileTest, AUsersFileStaysPrivateBehindItsLinkWhileItIsReplaced) {
+    ASSERT_TRUE(replace_user_file(at("secret"), "old"));
+    ASSERT_EQ(::chmod(at("secret").c_str(), 0600), 0);
+    ASSERT_EQ(::symlink("secret", at("link").c_str()), 0);
+    bool may = false;
+    const UserFileOptions options{.follow_links = true,
+                                  .still = [&](const std::string& target) -> Result<void> {
+                                      EXPECT_EQ(target, *real_path(at("secret")));
+                                      for (const std::string& name : *folder.names())
+                                          if (name != "link") {
+                                              EXPECT_EQ(mode_of(name), 0600U) << name;
+                                          }
+                                      return may ? Result<void>() : fail("FileChanged");
+                                  }};
+    EXPECT_EQ(replace_user_file(at("link"), "new", options).error(), "FileChanged");
+    EXPECT_EQ(read_file(folder, "secret", 10).value(), "old");
+    may = true;
+    ASSERT_TRUE(replace_user_file(at("link"), "new", options));
+    EXPECT_EQ(read_file(folder, "secret", 10).value(), "new");
+    EXPECT_EQ(folder.names()->size(), 2U);
 }
 
 TEST_F(FileTest, LocksAgainstOthers) {
