@@ -146,10 +146,10 @@ void toggle_talk_live(MainWindow& window, Cx& cx) {
                             heard.append(heard.empty() ? "" : " ").append(words);
                             answer_what_was_heard(in, now);
                         }),
-                        .ended = cx.listen([](MainWindow& in, Cx& now, std::string why) {
+                        .ended = cx.listen([](MainWindow& in, Cx& now, const std::string& why) {
                             Glide& then = glide_of(in);
                             stop_hearing(then);
-                            if (!why.empty()) then.error = std::move(why);
+                            if (!why.empty()) then.error = translate(why);
                             now.notify();
                         })});
 }

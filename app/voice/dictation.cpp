@@ -24,7 +24,6 @@ using std::chrono::milliseconds, std::chrono::seconds;
 using ui::Element, ui::Theme;
 
 constexpr size_t kBars = 144;
-constexpr std::string_view kOnlyEnglish = "On-device speech recognition unavailable";  // and then what for
 
 struct Dictation {
     bool active = false, finishing = false;
@@ -226,7 +225,7 @@ std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {
         .text_size(12.5f, 20)
         .colour(theme.text_muted)
         .child(ui::text(translate(notice)).fill_rest())
-        .when(notice.starts_with(kOnlyEnglish) && interface_language() != "en",
+        .when(notice.contains("recognition unavailable") && interface_language() != "en",
               [&] {
                   return ui::text_button("dictate-english", "English", false, theme)
                       .on_click(cx.listen([](MainWindow& in, Cx& now) {

@@ -67,7 +67,7 @@ struct Voice {
                          .folder = "voice-env",
                          .name = "daemon.py",
                          .title = "voice daemon",
-                         .silent = "The voice daemon didn't answer in time.",
+                         .silent = "it didn't answer in time",
                          .outlives_cancel = true}};
 };
 
@@ -78,11 +78,11 @@ Voice& voice() {
 }
 
 Result<json::Document> ask_worker(std::string_view members, milliseconds time, const Cancel& cancel) {
-    if (!voice_models_installed()) return fail("NotInstalled", "Voice models not installed yet.");
+    if (!voice_models_installed()) return fail("NotInstalled", "the models are not installed yet");
     json::Document reply = TRY(voice().worker.ask(members, time, cancel));
     if (reply["ok"].boolean() == true) return reply;
     const std::string_view why = reply["error"].text();
-    return fail("VoiceFailed", std::string(why.empty() ? "Voice daemon error" : why));
+    return fail("VoiceFailed", std::string(why.empty() ? "the worker failed" : why));
 }
 
 // A private sound file, gone with this.
