@@ -80,7 +80,7 @@ Element characters(const Memory& memory, float height, bool dark) {
     for (size_t i = 0; i < memory.rows.size(); ++i) {
         const LandscapeRow& row = memory.rows[i];
         if (row.weight <= 0 || row.text.find_first_not_of(' ') == row.text.npos) continue;
-        box.add(ui::text({.text = row.text, .wraps = false})
+        box.add(ui::text(ui::Text{.text = row.text, .wraps = false})
                     .absolute(0, tall * static_cast<float>(i) / static_cast<float>(memory.size.rows))
                     .opacity((dark ? 0.39f : 0.24f) * row.weight));
     }
