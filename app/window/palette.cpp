@@ -10,6 +10,7 @@
 #include "app/state/saved_prompts.h"
 #include "app/state/session_options.h"
 #include "app/state/threads.h"
+#include "app/voice/dictation.h"
 #include "app/window/commands.h"
 #include "background/providers/model_words.h"
 #include "base/contains.h"
@@ -207,6 +208,7 @@ void toggle_palette(MainWindow& window, Cx& cx, PaletteMode mode) {
     auto& memory = window.memory.of<PaletteMemory>();
     cx.notify();
     if (memory.mode == mode) return close_palette(window);
+    if (dictates(window)) return;  // its keys are taken
     window.open_menu.clear();
     window.shortcuts_open = window.app.focus_composer = false;
     window.app.toast.clear();

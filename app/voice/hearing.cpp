@@ -1,0 +1,163 @@
+#include "app/voice/hearing.h"
+
+#include <poll.h>
+#include <unistd.h>
+
+#include <array>
+#include <deque>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "app/voice/saying.h"
+#include "app/voice/utterances.h"
+#include "app/voice/voice_worker.h"
+#include "base/json/writer.h"
+#include "base/process/child.h"
+#include "base/sync/thread.h"
+#include "base/text/cut.h"
+#include "base/trace/trace.h"
+
+namespace zelk::app {
+namespace {
+
+using std::chrono::milliseconds, std::chrono::seconds;
+
+constexpr std::string_view kNoRecorder =
+                               "Could not open Linux microphone (parecord/pw-record/arecord missing).",
+                           kNoMicrophone = "Microphone disconnected or unavailable.",
+                           kNotUnderstood =
+                               "Local speech recognition failed. Check the voice model installation.",
+                           kUnknownLanguage = "On-device speech recognition unavailable for this language.";
+
+// Understands one utterance after the other, while the microphone hears the next.
+class Understanding {
+public:
+    explicit Understanding(const Hearing& hearing) : hearing_(hearing) {
+        if (auto thread = Thread::start("voice-ear", [this] { work(); })) thread_ = *std::move(thread);
+    }
+    void add(Samples said) {
+        if (said.empty()) return;
+        const std::lock_guard lock(mutex_);
+        waiting_.push_back(std::move(said));
+        changed_.notify_one();
+    }
+    // When all is understood. Answers what went wrong, if anything.
+    std::string_view finish() {
+        {
+            const std::lock_guard lock(mutex_);
+            all_said_ = true;
+            changed_.notify_one();
+        }
+        if (!thread_.running()) return kNotUnderstood;
+        thread_.join();
+        return failure_;
+    }
+
+private:
+    void work() {
+        SoundFile::remove_lost();
+        // The model loads while the first words are spoken.
+        (void)ask_voice_worker(R"("cmd":"warmup","only":"stt")", kLoadTime, hearing_.stop);
+        std::unique_lock lock(mutex_);
+        while (
+            wait_until(lock, changed_, {}, hearing_.stop, [&] { return all_said_ || !waiting_.empty(); }) &&
+            !waiting_.empty()) {
+            const Samples said = std::move(waiting_.front());
+            waiting_.pop_front();
+            lock.unlock();
+            auto words = understand(said);
+            lock.lock();
+            if (words) {
+                if (!words->empty()) hearing_.heard(*std::move(words));
+                continue;
+            }
+            if (words.error() != "Cancelled") trace("voice", "not understood: {}", words.error().text);
+            // As the package says it
+            failure_ = words.error().text.contains("language code") ? kUnknownLanguage : kNotUnderstood;
+            hearing_.finish.request();
+            return;
+        }
+    }
+    Result<std::string> understand(const Samples& said) const {
+        const SoundFile file = TRY(SoundFile::make("stt", wave_file(kHeardRate, said)));
+        const std::string& language = hearing_.language;
+        const json::Document reply =
+            TRY(ask_voice_worker(R"("cmd":"stt","path":)" + json::quoted(file.path()) + R"(,"language":)" +
+                                     json::quoted(std::string_view(language).substr(0, language.find('-'))),
+                                 kAnswerTime, hearing_.stop));
+        return std::string(trim(reply["text"].text()));
+    }
+
+    static constexpr seconds kLoadTime{120}, kAnswerTime{30};
+    const Hearing& hearing_;
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<Samples> waiting_;
+    bool all_said_ = false;
+    std::string_view failure_;
+    Thread thread_;  // last: it uses all of the above
+};
+
+void take_chunk(const Hearing& hearing, Utterances& utterances, std::span<const int16_t> chunk,
+                Understanding& understanding) {
+    Samples said = utterances.take(chunk);
+    if (speech_is_about())
+        utterances.forget();  // it is our own
+    else
+        understanding.add(std::move(said));
+    hearing.level(utterances.level());
+}
+
+// Until the microphone ends or nobody listens any more. False: it never gave a sound.
+bool record(Fd& sound, const Hearing& hearing, Understanding& understanding) {
+    constexpr milliseconds kSilent{5000}, kOnItsWay{100};  // what was said when the end came
+    Utterances utterances;
+    std::array<int16_t, kHeardChunk> chunk{};
+    const std::span<char> bytes(reinterpret_cast<char*>(chunk.data()), sizeof chunk);
+    size_t filled = 0;
+    bool heard = false;
+    Deadline last;
+    while (true) {
+        const bool finishing = !last.never();
+        const auto ready = wait_for_fd(sound.get(), POLLIN, finishing ? last : Deadline::in(kSilent),
+                                       finishing ? hearing.stop : hearing.finish);
+        if (!ready && !finishing && ready.error() == "Cancelled" && !hearing.stop.requested()) {
+            last = Deadline::in(kOnItsWay);
+            continue;
+        }
+        const ssize_t got = ready ? read(sound.get(), bytes.data() + filled, bytes.size() - filled) : 0;
+        if (got <= 0) break;
+        heard = true;
+        filled += static_cast<size_t>(got);
+        if (filled < bytes.size()) continue;
+        filled = 0;
+        take_chunk(hearing, utterances, chunk, understanding);
+    }
+    understanding.add(utterances.finish());
+    return heard;
+}
+
+}  // namespace
+
+std::string_view hear(const Hearing& hearing) {
+    static const std::vector<std::vector<std::string>> kRecorders{
+        {"parecord", "--format=s16le", "--rate=16000", "--channels=1", "--raw", "--latency-msec=20"},
+        {"pw-record", "--format=s16", "--rate=16000", "--channels=1", "--raw", "-"},
+        {"arecord", "-q", "-f", "S16_LE", "-r", "16000", "-c", "1", "-t", "raw"}};
+    Understanding understanding(hearing);
+    std::string_view why = kNoRecorder;
+    for (const auto& program : kRecorders) {
+        auto recorder = Child::start({.argv = program, .err = Command::Stream::null});
+        if (!recorder) continue;
+        why = kNoMicrophone;
+        const bool heard = record(recorder->out(), hearing, understanding);
+        recorder->stop({});
+        if (heard || hearing.finish.requested())
+            break;  // others may reach a microphone where this one doesn't
+    }
+    if (const std::string_view failure = understanding.finish(); !failure.empty()) return failure;
+    return hearing.finish.requested() ? std::string_view() : why;
+}
+
+}  // namespace zelk::app
