@@ -46,6 +46,22 @@ constexpr std::string_view kMeasure = R"js((() => {
         headings: [...document.querySelectorAll('h1,h2,h3')].slice(0, 12).map(e => e.innerText.trim())});
 })())js";
 
+// The list of a select box is a window of its own, which no picture has. So a box that is clicked gets one
+// that is part of the page, as long as it is open.
+constexpr std::string_view kPickers = R"js((() => {
+    const rule = '[data-zelk-picker]', sheet = new CSSStyleSheet();
+    sheet.replaceSync(`select${rule}, select${rule}::picker(select) { appearance: base-select !important }`);
+    addEventListener('mousedown', event => {
+        const box = event.target instanceof Element && event.target.closest('select');
+        if (!box || box.multiple || box.size > 1) return;
+        if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
+        box.dataset.zelkPicker = '';
+    }, true);
+    addEventListener('click', () => setTimeout(() => {
+        for (const box of document.querySelectorAll(rule)) if (!box.matches(':open')) delete box.dataset.zelkPicker;
+    }, 50), true);
+})())js";
+
 constexpr std::string_view kPick = R"js(((x, y) => {
     let found = document.elementFromPoint(x, y);
     while (found && found.shadowRoot && found.shadowRoot.elementFromPoint(x, y) !== found &&
@@ -191,6 +207,8 @@ void BrowserPage::Inside::give_up_place() {
 
 void BrowserPage::Inside::begin_session(Session its_name) {
     for (std::string_view part : {"Page.enable", "Log.enable"}) browser->ask(its_name, part);
+    browser->ask(its_name, "Page.addScriptToEvaluateOnNewDocument",
+                 [](json::Writer& to) { to.member("source", kPickers).member("worldName", "zelk"); });
     browser->ask(its_name, "Fetch.enable", [](json::Writer& to) {
         to.key("patterns").begin_array().begin_object();
         to.member("urlPattern", "file://*").member("resourceType", "Document").end_object().end_array();

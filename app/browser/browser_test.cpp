@@ -230,6 +230,17 @@ TEST_F(RealBrowser, ShowsAPageThatCanBeClickedScrolledAndAsked) {
     EXPECT_TRUE(comes([&] { return page->now()->url.ends_with("/a.html") && page->now()->can_forward; }));
 }
 
+TEST_F(RealBrowser, ASelectBoxOpensInsideThePicture) {
+    const auto page = open(file("a.html", R"html(<body style="margin:0"><select onchange="console.log(value)"
+  style="height:30px"><option style="height:40px">one<option style="height:40px">two</select>)html"));
+    ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
+    ASSERT_TRUE(comes([&] { return bool(page->now()->picture); }));
+    page->click(10, 15);
+    page->click(20, 95);
+    EXPECT_TRUE(comes([&] { return page->now()->console.size() == 1; }));
+    EXPECT_EQ(page->now()->console.at(0), "[log] two (a.html:2)");
+}
+
 // Else an agent would see in its picture what it may not read.
 TEST_F(RealBrowser, APageShowsNoFilesByItself) {
     home.write("secret.txt", "12345");
