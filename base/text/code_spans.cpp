@@ -223,10 +223,40 @@ std::vector<CodeSpan> diff_spans(std::string_view code) {
     return spans;
 }
 
+// Headings, the marks of lists and quotes, and code: what stands in a fence has no colours.
+std::vector<CodeSpan> markdown_spans(std::string_view text) {
+    std::vector<CodeSpan> spans;
+    const auto add = [&](size_t begin, size_t size, CodeKind kind) {
+        spans.push_back({static_cast<uint32_t>(begin), static_cast<uint32_t>(size), kind});
+    };
+    bool fenced = false;
+    for (size_t at = 0, end = 0; at < text.size(); at = end + 1) {
+        end = std::min(text.find('\n', at), text.size());
+        const size_t begin = std::min(text.find_first_not_of(" \t", at), end);
+        const std::string_view line = text.substr(begin, end - begin);
+        if (line.starts_with("```") || line.starts_with("~~~")) {
+            add(begin, line.size(), CodeKind::comment);
+            fenced = !fenced;
+        } else if (!fenced && line.starts_with('#')) {
+            add(begin, line.size(), CodeKind::type);
+        } else if (!fenced) {
+            if (line.starts_with("- ") || line.starts_with("* ") || line.starts_with("> "))
+                add(begin, 1, CodeKind::keyword);
+            for (size_t code = line.find('`'); code != line.npos;) {
+                const size_t over = std::min(line.find('`', code + 1), line.size() - 1) + 1;
+                add(begin + code, over - code, CodeKind::string);
+                code = line.find('`', over);
+            }
+        }
+    }
+    return spans;
+}
+
 }  // namespace
 
 std::vector<CodeSpan> code_spans(std::string_view code, const CodeLanguage& language) {
-    return language.diff ? diff_spans(code) : CodeReader(code, language).read();
+    if (language.diff) return diff_spans(code);
+    return language.name == "markdown" ? markdown_spans(code) : CodeReader(code, language).read();
 }
 
 }  // namespace zelk

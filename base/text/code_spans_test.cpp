@@ -39,6 +39,8 @@ TEST(CodeSpans, ColourCode) {
                   "k<if> !<test> $<~> n<-a> |<;> k<then> !<ls> |<$(> !<pwd> $<${x}>"},
              Case{"make", "a: b $c 12", "$<$c> n<12>"},
              Case{"text", "const 12 'a'", ""},
+             Case{"md", "# A `b`\n - c `d` e `f\n```sh\n# g\n```\n> h's",
+                  "t<# A `b`> k<-> s<`d`> s<`f> c<```sh> c<```> k<>>"},
              Case{"diff", "--- a\n+++ b\n@@ -1 +1 @@\n-x\n+y\n z",
                   "c<--- a> c<+++ b> @<@@ -1 +1 @@> -<-x> +<+y>"},
          }) {
