@@ -223,6 +223,41 @@ std::vector<CodeSpan> diff_spans(std::string_view code) {
     return spans;
 }
 
+// Tags with their strings, and comments: words between them are no code.
+std::vector<CodeSpan> markup_spans(std::string_view text) {
+    std::vector<CodeSpan> spans;
+    const auto add = [&](size_t begin, size_t end, CodeKind kind) {
+        spans.push_back({static_cast<uint32_t>(begin), static_cast<uint32_t>(end - begin), kind});
+        return end;
+    };
+    const auto in_name = [](char c) {
+        return is_letter_or_digit(c) || std::string_view("!-/:?_").contains(c);
+    };
+    for (size_t at = text.find('<'); at < text.size(); at = text.find('<', at)) {
+        if (text.substr(at).starts_with("<!--")) {
+            const size_t end = text.find("-->", at + 4);
+            at = add(at, end == text.npos ? text.size() : end + 3, CodeKind::comment);
+            continue;
+        }
+        const char first = at + 1 < text.size() ? text[at + 1] : ' ';
+        if (!is_letter(first) && !std::string_view("!/?").contains(first)) {
+            ++at;
+            continue;
+        }
+        const auto name_end =
+            std::find_if_not(text.begin() + static_cast<ptrdiff_t>(at) + 1, text.end(), in_name);
+        at = add(at, static_cast<size_t>(name_end - text.begin()), CodeKind::keyword);
+        while ((at = text.find_first_of("\"'<>", at)) < text.size() && text[at] != '<') {
+            if (text[at] == '>') {
+                at = add(at, at + 1, CodeKind::keyword);
+                break;
+            }
+            at = add(at, std::min(text.find(text[at], at + 1), text.size() - 1) + 1, CodeKind::string);
+        }
+    }
+    return spans;
+}
+
 // Headings, the marks of lists and quotes, and code: what stands in a fence has no colours.
 std::vector<CodeSpan> markdown_spans(std::string_view text) {
     std::vector<CodeSpan> spans;
@@ -256,6 +291,7 @@ std::vector<CodeSpan> markdown_spans(std::string_view text) {
 
 std::vector<CodeSpan> code_spans(std::string_view code, const CodeLanguage& language) {
     if (language.diff) return diff_spans(code);
+    if (language.name == "html" || language.name == "xml") return markup_spans(code);
     return language.name == "markdown" ? markdown_spans(code) : CodeReader(code, language).read();
 }
 

@@ -41,6 +41,8 @@ TEST(CodeSpans, ColourCode) {
              Case{"text", "const 12 'a'", ""},
              Case{"md", "# A `b`\n - c `d` e `f\n```sh\n# g\n```\n> h's",
                   "t<# A `b`> k<-> s<`d`> s<`f> c<```sh> c<```> k<>>"},
+             Case{"html", "<!-- a\nb --><p class=\"x>\" id='y'>Don't <b>A</b> 1 < 2\n<br",
+                  "c<<!-- a\nb -->> k<<p> s<\"x>\"> s<'y'> k<>> k<<b> k<>> k<</b> k<>> k<<br>"},
              Case{"diff", "--- a\n+++ b\n@@ -1 +1 @@\n-x\n+y\n z",
                   "c<--- a> c<+++ b> @<@@ -1 +1 @@> -<-x> +<+y>"},
          }) {
