@@ -174,6 +174,15 @@ bool Scene::Inside::wheel(WheelEvent event) {
             if (event.stopped) return true;
             if (scrolls(spots[i])) return paint_due = true;
         }
+        // A strip of tabs turns with the wheel that most people have, where it could turn nothing else.
+        if (delta.x == 0 && std::ranges::none_of(path, [&](int i) {
+                return spots[i].element->more && spots[i].element->more->scroll_y;
+            })) {
+            std::swap(delta.x, delta.y);
+            for (int i : path)
+                if (scrolls(spots[i])) return paint_due = true;
+            std::swap(delta.x, delta.y);
+        }
         // Some overlays let the wheel turn what lies below them.
         if (path.empty() || !spots[path.back()].overlay) return false;
         if (spots[path.back()].element->more->overlay->blocks == Overlay::all) return false;

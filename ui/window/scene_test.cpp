@@ -430,5 +430,23 @@ TEST_F(SceneTest, AnimationsNeedNoView) {
     EXPECT_EQ(progress, 2);
 }
 
+TEST_F(SceneTest, AStripTurnsWithAPlainWheel) {
+    const Scroll strip, page;
+    bool in_page = false;
+    open([&](const Context&) {
+        Element tabs = row().id("tabs").height(30).rigid().scroll_x(strip);
+        for (int i = 0; i < 10; ++i) tabs.add(row().size(100, 30).rigid());
+        Element all = column().full().child(std::move(tabs)).child(row().height(900).rigid());
+        return in_page ? std::move(all).scroll_y(page) : std::move(all);
+    });
+    window_->wheel({10, 10}, {}, {0, -60});
+    EXPECT_EQ(strip.offset().x, 60);
+    in_page = true;
+    redraw();
+    window_->wheel({10, 10}, {}, {0, -60});  // then that is the page's
+    EXPECT_EQ(strip.offset().x, 60);
+    EXPECT_EQ(page.offset().y, 60);
+}
+
 }  // namespace
 }  // namespace zelk::ui
