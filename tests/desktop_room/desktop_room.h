@@ -1,0 +1,24 @@
+#pragma once
+#include <optional>
+
+#include "base/process/child.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::test {
+
+// A desktop of its own that nobody sees: a screen, a window manager, and a bus by which programs tell what
+// they show. What is started while it lives opens its windows there.
+class DesktopRoom {
+public:
+    explicit DesktopRoom(int width = 1024, int height = 768);
+
+    // A window with that title, once it is there. Its button "Delete" ends it well.
+    Child ask(const std::string& title) const;
+
+private:
+    std::optional<Child> screen_, bus_server_, manager_;
+    std::optional<TempEnvironment> display_, bus_;
+    TempEnvironment no_wayland_{"WAYLAND_DISPLAY", nullptr}, modules_{"GTK_MODULES", "gail:atk-bridge"};
+};
+
+}  // namespace zelk::test
