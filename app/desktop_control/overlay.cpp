@@ -4,6 +4,7 @@
 #include <unistd.h>
 #include <xcb/xcb.h>
 
+#include <QBitmap>
 #include <QElapsedTimer>
 #include <QFontDatabase>
 #include <QGuiApplication>
@@ -170,22 +171,37 @@ public:
     }
 
 protected:
-    void paintEvent(QPaintEvent* event) override {
-        QPainter p(this);
-        p.setCompositionMode(QPainter::CompositionMode_Source);
-        for (const QRect& part : event->region()) p.fillRect(part, Qt::transparent);
-        p.setCompositionMode(QPainter::CompositionMode_SourceOver);
+    void paintEvent(QPaintEvent*) override {  // what is to be painted is transparent by now
         if (alpha_ <= 0.004) return;
-        p.setRenderHint(QPainter::Antialiasing);
+        QPainter p(this);
         if (see_through_) paint_aura(p);
+        paint_things(p);
+    }
+
+private:
+    void paint_things(QPainter& p) {
+        p.setRenderHint(QPainter::Antialiasing);
         paint_drag(p);
         paint_callout(p);
         paint_pill(p);
         paint_ripples(p);
         paint_pointer(p);
     }
+    // Where something can be seen well: of the rest nothing may be there on a desktop that shows it black.
+    QRegion solid_parts(const QRegion& where) {
+        QRegion solid;
+        for (const QRect& part : where) {
+            QImage picture(part.size(), QImage::Format_ARGB32_Premultiplied);
+            picture.fill(Qt::transparent);
+            QPainter p(&picture);
+            p.translate(-part.topLeft());
+            paint_things(p);
+            p.end();
+            solid += QRegion(QBitmap::fromImage(picture.createAlphaMask())).translated(part.topLeft());
+        }
+        return solid;
+    }
 
-private:
     double seconds() const { return double(time_.nsecsElapsed()) / 1e9; }
 
     static QString text(json::Value value, int most) {
@@ -246,52 +262,54 @@ private:
         now += QRect(int(place_.x()) - 260, int(place_.y()) - 60, 520, 120);
         for (QPointF at : trail_) around(at, 24);
         for (const Ripple& ripple : ripples_) around(ripple.at, 52);
-        if (!pill_.isEmpty()) now += QRect(0, 0, width(), 80);
+        if (!pill_.isEmpty()) now += QRect(width() / 2 - 450, 0, 900, 80);
         if (callout_) {
             now += QRectF(callout_->at, callout_->size).toAlignedRect().adjusted(-30, -60, 30, 30);
-            now += QRect(0, int(callout_->at.y()) - 60, width(), 90);
+            now += QRect(int(callout_->at.x() + callout_->size.width() / 2) - 660, int(callout_->at.y()) - 60,
+                         1320, 90);
         }
         if (seconds() < drag_until_)
             now += QRectF(drag_.first, drag_.second).normalized().toAlignedRect().adjusted(-9, -9, 9, 9);
-        if (see_through_ && ++ticks_ % 3 == 0) {
+        now &= QRect(0, 0, width(), height());
+        if (!see_through_)
+            if (const QRegion solid = solid_parts(now); solid != mask()) setMask(solid);
+        now += std::exchange(painted_, now);
+        if (see_through_ && ++ticks_ % 4 == 0) {  // it changes slowly
             constexpr int kDeepest = 42;
             now += QRegion(0, 0, width(), height()) -
                    QRegion(kDeepest, kDeepest, width() - 2 * kDeepest, height() - 2 * kDeepest);
         }
-        now &= QRect(0, 0, width(), height());
-        if (!see_through_) setMask(now);
-        update(now + std::exchange(painted_, now));
+        update(now);
     }
 
+    // Made line by line and then laid there as it is: a gradient, or a picture that is stretched, takes
+    // several times as long, and Qt wakes other threads for it.
     void paint_aura(QPainter& p) {
         const double t = seconds();
-        for (int edge = 0; edge < 4; ++edge) {
+        for (int edge = 0; edge < 4; ++edge) {  // top, right, bottom, left
             const double wave = 0.5 + 0.5 * std::sin(2 * t - edge * M_PI / 2);
             const int depth = int(21 + 12 * wave + 8 * pulse_);
-            p.save();
-            p.setOpacity((55 + 36 * wave + 16 * pulse_) / 107 * alpha_);
-            if (edge % 2) {  // right, left
-                p.translate(edge == 1 ? width() : 0, edge == 1 ? 0 : height());
-                p.rotate(edge == 1 ? 90 : -90);
-            } else if (edge == 2) {
-                p.translate(width(), height());
-                p.rotate(180);
+            std::vector<QRgb> lines(size_t(depth), 0);  // from the edge on
+            for (int line = 0; line < depth; ++line) {
+                const double way = double(line) / depth;
+                const double left = way < 0.28 ? 1 - 0.68 * way / 0.28 : 0.32 * (1 - way) / 0.72;
+                const QColor colour =
+                    faded(way < 0.14 ? kBright : kSky, (55 + 36 * wave + 16 * pulse_) * alpha_ * left);
+                lines[size_t(line)] = qPremultiply(colour.rgba());
             }
-            p.drawImage(QRect(0, 0, edge % 2 ? height() : width(), depth), glow());
-            p.restore();
+            if (edge == 1 || edge == 2) std::ranges::reverse(lines);
+            const bool upright = edge % 2;
+            QImage strip(upright ? depth : width(), upright ? height() : depth,
+                         QImage::Format_ARGB32_Premultiplied);
+            for (int y = 0; y < strip.height(); ++y) {
+                auto* row = reinterpret_cast<QRgb*>(strip.scanLine(y));
+                if (upright)
+                    std::ranges::copy(lines, row);
+                else
+                    std::fill_n(row, strip.width(), lines[size_t(y)]);
+            }
+            p.drawImage(edge == 1 ? width() - depth : 0, edge == 2 ? height() - depth : 0, strip);
         }
-    }
-    // Painted once: a gradient for each frame would cost twice as much.
-    const QImage& glow() {
-        if (!glow_.isNull()) return glow_;
-        glow_ = QImage(1, 64, QImage::Format_ARGB32_Premultiplied);
-        glow_.fill(Qt::transparent);
-        QLinearGradient fade(0, 0, 0, 64);
-        fade.setColorAt(0, faded(kBright, 107));
-        fade.setColorAt(0.28, faded(kSky, 34));
-        fade.setColorAt(1, faded(kIce, 0));
-        QPainter(&glow_).fillRect(glow_.rect(), fade);
-        return glow_;
     }
 
     void paint_drag(QPainter& p) {
@@ -437,7 +455,6 @@ private:
     std::optional<Callout> callout_;
     std::vector<Ripple> ripples_;
     QRegion painted_;
-    QImage glow_;
     int ticks_ = 0;
 };
 

@@ -711,11 +711,18 @@ class Desktop:
         return {"ok": False, "error": "Could not find UI element containing '%s'" % needle}
 
     def screenshot(self, most):
+        try:
+            from PIL import Image
+        except ImportError:
+            Image = None
         stamp = "%d-%s" % (time.time() * 1000, os.urandom(3).hex())
-        raw, small = (os.path.join(SCREEN_FOLDER, name % stamp) for name in ("raw-%s.png", "screen-%s.jpg"))
+        raw, plain, small = (os.path.join(SCREEN_FOLDER, name % stamp)
+                             for name in ("raw-%s.png", "raw-%s.ppm", "screen-%s.jpg"))
+        quick = plain if Image else raw  # packing a large screen takes longer than all the rest
         for command in (("spectacle", "-b", "-n", "-f", "-o", raw), ("grim", raw), ("gnome-screenshot", "-f", raw),
-                        ("scrot", raw), ("import", "-window", "root", raw)):
-            if works(*command, timeout=5) and os.path.isfile(raw) and os.path.getsize(raw):
+                        ("scrot", quick), ("import", "-window", "root", quick)):
+            if works(*command, timeout=5) and os.path.isfile(command[-1]) and os.path.getsize(command[-1]):
+                raw = command[-1]
                 break
         else:
             return {"ok": False, "error": "No screenshot tool succeeded (tried spectacle, grim, gnome-screenshot, "
@@ -723,12 +730,13 @@ class Desktop:
         os.chmod(raw, 0o600)
         path, size = raw, (self.width, self.height)
         try:
-            from PIL import Image
             with Image.open(raw) as picture:
                 self.width, self.height = size = picture.size
                 if 0 < most < size[0]:
                     size = (most, max(1, size[1] * most // size[0]))
-                    picture = picture.resize(size, Image.LANCZOS)
+                    picture = picture.convert("RGB").reduce(max(1, picture.size[0] // most))
+                    if picture.size != size:
+                        picture = picture.resize(size, Image.LANCZOS)
                 picture.convert("RGB").save(small, "JPEG", quality=82, optimize=True)
             os.chmod(small, 0o600)
             os.unlink(raw)
