@@ -140,6 +140,7 @@ void toggle_talk_live(MainWindow& window, Cx& cx) {
     glide.error.clear();
     glide.voice = {};
     glide.ear = listen({.language = std::string(interface_language()),
+                        .answers = true,
                         .level = cx.listen([](MainWindow&, Cx& now, float) { now.notify(); }),
                         .heard = cx.listen([](MainWindow& in, Cx& now, const std::string& words) {
                             std::string& heard = glide_of(in).unanswered;

@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/process/child.h"
@@ -88,23 +87,23 @@ Result<void> download(const Folder& folder, const ModelFile& model, const Step& 
 }  // namespace
 
 Result<void> fetch_voice_models(const Step& show, const Cancel& cancel) {
-    const auto state = open_state_folder(StateUse::write);
-    const auto folder = state ? state->folder.folder("voice-env", Folder::Mode::any, true)
-                              : Result<Folder>(std::unexpected(state.error()));
-    const auto path = folder ? folder->path() : Result<std::string>(std::unexpected(folder.error()));
-    if (!path) return fail(path.error().name, error_notice(path.error().name));
-    TRY(make_python(*path, show, cancel));
-    TRY(install_packages(*path, show, cancel));
+    const StateFolder state = TRY(open_state_folder(StateUse::write));
+    const Folder folder = TRY(state.folder.folder("voice-env", Folder::Mode::any, true));
+    const std::string path = TRY(folder.path());
+    // Another window may be at it: what it has fetched is there then.
+    const FileLock lock = TRY(FileLock::take(folder, "setup.lock", {}, cancel));
+    TRY(make_python(path, show, cancel));
+    TRY(install_packages(path, show, cancel));
     for (const ModelFile& model :
          {ModelFile{"kokoro-v1.0.onnx", "Downloading Kokoro neural voice model (~310 MB)...",
                     "Could not download Kokoro voice model."},
           ModelFile{"voices-v1.0.bin", "Downloading Kokoro voice pack (~27 MB)...",
                     "Could not download Kokoro voices."}}) {
-        if (folder->exists(model.name).value_or(false)) continue;
+        if (folder.exists(model.name).value_or(false)) continue;
         show(model.step, -1);
-        if (const auto done = download(*folder, model, show, cancel); !done) {
+        if (const auto done = download(folder, model, show, cancel); !done) {
             trace("voice", "{}: {}", model.name, done.error().name);
-            (void)folder->remove_file(std::string(model.name) + ".part");
+            (void)folder.remove_file(std::string(model.name) + ".part");
             return fail(done.error().name, std::string(model.failure));
         }
     }

@@ -7,6 +7,7 @@
 #include <deque>
 #include <mutex>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "app/voice/saying.h"
@@ -67,11 +68,13 @@ private:
             waiting_.pop_front();
             lock.unlock();
             auto words = understand(said);
-            lock.lock();
-            if (words) {
-                if (!words->empty()) hearing_.heard(*std::move(words));
-                continue;
+            if (words && !words->empty()) {
+                hearing_.heard(*std::move(words));
+                if (std::exchange(warms_voice_, false))
+                    (void)ask_voice_worker(R"("cmd":"warmup")", kLoadTime, hearing_.stop);
             }
+            lock.lock();
+            if (words) continue;
             if (words.error() != "Cancelled") trace("voice", "not understood: {}", words.error().text);
             // As the package says it
             failure_ = words.error().text.contains("language code") ? kUnknownLanguage : kNotUnderstood;
@@ -91,6 +94,7 @@ private:
 
     static constexpr seconds kLoadTime{120}, kAnswerTime{30};
     const Hearing& hearing_;
+    bool warms_voice_ = hearing_.answers;  // while the answer is thought of
     std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<Samples> waiting_;

@@ -9,6 +9,7 @@ namespace zelk::app {
 
 struct Hearing {
     std::string language;
+    bool answers = false;
     // From threads of its own
     std::function<void(float)> level;
     std::function<void(std::string)> heard;

@@ -9,6 +9,7 @@
 #include "app/voice/hearing.h"
 #include "app/voice/saying.h"
 #include "app/voice/voice_worker.h"
+#include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -45,6 +46,7 @@ Voice& voice() {
 
 Hearing hearing_of(const std::shared_ptr<Ear>& ear) {
     return {.language = ear->to.language,
+            .answers = ear->to.answers,
             .level =
                 [ear](float level) {
                     ui::post([ear, level] {
@@ -180,9 +182,10 @@ void install_voice_models() {
             if (const auto warm = ask_voice_worker(R"("cmd":"warmup")", kLoadTime, stop); !warm)
                 trace("voice", "not warm: {}", warm.error().text);
         }
-        return [done = std::move(done)] {
-            voice().setup = {.status = done ? "Voice models ready" : "",
-                             .error = done ? "" : done.error().text};
+        std::string why;
+        if (!done) why = done.error().text.empty() ? error_notice(done.error().name) : done.error().text;
+        return [why = std::move(why)] {
+            voice().setup = {.status = why.empty() ? "Voice models ready" : "", .error = why};
             ui::redraw();
         };
     }).detach();

@@ -15,6 +15,7 @@ bool voice_models_installed();
 
 struct Listening {
     std::string language = "en";  // as the interface names it; "zh-TW" counts as "zh"
+    bool answers = false;         // `speak` will: its model loads as soon as something was said
     // Loudness from 0 to 1, for each 40 ms of sound.
     std::function<void(float)> level;
     // What was said, never empty: each utterance by itself, at once when it was understood. It ends with a

@@ -14,7 +14,11 @@ models = {}
 def ears():
     if "ears" not in models:
         from faster_whisper import WhisperModel
-        models["ears"] = WhisperModel("tiny", device="cpu", compute_type="int8")
+        how = {"device": "cpu", "compute_type": "int8"}
+        try:  # without a look at the network
+            models["ears"] = WhisperModel("tiny", local_files_only=True, **how)
+        except Exception:  # it isn't here yet
+            models["ears"] = WhisperModel("tiny", **how)
     return models["ears"]
 
 
