@@ -244,9 +244,9 @@ std::vector<CodeSpan> markup_spans(std::string_view text) {
             ++at;
             continue;
         }
-        const auto name_end =
-            std::find_if_not(text.begin() + static_cast<ptrdiff_t>(at) + 1, text.end(), in_name);
-        at = add(at, static_cast<size_t>(name_end - text.begin()), CodeKind::keyword);
+        size_t end = at + 1;
+        while (end < text.size() && in_name(text[end])) ++end;
+        at = add(at, end, CodeKind::keyword);
         while ((at = text.find_first_of("\"'<>", at)) < text.size() && text[at] != '<') {
             if (text[at] == '>') {
                 at = add(at, at + 1, CodeKind::keyword);
