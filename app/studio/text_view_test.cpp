@@ -104,7 +104,12 @@ TEST_F(TextViewTest, LinksLeadToHeadingsAndToFilesBesideIt) {
     const ui::Point at{link->box.x + 60, link->box.y + 10};
     window->press(at), window->release(at);
     EXPECT_TRUE(window->wait_for([&] { return window->find("doc-b/102") != nullptr; }));
-    ASSERT_TRUE(window->click("chip-doc-103-1"));
+    // What is read stays where it is while lines come above it.
+    const ui::Box shown = window->box_of("doc-b/102").value();
+    home.write("work/notes.md", "New\n\nNew\n\n" + home.read("work/notes.md"));
+    ASSERT_TRUE(window->wait_for([&] { return window->text_of("doc-b/104") == "What's new?"; }));
+    EXPECT_NEAR(window->box_of("doc-b/104").value().y, shown.y, 1);
+    ASSERT_TRUE(window->click("chip-doc-105-1"));
     EXPECT_TRUE(sees("tx-read-pane", "How to begin"));
 }
 
