@@ -175,6 +175,16 @@ TEST_F(RemoteRunner, RepairsASessionOnceAndSendsNothingTwice) {
     const RunResult renewed = run("echo 1 >>count; wc -l <count");
     EXPECT_EQ(renewed.out, "2\n") << renewed.err;
 
+    // Its sandbox is gone, with all files: when the command comes, or before, when it needs more time.
+    platform.lose_sandboxes();
+    EXPECT_EQ(run("cat main.c").out, "int main;\n");
+    platform.shorten_sessions(60'000);
+    platform.end_sessions();
+    EXPECT_EQ(run("cat main.c").out, "int main;\n");
+    platform.lose_sandboxes();
+    EXPECT_EQ(run("cat main.c").out, "int main;\n");
+    platform.shorten_sessions(2'700'000);
+
     // The connection is cut in the middle of it.
     platform.cut("/cmd");
     const RunResult cut = run("echo one; sleep 0.2; echo two; echo 1 >>count; exit 4");

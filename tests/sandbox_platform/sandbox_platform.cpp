@@ -414,6 +414,11 @@ void SandboxPlatform::end_sessions(int status) {
     std::lock_guard lock(state_->mutex);
     for (auto& sandbox : state_->sandboxes) sandbox.gone = status;
 }
+void SandboxPlatform::lose_sandboxes() {
+    std::lock_guard lock(state_->mutex);
+    for (const auto& sandbox : state_->sandboxes) std::filesystem::remove_all(state_->root_of(sandbox));
+    state_->sandboxes.clear();
+}
 void SandboxPlatform::shorten_sessions(int64_t ms) {
     std::lock_guard lock(state_->mutex);
     state_->life = ms;

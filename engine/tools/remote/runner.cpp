@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <utility>
 
 #include "base/contains.h"
 #include "base/crypto/hash.h"
@@ -90,8 +91,7 @@ public:
             say("zelk: the file list was cut short, so nothing was deleted in the sandbox");
         for (const std::string& path : prepared->missing)
             say(fmt::format("zelk: include path {} was not found", path));
-        if (auto extended = sandbox_.extend_where_due(); !extended)
-            return end_before_sending(extended.error(), run_.signals);
+        if (auto ready = make_sure(); !ready) return end_before_sending(ready.error(), run_.signals);
         if (!sandbox_.warning.empty())
             say(fmt::format("zelk: could not extend the sandbox time limit: {}; the run continued",
                             sandbox_.warning));
@@ -99,8 +99,15 @@ public:
         PendingRun pending{run_id_, wall_ms(), {}};
         note(pending, false);
         auto saving = Thread::start("pending", [&] { note(pending, true); });
-        const Outcome outcome = run_and_relay(sandbox_, run_.order, run_id_, run_.signals);
+        Outcome outcome = run_and_relay(sandbox_, run_.order, run_id_, run_.signals);
         if (saving) saving->join();
+        if (outcome.kind == Outcome::Kind::refused && outcome.refusal.gone() && sandbox_.may_renew()) {
+            // It never got there: another session gets it.
+            (void)remove_pending_run(sandbox_.state, run_id_);
+            if (auto renewed = renew(); !renewed) return end_before_sending(renewed.error(), run_.signals);
+            note(pending, true);
+            outcome = run_and_relay(sandbox_, run_.order, run_id_, run_.signals);
+        }
         using Kind = Outcome::Kind;
         if (outcome.kind == Kind::exited) {
             pending.baseline = baseline;
@@ -130,7 +137,31 @@ private:
         return push_files(sandbox_, {run_id_, run_.order.include, run_.order.bring_back});
     }
 
-    void say_notices() const {
+    Step<> renew() {
+        const auto lock = take_sync_lock(sandbox_.state, stop_);
+        if (!lock) return std::unexpected(lock.error());
+        if (auto renewed = sandbox_.renew(); !renewed) return renewed;
+        return send_missing();
+    }
+
+    // Time enough for the command, and the files that it needs.
+    Step<> make_sure() {
+        if (auto extended = sandbox_.extend_where_due(); !extended) return extended;
+        if (!sandbox_.lacks_files) return {};
+        const auto lock = take_sync_lock(sandbox_.state, stop_);
+        if (!lock) return std::unexpected(lock.error());
+        return send_missing();
+    }
+
+    // Into a sandbox that was made anew meanwhile.
+    Step<> send_missing() {
+        if (!sandbox_.lacks_files) return {};
+        say_dropped();
+        const auto sent = push_files(sandbox_, {run_id_, run_.order.include, run_.order.bring_back});
+        return sent ? Step<>() : std::unexpected(sent.error());
+    }
+
+    void say_notices() {
         if (sandbox_.manifest_was_damaged)
             say("zelk: the sync record for this repository could not be read and was reset; all files are "
                 "sent "
@@ -139,11 +170,16 @@ private:
             say("zelk: the sync journal was damaged, so zelk set it aside; files from the last bring-back "
                 "count as "
                 "changed on this machine");
-        if (sandbox_.dropped_runs)
+        say_dropped();
+    }
+
+    void say_dropped() {
+        const uint64_t count = std::exchange(sandbox_.dropped_runs, 0);
+        if (count)
             say(fmt::format(
                 "zelk: files from {} earlier stopped {} were not brought back, because the sandbox was "
                 "replaced or its record was reset",
-                sandbox_.dropped_runs, sandbox_.dropped_runs == 1 ? "run" : "runs"));
+                count, count == 1 ? "run" : "runs"));
     }
 
     void note(const PendingRun& pending, bool safe) const {

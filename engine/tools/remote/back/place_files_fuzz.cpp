@@ -9,8 +9,8 @@
 using namespace zelk;
 using namespace zelk::tools::remote;
 
-// An archive as a hostile sandbox may send it: nothing gets out of the folder, nor into git's. Each block gets
-// the sum that a header there would need.
+// An archive as a hostile sandbox may send it: nothing gets out of the folder, nor into git's. Each block
+// gets the sum that a header there would need.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const std::string outer = [] {
         char name[] = "/tmp/place_XXXXXX";

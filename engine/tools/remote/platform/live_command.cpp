@@ -329,11 +329,6 @@ private:
 
 Outcome run_command(Sandbox& sandbox, const RemoteCommand& command, const Cancel& stop,
                     const CommandOutput& output) {
-    Outcome outcome = LiveCommand(sandbox, command, stop, output).run();
-    if (outcome.kind != Outcome::Kind::refused || !outcome.refusal.gone() || !sandbox.may_renew())
-        return outcome;
-    if (auto renewed = sandbox.renew(); !renewed)
-        return {.kind = Outcome::Kind::refused, .refusal = renewed.error()};
     return LiveCommand(sandbox, command, stop, output).run();
 }
 

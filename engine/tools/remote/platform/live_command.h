@@ -40,7 +40,7 @@ struct Outcome {
 using CommandOutput = std::function<void(bool to_stderr, std::string_view bytes)>;
 
 // Sends it once, and hears it to its end; a connection that breaks is taken up again. `stop` asks it to end,
-// and ends it after a while. Only a session that had ended before gets it a second time.
+// and ends it after a while.
 Outcome run_command(Sandbox& sandbox, const RemoteCommand& command, const Cancel& stop,
                     const CommandOutput& output);
 

@@ -191,6 +191,7 @@ Step<> Sandbox::begin_anew() {
     if (!marked) return std::unexpected(marked.error());
     if (marked->exit_code != 0) return refuse("generation", std::string("the marker could not be written"));
     STEP("manifest", save_manifest(state, manifest));
+    lacks_files = true;
     return {};
 }
 

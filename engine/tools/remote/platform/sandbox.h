@@ -33,6 +33,7 @@ public:
     // What the person is told at the end of the preparations.
     bool manifest_was_damaged = false, journal_was_damaged = false;
     uint64_t dropped_runs = 0;  // whose files will never come back
+    bool lacks_files = false;   // its copy is new since they were sent
 
     // By the kept session, a resumed or a new one.
     Step<> open();

@@ -380,7 +380,10 @@ Step<Pushed> push_files(Sandbox& sandbox, const PushOrder& order) {
         Push push(sandbox, order);
         auto pushed = push.run();
         if (!pushed) return std::unexpected(pushed.error());
-        if (*pushed) return **std::move(pushed);
+        if (*pushed) {
+            sandbox.lacks_files = false;
+            return **std::move(pushed);
+        }
         if (push.repair == Repair::session) {
             if (!sandbox.may_renew()) {
                 if (!sandbox.isolated) sandbox.note_gone();
