@@ -185,8 +185,18 @@ std::string_view folio_ending(std::string_view kind) {
     return known ? known->ending : "md";
 }
 
+namespace {
+
+// As a file of its kind holds it: decks become pages.
+std::string exported_text(const Folio& folio) {
+    const bool is_deck = folio_ending(folio.kind) == "html" && folio.kind != "html";
+    return is_deck ? document_text("presentation", folio.title, folio.content, {}) : folio.content;
+}
+
+}  // namespace
+
 std::string folio_preview_page(const Folio& folio) {
-    const std::string_view content = folio.content;
+    const std::string content = exported_text(folio);
     const std::string lower = lower_ascii(content);
     if (!lower.contains("<html"))
         return std::string("<!doctype html><html><head><meta charset=\"utf-8\">")
@@ -195,13 +205,15 @@ std::string folio_preview_page(const Folio& folio) {
             .append(escape_markup(folio.title))
             .append(
                 "</title><style>body{margin:24px;font-family:system-ui,-apple-system,sans-serif;"
-                "background:#111216;color:#f4f4f5}</style></head><body>")
+                "background:#111216;color:#f4f4f5")
+            .append(content.contains('<') ? "" : ";white-space:pre-wrap")  // a text keeps its lines
+            .append("}</style></head><body>")
             .append(content)
             .append("</body></html>");
     // Before anything that could run: a script may stand in front of the head.
     size_t at = lower.find_first_not_of(" \t\r\n\f");
     at = lower.compare(at, 9, "<!doctype") == 0 ? std::min(lower.find('>', at), lower.size() - 1) + 1 : 0;
-    return std::string(content.substr(0, at)).append(kPolicy).append(content.substr(at));
+    return content.substr(0, at).append(kPolicy).append(content, at);
 }
 
 Result<std::string> write_folio_preview(const Folio& folio) {
@@ -213,9 +225,7 @@ Result<std::string> export_folio(const Folio& folio, const std::string& folder) 
     const std::string place =
         trim(folder).empty() ? state_path("exports") : join_path(folder, ".zelk-folios");
     const std::string_view ending = folio_ending(folio.kind);
-    const bool is_deck = ending == "html" && folio.kind != "html";
-    const std::string text =
-        is_deck ? document_text("presentation", folio.title, folio.content, {}) : folio.content;
+    const std::string text = exported_text(folio);
     for (int n = 1; n <= kMostExports; ++n) {
         const std::string number = n == 1 ? "" : "-" + std::to_string(n);
         const std::string path = join_path(place, folio_slug(folio.id) + number + "." + std::string(ending));

@@ -67,6 +67,9 @@ TEST_F(FolioStore, ThePolicyStandsBeforeAllThatCouldRun) {
             folio_preview_page({.id = "a", .title = "<b>", .kind = "html", .content = std::string(c.content)})
                 .starts_with(std::string(c.before).append(kPolicy)))
             << c.content;
+    const std::string deck =
+        folio_preview_page({.id = "a", .title = "T", .kind = "presentation", .content = "# A\n---\n# B"});
+    EXPECT_TRUE(deck.contains("<h1>B</h1>") && deck.contains(kPolicy));
 }
 
 TEST(FolioContent, ReadsTablesChartsAndSlides) {
