@@ -112,13 +112,14 @@ void Browser::State::work() {
                     continue;
                 }
                 child = std::move(*started);
+                heard = false;
                 ask({}, "Target.setDiscoverTargets", [](json::Writer& to) { to.member("discover", true); });
                 for (const auto& page : pages)
                     if (page->state.problem.empty()) page->attach();
                 lock.unlock();
                 serve();
                 lock.lock();
-                end_child(lock, kEnded);
+                end_child(lock, heard ? kEnded : kCannotStart);
                 continue;
             }
         }
@@ -237,6 +238,7 @@ bool Browser::State::check_health(Moment now) {
 
 void Browser::State::take(const json::Document& message) {
     std::lock_guard lock(mutex);
+    heard = true;
     if (const auto id = message["id"].unsigned_()) {
         const auto waiting = replies.find(*id);
         if (waiting == replies.end()) return;

@@ -35,6 +35,7 @@ struct Browser::State {
     std::map<uint64_t, Reply> replies;
     uint64_t last_id = 0;
     bool stops = false, deaf = false;  // it has stopped reading
+    bool heard = false;                // the child has said something
     Fd wake;
     Thread thread;  // started with the first page
 
