@@ -162,7 +162,9 @@ public:
         }
         glBindVertexArray(0);
         atlas_texture_ = make_texture(Atlas::kSize, Atlas::kSize, nullptr, Atlas::kSize);
-        return glGetError() == GL_NO_ERROR;
+        GLint largest = 0;
+        glGetIntegerv(GL_MAX_TEXTURE_SIZE, &largest);
+        return glGetError() == GL_NO_ERROR && largest >= Tiles::kSide;
     }
 
     ~Painter() override {

@@ -16,7 +16,8 @@ namespace {
 
 using json::Kind, json::Value;
 
-constexpr size_t kMostPositions = 3'000'000, kMostVisits = 100'000, kMostParts = 1'000'000;
+constexpr size_t kMostPositions = 3'000'000, kMostVisits = 100'000;
+constexpr size_t kMostRead = 1 << 30;  // bytes of the document, where nodes share their parts again and again
 constexpr int kDeepestNode = 64;
 constexpr uint32_t kPlainMaterial = 0xe6e6e6;
 
@@ -193,6 +194,8 @@ private:
         int depth;
     };
 
+    bool may_read(Value value) { return (read_ += value.raw().size() + 100) <= kMostRead; }
+
     Result<void> load_buffers() {
         for (const Value buffer : root_["buffers"].items()) {
             const auto uri = buffer["uri"].string();
@@ -228,10 +231,11 @@ private:
             if (++visits_ >= kMostVisits) break;
             if (visit.node >= lists_.nodes.size() || visit.depth >= kDeepestNode) continue;
             const Value node = lists_.nodes[visit.node];
+            if (!may_read(node)) return too_many_triangles();
             const Matrix world = visit.world * local_matrix(node);
             add_children(node["children"], world, visit.depth + 1);
             for (const Value part : Lists::at(lists_.meshes, index(node["mesh"]))["primitives"].items()) {
-                if (++parts_ > kMostParts) return too_many_triangles();
+                if (!may_read(part)) return too_many_triangles();
                 TRY(add_part(part, world));
             }
         }
@@ -256,6 +260,7 @@ private:
         const auto which = index(number);
         if (!which) return damaged_data();
         const Value accessor = Lists::at(lists_.accessors, which);
+        if (!may_read(accessor)) return too_many_triangles();
         Data data{.count = index(accessor["count"]).value_or(0),
                   .stride = 0,
                   .components = components,
@@ -328,7 +333,9 @@ private:
     uint32_t colour_of(Value part) {
         const auto number = index(part["material"]);
         if (!number) return kPlainFace;
-        const Value look = Lists::at(lists_.materials, number)["pbrMetallicRoughness"];
+        const Value material = Lists::at(lists_.materials, number);
+        if (!may_read(material)) return kPlainMaterial;
+        const Value look = material["pbrMetallicRoughness"];
         if (look["baseColorTexture"]) without_textures_ = true;
         const auto factor = numbers<4>(look["baseColorFactor"]);
         if (!factor) return kPlainMaterial;
@@ -393,7 +400,7 @@ private:
     std::deque<std::string> decoded_;
     Mesh mesh_;
     std::deque<Visit> waiting_;
-    size_t visits_ = 0, parts_ = 0;
+    size_t visits_ = 0, read_ = 0;
     bool without_textures_ = false, without_lines_ = false;
 };
 

@@ -16,6 +16,7 @@
 namespace zelk::app {
 namespace {
 
+constexpr size_t kMostFiles = 10'000;
 constexpr std::string_view kTooLarge = "This file is too large to open here";
 
 // "%20" is a blank; a "%" that means nothing stays.
@@ -54,20 +55,19 @@ Result<std::string_view> ModelFiles::read(std::string_view uri) {
     const std::string name = file_of(uri);
     if (leaves_folder(name))
         return model_fault(translate("{file} is outside the model's folder", {{"file", name}}));
-    auto known =
-        std::ranges::find(files_, name, [](const auto& file) { return std::string_view(file->path); });
+    auto known = files_.find(name);
     if (known == files_.end()) {
         auto content = [&]() -> Result<std::string> {
+            if (files_.size() >= kMostFiles) return model_fault(translate(kTooLarge));
             auto read =
                 folder_.empty() ? fail("FileNotFound") : read_file_prefix(join_path(folder_, name), left_);
             if (!read) return model_fault(translate("{file} is missing", {{"file", name}}));
             if (!read->whole || !count(read->bytes.size())) return model_fault(translate(kTooLarge));
             return std::move(read->bytes);
         };
-        files_.push_back(std::make_unique<File>(File{name, content()}));
-        known = std::prev(files_.end());
+        known = files_.emplace(name, content()).first;
     }
-    const Result<std::string>& content = (*known)->content;
+    const Result<std::string>& content = known->second;
     if (!content) return std::unexpected(content.error());
     return *content;
 }

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,12 +50,8 @@ public:
     bool count(size_t bytes);
 
 private:
-    struct File {
-        std::string path;
-        Result<std::string> content;
-    };
     std::string folder_;
-    std::vector<std::unique_ptr<File>> files_;
+    std::map<std::string, Result<std::string>, std::less<>> files_;
     size_t left_ = kMostModelBytes;
 };
 

@@ -109,7 +109,10 @@ public:
                 good = face(rest);
                 if (mesh_.triangles.size() > kMostTriangles) return too_many_triangles();
             } else if (word == "mtllib") {
-                if (const auto file = files_.read(trim(rest))) read_colours(*file, colours_);
+                // The same file may be named again and again.
+                if (const auto file = files_.read(trim(rest));
+                    file && (colours_read_ += file->size()) <= kMostModelBytes)
+                    read_colours(*file, colours_);
             } else if (word == "usemtl") {
                 const auto known = colours_.find(rest_of_name(rest));
                 colour_ = known == colours_.end() ? kPlainFace : known->second;
@@ -167,6 +170,7 @@ private:
     PairMap vertices_;
     MaterialColours colours_;
     uint32_t colour_ = kPlainFace;
+    size_t colours_read_ = 0;
 };
 
 }  // namespace
