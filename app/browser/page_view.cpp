@@ -1,7 +1,6 @@
 #include "app/browser/page_view.h"
 
 #include "ui/paint/canvas.h"
-#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -24,7 +23,6 @@ ui::Element page_view(const ui::Context& cx, const std::shared_ptr<BrowserPage>&
         kept = std::make_shared<Shown>();
         kept->page = page;
     }
-    if (const auto screen = cx.window()) Browser::of_window().set_scale(screen->scale());
     auto paint = [shown = kept](ui::Canvas& canvas, ui::Box box, const ui::TextStyle&) {
         shown->place = box;
         shown->page->resize(box.width, box.height);

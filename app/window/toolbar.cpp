@@ -71,6 +71,8 @@ std::optional<Element> more_button(MainWindow& window, Cx& cx) {
 }
 
 std::optional<Element> browser_button(MainWindow& window, Cx& cx) {
+    // Before any page is asked for, be it by an agent.
+    if (const auto screen = cx.window()) Browser::of_window().set_scale(screen->scale());
     if (entry_address(window).empty()) return std::nullopt;
     const Theme& theme = cx.theme();
     return ui::row()
