@@ -47,6 +47,22 @@ TEST(Import, OtherAgentsConversationsGoOnHere) {
     EXPECT_EQ(run(command, {})->out, "Still milk.");
 }
 
+TEST(Import, WhatIsTooLongIsCutAndStopsNobody) {
+    const test::Program zelk;
+    zelk.home.write("work/a", "");
+    const auto conversation = [](const std::string& folder, const std::string& answer) {
+        return R"({"type":"user","cwd":")" + folder + R"(","message":{"content":"Count the sheep"}})" + "\n" +
+               R"({"type":"assistant","message":{"content":")" + answer + "\"}}\n";
+    };
+    zelk.home.write(".claude/projects/p/long.jsonl",
+                    conversation(zelk.home / "work", std::string(9 << 20, 'a')));
+    zelk.home.write(".claude/projects/p/odd.jsonl", conversation("../work", "Ten."));
+    zelk.home.write(".claude/projects/p/far.jsonl", conversation("/" + std::string(1 << 20, 'f'), "Ten."));
+    zelk.home.write(".aider.chat.history.md", "#### And the stars\n" + std::string(20 << 20, '*'));
+    EXPECT_TRUE(zelk.run({"import", "all"}).out.starts_with("Imported 4 session(s) and "));
+    EXPECT_FALSE(zelk.run({"sessions", "--all"}).out.contains("../work"));
+}
+
 TEST(Import, EachAgentsHistoryIsRead) {
     const test::Program zelk;
     const std::string folder = zelk.home / "my work", at = R"(":")" + folder + '"';

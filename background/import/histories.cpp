@@ -5,12 +5,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <climits>
 #include <deque>
 #include <iterator>
 #include <set>
 
 #include "background/import/context_blocks.h"
 #include "background/titles/message_title.h"
+#include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/folder.h"
 #include "base/files/home.h"
@@ -262,19 +264,26 @@ public:
     }
     void aider(const std::vector<std::string>& projects) const {
         std::vector<std::string> folders{home_folder()};
-        folders.insert(folders.end(), projects.begin(), projects.end());
+        for (const std::string& folder : projects)
+            if (!contains(folders, folder)) folders.push_back(folder);
         for (const std::string& folder : folders) {
             const std::string path = join_path(folder, ".aider.chat.history.md");
-            std::vector<HistoryTurn> turns;
+            Pairs pairs(false);
+            std::string answer;
+            const auto end_answer = [&] {
+                pairs.answer(std::string(trim_white_space(answer)));
+                answer.clear();
+            };
             for_each_line(path, stop_, [&](std::string_view line) {
-                if (line.starts_with("#### "))
-                    turns.push_back({std::string(trim(line.substr(5))), {}});
-                else if (!turns.empty() && !line.starts_with("# aider chat started"))
-                    turns.back().assistant.append(line).append("\n");
+                if (line.starts_with("#### ")) {
+                    end_answer();
+                    pairs.ask(std::string(trim(line.substr(5))));
+                } else if (answer.size() < kMostLine && !line.starts_with("# aider chat started")) {
+                    answer.append(line).append("\n");
+                }
             });
-            for (HistoryTurn& turn : turns) turn.assistant = trim_white_space(turn.assistant);
-            std::erase_if(turns, [](const HistoryTurn& turn) { return turn.user.empty(); });
-            give({path, changed_ms(path)}, {}, folder, std::move(turns));
+            end_answer();
+            give({path, changed_ms(path)}, {}, folder, pairs.take());
         }
     }
     void continue_dev() const {
@@ -346,8 +355,10 @@ private:
     void give(const FoundFile& file, std::string title, std::string folder,
               std::vector<HistoryTurn> turns) const {
         if (turns.empty() || stop_.requested()) return;
+        // Who knows from where another one counts.
+        if (!folder.starts_with('/') || folder.size() >= PATH_MAX || folder.contains('\0')) folder.clear();
         if (is_folder(folder)) reader_.project(folder);
-        if (trim(folder).empty()) folder = current_folder().value_or(".");
+        if (folder.empty()) folder = current_folder().value_or(".");
         title = title_of(title, turns[0].user);
         reader_.conversation({to_valid_utf8(file.path), std::move(title), to_valid_utf8(folder),
                               std::move(turns), file.changed});

@@ -14,6 +14,7 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/letters.h"
+#include "base/text/utf8.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/sessions/store/staged_session.h"
 #include "engine/sessions/store/store.h"
@@ -23,17 +24,26 @@ namespace {
 
 using namespace sessions;
 
+// A line of the log holds no more; a longer text ends earlier.
+std::string quoted_start(std::string_view text) {
+    constexpr size_t kMost = 3 << 20;
+    std::string quoted = json::quoted(text);
+    for (size_t bytes = kMost; quoted.size() > kMost; bytes /= 2)
+        quoted = json::quoted(std::string(utf8_prefix(text, bytes)) + "…");
+    return quoted;
+}
+
 Result<void> add_turn(StagedSession& session, const HistoryTurn& turn, uint64_t number, uint64_t ts) {
     TRY(session.add(TurnStarted{number}, ts));
     TRY(session.add(Item{"user",
-                         fmt::format(R"({{"text":{},"images":[],"work_id":null}})", json::quoted(turn.user)),
+                         fmt::format(R"({{"text":{},"images":[],"work_id":null}})", quoted_start(turn.user)),
                          {},
                          number},
                     ts));
     if (!trim_white_space(turn.assistant).empty())
         TRY(session.add(
             Item{"assistant",
-                 fmt::format(R"({{"text":{},"standalone_response":false}})", json::quoted(turn.assistant)),
+                 fmt::format(R"({{"text":{},"standalone_response":false}})", quoted_start(turn.assistant)),
                  {},
                  number},
             ts));
