@@ -1,5 +1,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <signal.h>
 #include <sys/stat.h>
 
 #include "background/remote/failed_logins.h"
@@ -8,6 +10,7 @@
 #include "background/remote/tunnel.h"
 #include "base/net/http_client.h"
 #include "base/net/http_server.h"
+#include "base/process/pidfd.h"
 #include "base/sync/deadline.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -99,6 +102,37 @@ TEST_F(RemoteTest, PagesOfOthersGetNoAnswerAndGuessingEnds) {
     EXPECT_EQ(
         ask("POST", "/auth/login", large, "", {{"Content-Length", std::to_string(large.size())}}).status,
         429);
+}
+
+// Who comes through a tunnel is known by the last address that the request names. What he wrote there himself
+// lets nobody guess on, and locks nobody else out.
+TEST(Remote, ATunnelTellsWhoCallsAndEndsWithTheServer) {
+    const test::Program zelk;
+    zelk.home.write(".local/bin/ngrok",
+                    "#!/bin/sh\necho $$ > tunnel.pid\necho url=https://a.ngrok.app\nexec sleep 60\n");
+    ::chmod((zelk.home / ".local/bin/ngrok").c_str(), 0700);
+    const uint16_t port = http::Listener::open()->port();
+    Command command = zelk.command({"remote-serve", "--port", std::to_string(port), "--tunnel", "ngrok"});
+    command.cwd = zelk.home.path();
+    Child server = *Child::start(command);
+    const auto log_in = [&](const std::string& own, const std::string& real) {
+        http::Request request{.method = "POST",
+                              .url = *Url::parse(fmt::format("http://127.0.0.1:{}/auth/login", port)),
+                              .headers = {{"X-Forwarded-For", own}, {"X-Forwarded-For", real}},
+                              .body = R"({"password":"x"})"};
+        return http::Client().send(request, Cancel::never()).value_or(http::Response()).status;
+    };
+    const Deadline soon = Deadline::in(seconds(20));
+    while (log_in("", "0.0.0.1") == 0 && !soon.passed()) (void)server.wait(Deadline::in_ms(20));
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(log_in("10.0.0." + std::to_string(i), "1.2.3.4"), 401);
+    EXPECT_EQ(log_in("10.0.0.9", "1.2.3.4"), 429);
+    EXPECT_EQ(log_in("1.2.3.4", "10.0.0.9, 5.6.7.8"), 401);
+
+    const pid_t tunnel = std::atoi(zelk.home.read("tunnel.pid").c_str());
+    ASSERT_GT(tunnel, 1);
+    const Fd process(pidfd_open(tunnel, 0));
+    server.signal_group(SIGKILL);
+    EXPECT_TRUE(wait_for_fd(process.get(), POLLIN, Deadline::in(seconds(20)), Cancel::never()));
 }
 
 TEST(Remote, ADamagedFileIsNotWrittenOver) {

@@ -46,12 +46,14 @@ void show_done(MainWindow& window, const Result<void>& done, std::string_view su
 
 // What takes a moment, beside the window. One at a time: a second click waits for nothing.
 template <typename Act>
-void act(MainWindow& window, Cx& cx, std::string_view success, Act act) {
+void act(MainWindow& window, Cx& cx, std::string_view success, Act act,
+         void (*then)(RemoteMemory&) = nullptr) {
     RemoteMemory& memory = memory_of(window);
     if (std::exchange(memory.working, true)) return;
     clear_outcome(window);
     memory.work = cx.run([act = std::move(act)](const Cancel& stop) -> Result<void> { return act(stop); },
-                         [success](MainWindow& in, Cx& now, Result<void> done) {
+                         [success, then](MainWindow& in, Cx& now, Result<void> done) {
+                             if (done && then) then(memory_of(in));
                              show_done(in, done, success);
                              now.notify();
                          });
@@ -84,9 +86,10 @@ void toggle_server(MainWindow& window, Cx& cx) {
 void save_password(MainWindow& window, Cx& cx) {
     const std::string text(memory_of(window).password->text());
     if (text.empty()) return show_outcome(window, background::set_remote_password(""));
-    act(window, cx, "Server password saved",
-        [text](const Cancel&) { return background::set_remote_password(text); });
-    memory_of(window).password.cell().value.set_text("");
+    act(
+        window, cx, "Server password saved",
+        [text](const Cancel&) { return background::set_remote_password(text); },
+        [](RemoteMemory& memory) { memory.password.cell().value.set_text(""); });
 }
 
 // Starts the server where it doesn't run, makes a link with a credential of its own and copies it.
@@ -148,7 +151,7 @@ Element code_card(MainWindow& window, Cx& cx) {
 
 void toggle_tunnel(MainWindow& window, Cx& cx) {
     RemoteServer& server = server_of(window);
-    if (!server.tunnel.url().empty())
+    if (server.tunnel.runs())
         return act(window, cx, "Tunnel stopped", [&server](const Cancel&) -> Result<void> {
             server.tunnel.stop();
             return {};
@@ -165,6 +168,7 @@ void toggle_tunnel(MainWindow& window, Cx& cx) {
 
 Element tunnel_row(MainWindow& window, Cx& cx) {
     const std::string url = server_of(window).tunnel.url();
+    const bool runs = server_of(window).tunnel.runs();
     const auto& tools = memory_of(window).tools;
     std::string about = !url.empty() ? url
                         : tools.empty()
@@ -173,8 +177,8 @@ Element tunnel_row(MainWindow& window, Cx& cx) {
                                   "tunnel for mobile or web.")
                             : translate("Available: {tools}", {{"tools", join(tools, ", ")}});
     return settings_row(translate("Secure mobile tunnel"), std::move(about),
-                        button("remote-tunnel", url.empty() ? "Start tunnel" : "Stop tunnel",
-                               url.empty() && !tools.empty(), cx, toggle_tunnel),
+                        button("remote-tunnel", runs ? "Stop tunnel" : "Start tunnel",
+                               !runs && !tools.empty(), cx, toggle_tunnel),
                         cx.theme());
 }
 

@@ -11,6 +11,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
+#include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/net/url.h"
 #include "base/process/child.h"
@@ -57,6 +58,9 @@ http::Headers headers_for(std::string_view origin) {
 
 std::string_view path_of(const http::ServerRequest& request) {
     return std::string_view(request.target).substr(0, request.target.find('?'));
+}
+bool asks_by(const http::ServerRequest& request, std::string_view method) {
+    return equal_ignoring_case(request.method, method);
 }
 
 std::string text_of(const json::Document& body, std::string_view key) {
@@ -110,11 +114,13 @@ bool RemoteRoutes::may_control() const {
     return store_.flag("remote_control");
 }
 
-// Behind a tunnel everybody comes from this computer: there its own word counts. The last address is the one
-// that the tunnel itself wrote.
+// Behind a tunnel everybody comes from this computer: there its own word counts. The last address of the last
+// such line is the one that the tunnel itself wrote.
 std::string RemoteRoutes::caller(const http::ServerRequest& request) const {
-    const std::string_view forwarded = request.header("X-Forwarded-For");
-    if (!is_loopback_host(request.peer) || forwarded.empty() || tunnel_.url().empty()) return request.peer;
+    std::string_view forwarded;
+    for (const http::Header& header : request.headers)
+        if (equal_ignoring_case(header.name, "X-Forwarded-For")) forwarded = header.value;
+    if (!is_loopback_host(request.peer) || forwarded.empty() || !tunnel_.runs()) return request.peer;
     return std::string(trim(forwarded.substr(forwarded.rfind(',') + 1)));
 }
 
@@ -122,12 +128,12 @@ std::string RemoteRoutes::caller(const http::ServerRequest& request) const {
 bool RemoteRoutes::admits(const http::ServerRequest& head, http::Responder& out) {
     const std::string_view path = path_of(head);
     std::optional<Answer> refusal;
-    if (head.method == "OPTIONS") {
+    if (asks_by(head, "OPTIONS")) {
         refusal = Answer{204, {}};
-    } else if (head.method == "POST" && path == "/auth/login") {
+    } else if (asks_by(head, "POST") && path == "/auth/login") {
         if (failed_logins_.too_many(caller(head), FailedLogins::Clock::now()))
             refusal = problem(429, "Too many failed login attempts");
-    } else if (head.method == "GET" && path == "/health") {
+    } else if (asks_by(head, "GET") && path == "/health") {
         return true;
     } else if (!path.starts_with("/api/")) {
         refusal = problem(404, "Not found");
@@ -144,7 +150,7 @@ void RemoteRoutes::answer(const http::ServerRequest& request, http::Responder& o
 
 RemoteRoutes::Answer RemoteRoutes::find(const http::ServerRequest& request, const Cancel& stop) {
     const std::string_view path = path_of(request);
-    const bool posts = request.method == "POST", gets = request.method == "GET";
+    const bool posts = asks_by(request, "POST"), gets = asks_by(request, "GET");
     if (gets && path == "/health")
         return {200, object([&](json::Writer& out) {
                     out.member("version", ZELK_WINDOW_VERSION).member("remote_control", may_control());

@@ -14,6 +14,7 @@
 #include "base/files/path.h"
 #include "base/process/child.h"
 #include "base/process/environment.h"
+#include "base/process/orphans.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 
@@ -134,6 +135,7 @@ Result<std::string> Tunnel::start(std::string_view tool, uint16_t port, const Ca
         return fail(reader.error().name,
                     fmt::format("Failed to start {}: {}", tool, error_notice(reader.error().name)));
     reader->detach();
+    guard_from_orphaning(child->pid());  // nobody from outside comes in when we are gone
     state_->child = std::move(*child);
     const auto told = wait_until(lock, state_->changed, Deadline::in_ms(kPatienceMs), cancel, [&] {
         return !state_->url.empty() || state_->ended || number != state_->started;
@@ -144,8 +146,9 @@ Result<std::string> Tunnel::start(std::string_view tool, uint16_t port, const Ca
     std::optional<Child> ended = std::move(state_->child);
     state_->child.reset();
     lock.unlock();
-    return fail("TunnelEnded", "Tunnel process exited early with status " +
-                                   end_text(ended->stop(std::chrono::milliseconds(500))));
+    const ChildEnd end = ended->stop(std::chrono::milliseconds(500));
+    unguard(ended->pid());
+    return fail("TunnelEnded", "Tunnel process exited early with status " + end_text(end));
 }
 
 bool Tunnel::stop() {
@@ -160,7 +163,13 @@ bool Tunnel::stop() {
     }
     if (!child) return false;
     child->stop(kGrace);
+    unguard(child->pid());
     return true;
+}
+
+bool Tunnel::runs() const {
+    const std::lock_guard lock(state_->mutex);
+    return state_->child && !state_->ended;
 }
 
 std::string Tunnel::url() const {

@@ -26,6 +26,7 @@ public:
     Result<std::string> start(std::string_view tool, uint16_t port, const Cancel& cancel = Cancel::never());
     bool stop();              // false: there was none
     std::string url() const;  // empty: none runs, or it hasn't said yet
+    bool runs() const;
 
 private:
     struct State;

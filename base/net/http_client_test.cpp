@@ -1,6 +1,9 @@
 #include "base/net/http_client.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <zlib.h>
 #include <zstd.h>
@@ -92,6 +95,24 @@ std::string gzipped(std::string_view text, int window) {
     out.resize(stream.total_out);
     deflateEnd(&stream);
     return out;
+}
+
+TEST(HttpServer, GoesOnAfterAMomentWithoutFreeDescriptors) {
+    auto server = serve([](const ServerRequest&, Responder& answer) { answer.reply(200, {}, "here"); });
+    const Fd caller(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(server->port());
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    rlimit usual{};
+    ::getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{3, usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    ::connect(caller.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    pollfd gone{caller.get(), POLLIN, 0};
+    EXPECT_EQ(::poll(&gone, 1, 60), 0);
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(Client().send(request_to(server->port()), Cancel::never()).value_or(Response()).body, "here");
 }
 
 TEST(HttpClient, StreamsAndUnpacksBodies) {

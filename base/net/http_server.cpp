@@ -20,7 +20,7 @@ namespace zelk::http {
 namespace {
 
 constexpr size_t kRequestRoom = 64 << 10;
-constexpr int64_t kIdleMs = 120'000;
+constexpr int64_t kIdleMs = 120'000, kPauseMs = 50;
 
 uint16_t port_of(const SocketAddress& address) {
     if (address.storage.ss_family == AF_INET6)
@@ -336,7 +336,13 @@ struct Server::State {
     }
 
     void listen(const std::shared_ptr<State>& state) {
-        while (auto accepted = listener.accept({}, closing)) {
+        while (!closing.requested()) {
+            auto accepted = listener.accept({}, closing);
+            if (!accepted) {
+                // Without a free descriptor, mostly: who waits outside is let in as soon as there is one.
+                (void)wait_for_fd(closing.fd(), POLLIN, Deadline::in_ms(kPauseMs), Cancel::never());
+                continue;
+            }
             const size_t most = options.limits.connections, now = connections();
             if (now >= most && (!options.refuse || now - most >= most)) continue;
             auto connection = std::make_shared<Connection>(std::move(*accepted));
