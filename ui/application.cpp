@@ -82,6 +82,12 @@ public:
             if (std::exchange(dark_, dark) == dark) return;
             for (const auto& f : colour_listeners_) f();
         });
+        QObject::connect(&qt_, &QGuiApplication::screenAdded, &qt_, [this](QScreen* screen) {
+            watch(*screen);
+            displays_changed();
+        });
+        QObject::connect(&qt_, &QGuiApplication::screenRemoved, &qt_, [this] { displays_changed(); });
+        for (QScreen* screen : QGuiApplication::screens()) watch(*screen);
     }
 
     ~QtApplication() override {
@@ -138,6 +144,8 @@ public:
         }
         return boxes;
     }
+
+    void on_displays_changed(std::function<void()> f) override { display_listeners_.push_back(std::move(f)); }
 
     void bind(std::span<const Binding> bindings) override {
         common().bindings.insert(common().bindings.end(), bindings.begin(), bindings.end());
@@ -198,6 +206,17 @@ private:
         return {program, option, name, nullptr};
     }
 
+    void watch(const QScreen& screen) {
+        QObject::connect(&screen, &QScreen::geometryChanged, &qt_, [this] { displays_changed(); });
+    }
+    // Told once for all that changes at a time, when it is over.
+    void displays_changed() {
+        if (display_listeners_.empty()) return;
+        displays_ = after(100ms, [this] {
+            for (const auto& f : display_listeners_) f();
+        });
+    }
+
     void end() {
         for (const auto& f : std::exchange(end_listeners_, {})) f();
         QGuiApplication::quit();
@@ -220,12 +239,12 @@ private:
     std::vector<char*> words_;
     int count_ = static_cast<int>(words_.size()) - 1;
     QGuiApplication qt_;
-    Task last_;
+    Task last_, displays_;
     std::shared_ptr<void> colours_;
     Pump pump_{[this] { turn(); }};
     QTimer timer_;
     std::vector<std::shared_ptr<SceneWindow>> windows_;
-    std::vector<std::function<void()>> end_listeners_, colour_listeners_;
+    std::vector<std::function<void()>> end_listeners_, colour_listeners_, display_listeners_;
     std::deque<std::vector<std::string>> answers_;
 };
 

@@ -61,6 +61,7 @@ public:
     virtual std::shared_ptr<Window> open(WindowOptions options, View view) = 0;
     virtual std::vector<std::shared_ptr<Window>> windows() const = 0;
     virtual std::vector<Box> displays() const = 0;  // the first one first; places as those of windows
+    virtual void on_displays_changed(std::function<void()> f) = 0;  // one came, went or has another size
 
     virtual void bind(std::span<const Binding> bindings) = 0;
     // For actions that no element takes.

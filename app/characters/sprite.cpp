@@ -44,8 +44,10 @@ public:
         begin(name);
     }
     const Pictures& shown() const { return shown_; }
-    void pause(bool wanted) {
-        if (std::exchange(paused_, wanted) && !wanted && waits_) show_next();
+    // Whenever it is drawn. It stands still in a window that isn't looked at, or that is drawn no more.
+    void drawn(bool watched) {
+        watched_ = watched;
+        if (watched && waits_) show_next();
     }
 
 private:
@@ -80,8 +82,8 @@ private:
         if (!pictures.empty()) shown_ = std::move(pictures);  // a broken one is passed over
         ui::redraw();
         if (!moves_) return;
-        waits_ = paused_;
-        if (!paused_) show_next();
+        waits_ = !std::exchange(watched_, false);
+        if (!waits_) show_next();
     }
 
     void show_next() {
@@ -97,8 +99,8 @@ private:
     }
 
     std::string name_, then_, follows_;
-    bool moves_ = true, paused_ = false;
-    bool waits_ = false;  // for the end of the pause
+    bool moves_ = true, watched_ = false;
+    bool waits_ = false;  // until it is
     std::shared_ptr<const Packs> packs_;
     size_t frame_ = 0;
     Clock::time_point due_;
@@ -120,7 +122,7 @@ ui::Element sprite(const Sprite& sprite, const ui::Context& cx) {
     Player& player = *cx.state<Playing>(sprite.id).player;
     const auto window = cx.window();
     player.play(fitting(sprite.name, sprite.size), fitting(sprite.then, sprite.size), cx.motion());
-    player.pause(window && !window->active());  // nobody looks
+    player.drawn(!window || window->active());
     ui::Element box = ui::row().id(sprite.id).size(sprite.size, sprite.size).rigid();
     for (const ui::Image& picture : player.shown())
         box.add(ui::picture(picture).absolute(0, 0).size(sprite.size, sprite.size));

@@ -109,14 +109,15 @@ Element things(const Picker& picker, const Look& now, size_t place) {
     return row;
 }
 
-// Each place has something in two of three cases.
+// Always something on the head, elsewhere half the time.
 std::string surprise() {
     uint8_t chance[5] = {};
     random_bytes(chance, sizeof chance);
     Look look{fur_colours()[chance[4] % fur_colours().size()].word, {}};
     for (size_t place = 0; place < look.worn.size(); ++place)
-        if (const auto things = wearing_places()[place].things; chance[place] % 3 != 0)
-            look.worn[place] = things[chance[place] / 3 % things.size()].word;
+        if (const auto things = wearing_places()[place].things;
+            place + 1 == look.worn.size() || chance[place] % 2 != 0)
+            look.worn[place] = things[chance[place] / 2 % things.size()].word;
     return look_text(look);
 }
 

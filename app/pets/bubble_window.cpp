@@ -157,10 +157,15 @@ Element attachments(const Bubble& bubble) {
     return chips;
 }
 
-void choose_files(PetHome&, PetCx& cx, const std::string& pet) {
+void choose_files(PetHome& home, PetCx& cx, const std::string& pet) {
+    if (PetWindow* window = home.find(pet); window && window->bubble) window->bubble->picks_files = true;
     ui::Application::current().ask_for_files(
         {.kind = ui::FileQuestion::open_files, .several = true, .title = translate("Attach")},
         cx.listen([pet](PetHome& in, PetCx& now, const std::vector<std::string>& files) {
+            if (PetWindow* window = in.find(pet); window && window->bubble) {
+                window->bubble->picks_files = window->bubble->was_active = false;
+                window->bubble->window->activate();
+            }
             if (!files.empty()) attach_files(in, now, pet, files);
         }));
 }
@@ -291,7 +296,7 @@ ui::Element bubble_view(PetHome& home, PetCx& cx, const std::string& pet) {
     const Theme& theme = cx.theme();
     follow_card(own, cx);
     // What took the keys goes when they are taken away.
-    if (own.content.takes_keys() && own.was_active && !own.window->active())
+    if (own.content.takes_keys() && own.was_active && !own.picks_files && !own.window->active())
         ui::post(cx.listen([pet](PetHome& in, PetCx& now) { close_pet_panel(in, now, pet, true); }));
     own.was_active |= own.window->active();
 

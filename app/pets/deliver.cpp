@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/memory/changed_memories.h"
+#include "app/state/project_list.h"
 #include "app/state/threads.h"
 #include "background/engine/connection.h"
 #include "base/text/interface_language.h"
@@ -20,16 +21,28 @@ Delivery send(App& app, const std::string& id, const Message& message) {
     return {.kind = Delivery::Kind::refused, .words = std::exchange(app.notice, before)};
 }
 
-}  // namespace
-
-Delivery deliver_to_agent(App& app, const std::string& thread, const Message& message) {
-    if (app.provider_missing)
-        return {.kind = Delivery::Kind::refused, .words = translate("Connect a provider in Settings first.")};
-    if (!thread.empty()) {
-        if (app.threads.contains(thread)) return send(app, thread, message);
+// Tasks that weren't looked at for a while have no engine any more: that one is opened anew, once.
+Delivery answer_task(App& app, const std::string& id, const Message& message, bool first) {
+    const auto open = app.threads.find(id);
+    if (app.opening_thread_id == id || (open != app.threads.end() && open->second.opening)) return {};
+    if (open != app.threads.end()) {
+        const ThreadState& thread = open->second;
+        const bool hears = thread.running || (thread.connection && thread.connection->alive());
+        if (hears || !first) return send(app, id, message);
+    }
+    if (!find_sidebar_thread(app, id))
         return {.kind = Delivery::Kind::refused,
                 .words = translate("This chat is no longer there. Start a new task.")};
-    }
+    if (first) select_thread(app, id);
+    return {};
+}
+
+}  // namespace
+
+Delivery deliver_to_agent(App& app, const std::string& thread, const Message& message, bool first) {
+    if (app.provider_missing)
+        return {.kind = Delivery::Kind::refused, .words = translate("Connect a provider in Settings first.")};
+    if (!thread.empty()) return answer_task(app, thread, message, first);
     const auto ready = std::ranges::find_if(app.threads, [&](const auto& entry) {
         const ThreadState& each = entry.second;
         return each.fresh && each.loaded && each.items.empty() && !each.running &&

@@ -12,7 +12,8 @@ struct Delivery {
     bool queued = false;   // behind the turn that runs there
     std::string words{};   // why it was refused, for the person
 };
-// To that thread, or to a new task, which doesn't show itself. `not_ready`: an engine is on its way.
-Delivery deliver_to_agent(App& app, const std::string& thread, const Message& message);
+// To that thread, or to a new task, which doesn't show itself. `not_ready`: an engine is on its way. `first`:
+// of several tries with the same message.
+Delivery deliver_to_agent(App& app, const std::string& thread, const Message& message, bool first);
 
 }  // namespace zelk::app

@@ -102,9 +102,17 @@ void place_windows(PetHome& home, PetCx& cx) {
         if (!home.find(out[i]->id)) open_pet_window(home, cx, *out[i], i + 1);
     if (!home.windows.empty()) return;
     home.timer = {};
-    home.listening = {};
     home.memory.busy.clear();
     home.place.reset();
+}
+
+// Another window may have changed them.
+void read_again(PetHome& home) {
+    std::string stored;
+    in_main(home, [&](MainWindow& in, Cx&) {
+        if (const auto edit = in.store->edit()) stored = edit->pref("pets");
+    });
+    if (!stored.empty()) home.config = read_pets(stored);
 }
 
 // One set of pets stands on the desktop, whatever windows of ours there are: the next one waits its turn.
@@ -119,11 +127,42 @@ void take_place(PetHome& home, PetCx& cx) {
             in.taking_place = {};
             if (!place) return trace("pets", "no place on the desktop: {}", place.error().name);
             in.place = *std::move(place);
-            if (const auto main = in.main.lock())
-                in.listening = now.observe(main, [](PetHome& later, PetCx& then) { look_soon(later, then); });
+            read_again(in);
             place_windows(in, now);
             look_at_threads(in, now);
         });
+}
+
+void bring_to_desktop(PetHome& home, PetCx& cx) {
+    if (home.config.on && !home.place) return take_place(home, cx);
+    if (!home.config.on) home.taking_place = {};
+    place_windows(home, cx);
+    look_at_threads(home, cx);
+}
+
+void hear_main(PetHome& home, PetCx& cx) {
+    uint64_t changes = 0;
+    in_main(home, [&](MainWindow& in, Cx&) { changes = in.app.settings_changes; });
+    if (std::exchange(home.heard_changes, changes) == changes) return look_soon(home, cx);
+    const PetsConfig before = home.config;
+    read_again(home);
+    if (home.config != before) bring_to_desktop(home, cx);
+}
+
+// Who stood on a display that is gone comes to one that is there, and goes back with it.
+void place_again(PetHome& home, PetCx& cx) {
+    size_t number = 0;
+    for (const PetRecord& pet : home.config.pets) {
+        if (!pet.out) continue;
+        ++number;
+        PetWindow* window = home.find(pet.id);
+        if (!window) continue;
+        window->dragged = false;  // the desktop moves it, too, and that isn't where the person wants it
+        window->resting = {};
+        close_bubble(*window);
+        window->window->set_place(pet_place(pet, number, displays()));
+    }
+    look_at_threads(home, cx);
 }
 
 void show_bubble(PetHome& home, PetCx& cx, PetWindow& pet, const std::optional<BubbleContent>& content) {
@@ -142,9 +181,12 @@ void show_bubble(PetHome& home, PetCx& cx, PetWindow& pet, const std::optional<B
     const PetRecord* record = home.config.find(pet.pet);
     const PetSlot* slot = home.memory.find(pet.pet);
     if (!record || !slot) return;
-    const ui::Point at = pet.window->place().value_or(ui::Point{});
+    // Where places are nobody's business they count from the pet, and there is room all around.
+    const auto known = pet.window->place();
+    const ui::Point at = known.value_or(ui::Point{});
     const BubblePlace place =
-        bubble_place({at.x, at.y, pet.window->width(), pet.window->height()}, displays());
+        bubble_place({at.x, at.y, pet.window->width(), pet.window->height()},
+                     known ? displays() : std::vector<ui::Box>{{-2000, -2000, 4000, 4000}});
     std::string title;
     if (!slot->reply_to.empty())
         in_main(home, [&](MainWindow& in, Cx&) {
@@ -204,7 +246,8 @@ void go_on_sending(PetHome& home, PetWindow& pet) {
     if (!pet.sending || !slot) return;
     Delivery done;
     in_main(home, [&](MainWindow& in, Cx& cx) {
-        done = deliver_to_agent(in.app, slot->reply_to, pet.sending->message);
+        done = deliver_to_agent(in.app, slot->reply_to, pet.sending->message,
+                                std::exchange(pet.sending->first, false));
         if (done.kind != Delivery::Kind::not_ready) cx.notify();
     });
     const int64_t now = monotonic_ms();
@@ -245,13 +288,21 @@ const ui::Entity<PetHome>& pet_home(MainWindow& window, Cx& cx) {
     home.config = read_pets(window.store->pref("pets"));
     home.name = ui::make_text_input({.placeholder = "Name"});
     home.line = ui::make_text_input({.placeholder = "Something it likes to say"});
+    home.heard_changes = window.app.settings_changes;
+    place.home.update([](PetHome& in, PetCx& now) {
+        if (const auto main = in.main.lock()) in.listening = now.observe(main, hear_main);
+        ui::Application::current().on_displays_changed(now.listen(place_again));
+    });
     return place.home;
 }
 
-void wake_pets(MainWindow& window, Cx& cx) {
+void wake_pets(MainWindow& window, Cx& cx, const std::shared_ptr<ui::Window>& screen) {
     // Mostly there are none, and nothing of theirs is made.
     if (!read_pets(window.store->pref("pets")).on) return;
-    pet_home(window, cx).update([](PetHome& home, PetCx& now) { take_place(home, now); });
+    pet_home(window, cx).update([&](PetHome& home, PetCx& now) {
+        home.main_window = screen;
+        take_place(home, now);
+    });
 }
 
 void apply_pets(PetHome& home, PetCx& cx) {
@@ -261,10 +312,7 @@ void apply_pets(PetHome& home, PetCx& cx) {
                 translate("Settings and drafts can't be kept: {reason}", {{"reason", saved.error().text}});
         main.notify();
     });
-    if (home.config.on && !home.place) return take_place(home, cx);
-    if (!home.config.on) home.taking_place = {};
-    place_windows(home, cx);
-    look_at_threads(home, cx);
+    bring_to_desktop(home, cx);
 }
 
 void look_at_threads(PetHome& home, PetCx& cx) {
@@ -381,7 +429,7 @@ void attach_files(PetHome& home, PetCx& cx, const std::string& pet, std::vector<
     const bool writes = window->bubble && window->bubble->content.kind == Kind::compose;
     auto& list = writes ? window->bubble->attachments : window->draft.attached_paths;
     for (std::string& file : files)
-        if (list.size() < kMost && !contains(list, file)) list.push_back(std::move(file));
+        if (list.size() < kMost && !is_folder(file) && !contains(list, file)) list.push_back(std::move(file));
     if (!writes) return open_pet_panel(home, cx, pet, BubbleContent{.kind = Kind::compose});
     ui::redraw();
 }

@@ -29,6 +29,7 @@ struct PetBubble {
     std::optional<ui::Box> card;  // where it was painted last: elsewhere it takes no clicks
     bool changes_pet = false;     // its menu lists the other pets
     bool was_active = false;
+    bool picks_files = false;  // the question for them has the keys
     ui::Entity<ui::TextInput> reply;
     std::vector<std::string> attachments;
     ui::Subscription submitted, pasted;
@@ -56,6 +57,7 @@ struct PetWindow {
     struct Sending {
         Message message;
         int64_t until_ms = 0;
+        bool first = true;  // nobody was asked to take it yet
     };
     std::optional<Sending> sending;  // waits for an engine
     ui::Task resting;
@@ -70,6 +72,7 @@ struct PetHome {
     std::optional<FileLock> place;  // on the desktop: another window of Zelk may have it
     ui::Task taking_place, timer;
     ui::Subscription listening;  // to what the main window is told
+    uint64_t heard_changes = 0;  // of the settings, by another window
     int64_t looked_ms = 0;
     bool looks_soon = false;
 
@@ -82,7 +85,8 @@ struct PetHome {
 
 // Made at first use, with the window that it belongs to.
 const ui::Entity<PetHome>& pet_home(MainWindow& window, Cx& cx);
-void wake_pets(MainWindow& window, Cx& cx);  // those that stood on the desktop last time
+// Those that stood on the desktop last time.
+void wake_pets(MainWindow& window, Cx& cx, const std::shared_ptr<ui::Window>& screen);
 
 void apply_pets(PetHome& home, PetCx& cx);       // what was changed in `config`: stored, and on the desktop
 void look_at_threads(PetHome& home, PetCx& cx);  // at once

@@ -99,12 +99,15 @@ void release(PetHome& home, PetCx& cx, PetWindow& window) {
     touch_pet(home, cx, window.pet);
 }
 
-// Where bubbles have no keys of their own, they come from here.
-void hand_on(PetWindow& window, ui::KeyEvent& event) {
-    if (!window.bubble || !window.bubble->content.takes_keys()) return;
+// Where bubbles have no keys of their own, they come from here. There a pet is also given the keys as it
+// appears, whatever it says: who types means the window that had them before.
+void hand_on(const PetHome& home, const PetWindow& window, ui::KeyEvent& event) {
+    const bool panel = window.bubble && window.bubble->content.takes_keys();
+    const auto to = panel ? window.bubble->window : home.main_window.lock();
+    if (!to) return;
     event.stop();
     const bool types = !event.text.empty() && !event.with.control && !event.with.alt && event.text[0] >= ' ';
-    types ? window.bubble->window->type(event.text) : window.bubble->window->key(event.name());
+    types ? to->type(event.text) : to->key(event.name());
 }
 
 }  // namespace
@@ -139,8 +142,8 @@ ui::Element pet_view(PetHome& home, PetCx& cx, const std::string& pet) {
                            .on_release(listen([](PetHome& in, PetCx& now, PetWindow& its, ui::PointerEvent&) {
                                release(in, now, its);
                            }))
-                           .on_any_key(listen([](PetHome&, PetCx&, PetWindow& its, ui::KeyEvent& event) {
-                               hand_on(its, event);
+                           .on_any_key(listen([](PetHome& in, PetCx&, PetWindow& its, ui::KeyEvent& event) {
+                               hand_on(in, its, event);
                            }))
                            .on_drop(listen([](PetHome& in, PetCx& now, PetWindow& its, ui::DropEvent& event) {
                                if (event.files.empty()) return;

@@ -46,6 +46,36 @@ TEST_F(PetWindows, AMessageTypedToAPetBecomesATaskThatAsksItsOwnerThere) {
     EXPECT_TRUE(find_window("pet-open")->text_of("pet-card").contains("Bread is on the list."));
     EXPECT_TRUE(main->app.current_thread_id.empty() || current_thread(main->app)->fresh)
         << "it doesn't show itself";
+
+    // Who looks at other tasks meanwhile can still answer this one.
+    model.add({.text = "Butter, too."});
+    find_window("pet-open")->click("pet-reply");
+    ASSERT_TRUE(shows("pet-send"));
+    main.update([](MainWindow& in, Cx&) {
+        std::erase_if(in.app.threads, [](const auto& entry) { return !entry.second.fresh; });
+    });
+    bubble = find_window("pet-send");
+    bubble->type("and butter");
+    bubble->key("enter");
+    ASSERT_TRUE(shows("pet-open"));
+    EXPECT_TRUE(find_window("pet-open")->text_of("pet-card").contains("Butter, too."));
+}
+
+TEST_F(PetWindows, TheyFollowWhatAnotherWindowChanges) {
+    connect_provider();
+    open();
+    main.update([](MainWindow& in, Cx& cx) {
+        pet_home(in, cx).update([](PetHome& own, PetCx& now) { change_pets(own, now, switch_pets); });
+    });
+    ASSERT_TRUE(shows("pet"));
+    const auto other = background::AppStore::open(home / ".zelk");
+    PetsConfig pets = read_pets(other->pref("pets"));
+    show_pet(pets, pets.pets[1].id, true);
+    ASSERT_TRUE(other->set_pref("pets", write_pets(pets)));
+    EXPECT_TRUE(window->wait_for([&] { return application->windows().size() == 3; }));
+    switch_pets(pets);
+    ASSERT_TRUE(other->set_pref("pets", write_pets(pets)));
+    EXPECT_TRUE(window->wait_for([&] { return application->windows().size() == 1; }));
 }
 
 }  // namespace

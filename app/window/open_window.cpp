@@ -69,7 +69,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
                    .quit = [&application] { application.quit(); }});
         in.app.focus_composer = true;
         begin_onboarding(in);
-        wake_pets(in, cx);
+        wake_pets(in, cx, screen);
     });
     // What was written comes first: a logout leaves little time.
     application.on_quit([window] { save_all_documents(window.cell().value); });
