@@ -36,12 +36,21 @@ struct Reading {
     OlderWords older;
 };
 
+std::string positional_words(std::span<const std::string> words) {
+    FlagReader reader(launch_flag_specs(), words);
+    std::string all;
+    while (auto item = reader.next()) {
+        if (item->flag.empty()) all.append(all.empty() ? "" : " ").append(item->value);
+    }
+    return printable(all);
+}
+
 Result<Reading> read_flags(std::span<const std::string> words, FlagReader::Mode mode) {
     Reading reading;
     FlagReader reader(launch_flag_specs(), words, mode);
     while (auto item = reader.next()) {
         if (item->flag.empty()) {
-            if (reading.prompt) return fail("UnquotedPrompt");
+            if (reading.prompt) return fail("UnquotedPrompt", positional_words(words));
             reading.prompt = item->value;
             continue;
         }
@@ -127,20 +136,11 @@ Result<void> read_relaunch(std::span<const std::string> words, config::LaunchOpt
 
 // ---- What is said about a line that can't be read.
 
-std::string positional_words(std::span<const std::string> words) {
-    FlagReader reader(launch_flag_specs(), words);
-    std::string all;
-    while (auto item = reader.next()) {
-        if (item->flag.empty()) all.append(all.empty() ? "" : " ").append(item->value);
-    }
-    return printable(all);
-}
-
-std::unexpected<Error> told(const Error& error, std::span<const std::string> words) {
+std::unexpected<Error> told(const Error& error) {
     if (const RemovedForm* removed = removed_form(error.name))
         return fail(removed->name, std::string(removed->line));
     if (error == "UnquotedPrompt")
-        return mistake(error.name, "put the prompt in quotes: zelk \"" + positional_words(words) + "\"");
+        return mistake(error.name, "put the prompt in quotes: zelk \"" + error.text + "\"");
     if (!error.text.empty()) return with_usage(error.name, error.text);
     return with_usage(error.name, "could not read the launch options: " + error_reason(error.name));
 }
@@ -248,7 +248,7 @@ Result<CommandLine> parse(std::span<const std::string> words) {
 Result<CommandLine> parse_command_line(std::span<const std::string> words) {
     auto line = parse(words);
     if (line || line.error().text.ends_with('\n')) return line;  // whole lines are ready to be read
-    return told(line.error(), words);
+    return told(line.error());
 }
 
 }  // namespace zelk::cli

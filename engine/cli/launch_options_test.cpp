@@ -54,6 +54,7 @@ TEST(CommandLine, IsASessionOrACommand) {
              {{"--resume", "-h"}, "resume: -h"},
              // Saved sessions
              {{"-c"}, "launch latest"},
+             {{"-c", "fix", "it"}, "zelk: put the prompt in quotes: zelk \"fix it\""},
              {{"--resume"}, "launch picker"},
              {{"-r", "last"}, "launch last"},
              {{"--resume= abc "}, "launch id abc"},
