@@ -218,7 +218,13 @@ TEST_F(RemoteRunner, AnIsolatedRunLeavesTheProjectAlone) {
     order.token_sha256 = digest;
     order.isolated = true;
     order.profile = "default";
-    platform.add_leftover("another", 0, "stopped");
+    // One was killed, and its sandbox is still there.
+    auto killed = Child::start(command("sleep 60"));
+    while (platform.count("/cmd") < 4) usleep(1000);
+    kill(killed->pid(), SIGKILL);
+    (void)killed->wait();
+    EXPECT_EQ(platform.sandboxes(), 1u);
+    platform.age_sandboxes();
     const RunResult done = run("cat main.c; echo new >made; echo more >>main.c");
     EXPECT_EQ(done.out, "int main;\n") << done.err;
     EXPECT_EQ(here("main.c") + here("made"), "int main;\n-");
@@ -226,7 +232,7 @@ TEST_F(RemoteRunner, AnIsolatedRunLeavesTheProjectAlone) {
     constexpr std::string_view kStart = "zelk: ran isolated on brantel:ours/zelk-sandbox; 2 files saved in ";
     ASSERT_TRUE(line.starts_with(kStart)) << line;
     EXPECT_EQ(read_file(line.substr(kStart.size()) + "/made", 100).value_or("-"), "new\n");
-    EXPECT_EQ(platform.sandboxes(), 1u) << "its own is gone";
+    EXPECT_EQ(platform.sandboxes(), 0u) << "neither is there any more";
     order.profile_words = {"--network", "block"};
     EXPECT_EQ(run("true").err, "zelk: did not run: profile default has an unknown argument block\n");
 }

@@ -376,11 +376,12 @@ size_t SandboxPlatform::sandboxes() const {
     std::lock_guard lock(state_->mutex);
     return state_->sandboxes.size();
 }
-void SandboxPlatform::add_leftover(const std::string& name, int64_t created_at_ms,
-                                   const std::string& status) {
+void SandboxPlatform::age_sandboxes() {
     std::lock_guard lock(state_->mutex);
-    state_->sandboxes.push_back(
-        {.name = name, .session = "old", .created_at_ms = created_at_ms, .status = status});
+    for (auto& sandbox : state_->sandboxes) {
+        sandbox.created_at_ms -= 7'200'000;
+        sandbox.status = "stopped";
+    }
 }
 
 std::vector<SandboxPlatform::Seen> SandboxPlatform::seen() const {

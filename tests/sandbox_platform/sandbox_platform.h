@@ -26,7 +26,7 @@ public:
     // The repository's folder in the newest sandbox.
     std::string repository() const;
     size_t sandboxes() const;
-    void add_leftover(const std::string& name, int64_t created_at_ms, const std::string& status);
+    void age_sandboxes();  // all have stopped, and are two hours older
 
     struct Seen {
         std::string what;  // "POST /v2/sandboxes/sessions/S/fs/write", without its query
