@@ -30,8 +30,8 @@ int window_main(int, char**) {
         const int ended = (*application)->run();
         return window->app.update.kind == UpdateState::Kind::installed ? kStartAgain : ended;
     }();
+    application->reset();  // before the store: what works behind the windows still reads it
     if (status != kStartAgain) return status;
-    application->reset();
     store.reset();  // with the last drafts
     start_again();
     return 1;

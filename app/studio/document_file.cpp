@@ -82,15 +82,14 @@ void DocumentFile::start_load() {
     autosave_ = {};
     waiting_.reset();
     loading_ = true;
-    work(
+    reading_ = work(
         [path = state_.path, read = methods_.load(), generation = ++generation_,
          revision = state_.revision](const Cancel& stop) {
             // Before the file is read: what is written meanwhile counts as a change.
             const auto stamp = file_stamp(path);
             return Loaded{read(path, stop), stamp, generation, revision};
         },
-        [](DocumentFile& file, Loaded loaded) { file.install(std::move(loaded)); })
-        .detach();
+        [](DocumentFile& file, Loaded loaded) { file.install(std::move(loaded)); });
 }
 
 void DocumentFile::install(Loaded loaded) {

@@ -132,7 +132,7 @@ private:
     bool failed_once_ = false;  // a reload: somebody may still be writing
     enum class Gone : uint8_t { no, just_now, for_long } is_gone_ = Gone::no;
     std::optional<Loaded> waiting_;
-    ui::Task autosave_, gone_, retry_;
+    ui::Task reading_, autosave_, gone_, retry_;
     ui::Subscription watching_;
 };
 

@@ -107,11 +107,6 @@ Element banner(const StudioView& view, const Theme& theme) {
         .child(std::move(buttons));
 }
 
-Element loading_sign(const Theme& theme) {
-    return ui::column().fill_rest().centred().child(
-        ui::pulse(ui::icon("loading", 14, theme.text_muted), "st-load", 0.35f, kTurnSeconds));
-}
-
 Element failure(const std::string& reason, const Theme& theme) {
     return ui::column()
         .id("st-failed")
@@ -126,6 +121,11 @@ Element failure(const std::string& reason, const Theme& theme) {
 }
 
 }  // namespace
+
+Element loading_sign(const Theme& theme) {
+    return ui::column().fill_rest().centred().child(
+        ui::pulse(ui::icon("loading", 14, theme.text_muted), "st-load", 0.35f, kTurnSeconds));
+}
 
 std::string document_file_name(std::string_view path) {
     const std::string_view name = file_name(path);

@@ -15,7 +15,8 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kProbedTables = 32, kMostTextBytes = 8000;
-constexpr std::chrono::seconds kLongestRead(20);  // a view in the file may count for ever
+// A view in the file may count for ever.
+constexpr std::chrono::seconds kLongestLook(2), kLongestRead(20);
 
 struct CloseDatabase {
     void operator()(sqlite3* database) const { sqlite3_close(database); }
@@ -65,11 +66,7 @@ public:
         sqlite3_db_config(database, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
         sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
         sqlite3_progress_handler(
-            database, 10'000,
-            [](void* self) {
-                const auto* reader = static_cast<DatabaseReader*>(self);
-                return int{reader->stop_.requested() || std::chrono::steady_clock::now() > reader->end_};
-            },
+            database, 10'000, [](void* self) { return int{static_cast<DatabaseReader*>(self)->is_late()}; },
             this);
         return {};
     }
@@ -83,10 +80,13 @@ public:
     }
 
     Result<bool> next(const Question& question) {
+        if (is_late()) return fail("DatabaseError", sqlite3_errstr(SQLITE_INTERRUPT));
         const int step = sqlite3_step(question.get());
         if (step == SQLITE_ROW || step == SQLITE_DONE) return step == SQLITE_ROW;
         return failure();
     }
+    void allow(std::chrono::seconds time) { end_ = std::chrono::steady_clock::now() + time; }
+    bool is_late() const { return stop_.requested() || std::chrono::steady_clock::now() > end_; }
 
 private:
     std::unexpected<Error> failure() const { return fail("DatabaseError", sqlite3_errmsg(database_.get())); }
@@ -122,11 +122,39 @@ std::string cell_of(const Question& question, int column) {
 }
 
 size_t first_with_rows(DatabaseReader& database, const std::vector<std::string>& names) {
+    database.allow(kLongestLook);
     for (size_t i = 0; i < std::min(names.size(), kProbedTables); ++i) {
         const auto question = database.ask("SELECT 1 FROM " + quoted_name(names[i]) + " LIMIT 1");
         if (question && database.next(*question).value_or(false)) return i;
     }
     return 0;
+}
+
+Result<SheetDocument> read_rows(DatabaseReader& database, const std::string& name) {
+    const Question question = TRY(
+        database.ask("SELECT * FROM " + quoted_name(name) + " LIMIT " + std::to_string(kMostDataRows + 1)));
+    const int columns = std::min(sqlite3_column_count(question.get()), static_cast<int>(kMostColumns));
+    RowsWriter rows(',');
+    for (int i = 0; i < columns; ++i) rows.cell(to_valid_utf8(sqlite3_column_name(question.get(), i)));
+    rows.end_row();
+    bool cut = false;
+    std::optional<std::string> fault;
+    while (true) {
+        const Result<bool> more = database.next(question);
+        if (!more) {
+            if (rows.size() == 1) return std::unexpected(more.error());
+            cut = true;  // what was read before shows
+            if (!database.is_late()) fault = more.error().text;
+            break;
+        }
+        cut = *more && (rows.size() > kMostDataRows || rows.bytes() > kMostDataBytes);
+        if (cut || !*more) break;
+        for (int i = 0; i < columns; ++i) rows.cell(cell_of(question, i));
+        rows.end_row();
+    }
+    SheetDocument document = read_only_table(rows.finish(false), true, cut);
+    if (fault) document.notice = std::move(fault);
+    return document;
 }
 
 }  // namespace
@@ -144,20 +172,12 @@ Result<SheetDocument> load_database_table(const std::string& path, size_t reques
 
     const size_t selected = requested_table == kNoTableChosen ? first_with_rows(database, names)
                                                               : std::min(requested_table, names.size() - 1);
-    const Question question = TRY(database.ask("SELECT * FROM " + quoted_name(names[selected]) + " LIMIT " +
-                                               std::to_string(kMostDataRows + 1)));
-    const int columns = std::min(sqlite3_column_count(question.get()), static_cast<int>(kMostColumns));
-    RowsWriter rows(',');
-    for (int i = 0; i < columns; ++i) rows.cell(to_valid_utf8(sqlite3_column_name(question.get(), i)));
-    rows.end_row();
-    bool cut = false;
-    while (TRY(database.next(question))) {
-        cut = rows.size() > kMostDataRows || rows.bytes() > kMostDataBytes;
-        if (cut) break;
-        for (int i = 0; i < columns; ++i) rows.cell(cell_of(question, i));
-        rows.end_row();
-    }
-    SheetDocument document = read_only_table(rows.finish(false), true, cut);
+    database.allow(kLongestRead);
+    auto read = read_rows(database, names[selected]);
+    if (stop.requested()) return fail("Cancelled");
+    // A view may be broken where all else is sound.
+    SheetDocument document = read ? *std::move(read) : read_only_table(SheetRows(), false, false);
+    if (!read) document.fault = read.error().text;
     document.table_names = std::move(names);
     document.selected_table = selected;
     return document;

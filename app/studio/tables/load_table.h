@@ -20,6 +20,7 @@ struct SheetDocument {
     size_t selected_table = 0;
     std::optional<std::string> read_only_reason{};  // none: it can be edited
     std::optional<std::string> notice{};            // shown below it
+    std::optional<std::string> fault{};             // why this one can't be read, while the file's others can
     std::optional<Digest> digest{};                 // of a file that was read whole and can be edited
 };
 

@@ -97,14 +97,17 @@ TEST_F(LoadTable, ReadsDatabases) {
                      "CREATE TABLE blank (x); CREATE TABLE \"o\"\"dd\" (n, r, t, b);"
                      "INSERT INTO \"o\"\"dd\" VALUES (7, 0.1, 'a,b', x'0102030405'), (NULL, 1e21, '=1', 3.0);"
                      "CREATE VIEW endless AS WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x FROM c)"
-                     "  SELECT x FROM c WHERE x > 1;",
+                     "  SELECT x FROM c WHERE x > 1;"
+                     "CREATE VIEW left_over AS SELECT * FROM gone;",
                      nullptr, nullptr, nullptr),
         SQLITE_OK);
     const SheetDocument document = *load(path);
-    EXPECT_EQ(document.table_names, (std::vector<std::string>{"blank", "o\"dd", "endless"}));
+    EXPECT_EQ(document.table_names, (std::vector<std::string>{"blank", "o\"dd", "endless", "left_over"}));
     EXPECT_EQ(document.selected_table, 1u);
     EXPECT_EQ(text_of(document), "n,r,t,b\n7,0.1,\"a,b\",5 bytes\n,1000000000000000000000,=1,3\n");
     EXPECT_EQ(text_of(*load(path, 0)), "x\n");
+    // The others can still be chosen.
+    EXPECT_EQ(load(path, 3)->fault, "no such table: main.gone");
     Cancel stop;
     stop.request();
     EXPECT_FALSE(load_sheet_document(path, 2, stop));

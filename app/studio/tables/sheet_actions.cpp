@@ -296,8 +296,8 @@ void delete_selected_rows(SheetView& view, SheetCx& cx) {
             ++runs.back().second;
         else
             runs.emplace_back(row, 1);
-    const GridPlace place{view.selection_begin().row, view.cursor.column};
     if (!view.table.delete_rows(runs)) return;
+    const GridPlace place{runs.front().first, view.cursor.column};  // a filter is made anew, from there
     note_sheet_changed(view, cx, true);
     set_cursor(view, place);
 }
@@ -323,8 +323,8 @@ void undo_redo(SheetView& view, SheetCx& cx, bool redo) {
 }
 
 void toggle_header_row(SheetView& view, SheetCx& cx) {
+    show_all_rows(view);
     view.header_row = !view.header_row;
-    view.row_filter.reset();
     refresh_grid(view);
     refresh_row_filter(view, cx, true);
     refresh_chart(view, cx);

@@ -8,7 +8,7 @@
 namespace zelk::app {
 namespace {
 
-constexpr size_t kBlockRows = 1024, kFewRows = 256;
+constexpr size_t kBlockRows = 1024, kFewRows = 256, kMostOpenRows = 32 * kBlockRows;
 
 bool may_hold_formulas(std::string_view row, char delimiter) {
     for (size_t at = row.find('='); at != std::string_view::npos; at = row.find('=', at + 1))
@@ -104,6 +104,7 @@ void RowsBuilder::add_all(const SheetRows& rows, size_t from, size_t count) {
         }
         for (size_t row = std::max(from, first); row < std::min(last, end); ++row)
             push(block->texts[block->rows[row - first].text], block->rows[row - first]);
+        if (open_.rows.size() > kMostOpenRows) close();  // their texts are numbered
     }
 }
 

@@ -156,6 +156,21 @@ TEST(Cells, KnowNumbersAndWriteThem) {
     EXPECT_EQ(clip_display_text("a\tb\u0085" + std::string(200, 'x')), "a b " + std::string(156, 'x') + "…");
 }
 
+// Each with a text of its own, as sorted formulas have it: more than a block can number.
+TEST(SheetTable, KeepsManyRowsApart) {
+    RowsBuilder rows(',');
+    for (int i = 0; i < 140'000; ++i) {
+        const auto text = std::make_shared<const std::string>(std::to_string(i));
+        rows.add(text, 0, text->size());
+    }
+    SheetTable table(rows.finish(), {});
+    std::vector<ReferenceShift::Run> odd;
+    for (size_t i = 1; i < 140'000; i += 2) odd.emplace_back(i, 1);
+    EXPECT_TRUE(table.delete_rows(odd));
+    ASSERT_EQ(table.row_count(), 70'000u);
+    for (size_t i = 0; i < 70'000; i += 777) EXPECT_EQ(table.cell(i, 0), std::to_string(2 * i));
+}
+
 TEST(SheetTable, TellsAHeaderFromARow) {
     EXPECT_TRUE(looks_like_header_row(table_of("name,price\nbolt,2\n").rows()));
     EXPECT_FALSE(looks_like_header_row(table_of("bolt,2\nnut,1\n").rows()));

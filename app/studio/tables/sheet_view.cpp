@@ -1,7 +1,9 @@
 #include "app/studio/tables/sheet_view.h"
 
+#include <algorithm>
 #include <cmath>
 
+#include "app/studio/frame.h"
 #include "app/studio/tables/cells.h"
 #include "app/studio/toolbar.h"
 #include "base/text/interface_language.h"
@@ -14,6 +16,12 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr float kNarrow = 400;  // the bar has no room for long names
+constexpr std::chrono::milliseconds kSlowSheet(150);
+
+// The one that was chosen, also while another still shows.
+size_t named_sheet(const SheetView& view) {
+    return view.requested_table < view.sheet_names.size() ? view.requested_table : view.current_sheet;
+}
 
 void toggle_menu(SheetView& view, SheetCx& cx, std::string_view id) {
     commit_cell_edit(view, cx);
@@ -41,8 +49,12 @@ void toggle_chart(SheetView& view, SheetCx& cx) {
 void pick_sheet(SheetView& view, SheetCx& cx, size_t sheet) {
     view.open_menu.clear();
     view.requested_table = sheet;
-    view.column_widths.clear();
     view.file->start_load();
+    view.slow_sheet = false;
+    view.picking = cx.after(kSlowSheet, [](SheetView& now, SheetCx& in) {
+        now.slow_sheet = named_sheet(now) != now.current_sheet;
+        in.notify();
+    });
     cx.notify();
 }
 
@@ -50,7 +62,7 @@ Element sheet_list(SheetView& view, SheetCx& cx) {
     std::vector<Element> rows;
     for (size_t i = 0; i < view.sheet_names.size(); ++i)
         rows.push_back(ui::menu_row("sh-n/" + std::to_string(i), clip_display_text(view.sheet_names[i]),
-                                    i == view.current_sheet, cx.theme())
+                                    i == named_sheet(view), cx.theme())
                            .on_click(cx.listen([i](SheetView& now, SheetCx& in, ui::PointerEvent&) {
                                pick_sheet(now, in, i);
                            })));
@@ -109,13 +121,12 @@ std::vector<Element> tools(SheetView& view, SheetCx& cx, MainWindow&, Cx&, float
     std::vector<Element> items;
     if (view.sheet_names.size() > 1) {
         const bool open = view.open_menu == "sh-names";
-        items.push_back(
-            with_menu("sh-names",
-                      studio_text_button("sh-name", clip_display_text(view.sheet_names[view.current_sheet]),
-                                         open, theme)
-                          .max_width(width < kNarrow ? 60 : 130)
-                          .clip(),
-                      sheet_list));
+        items.push_back(with_menu(
+            "sh-names",
+            studio_text_button("sh-name", clip_display_text(view.sheet_names[named_sheet(view)]), open, theme)
+                .max_width(width < kNarrow ? 60 : 130)
+                .clip(),
+            sheet_list));
     }
     items.push_back(studio_icon_button("sh-find", "search", view.filter_open, theme)
                         .tooltip(translate("Filter rows"))
@@ -196,23 +207,35 @@ Element selection_status_strip(SheetView& view, SheetCx& cx) {
 
 Element body(SheetView& view, SheetCx& cx, MainWindow&, Cx&, float width) {
     view.layout.width = width;
+    if (view.slow_sheet) return loading_sign(cx.theme());
     Element all = ui::column().id("sheet").fill_rest();
     if (view.filter_open) all.add(filter_bar(view, cx));
     if (view.table.row_count() > 0 || view.editable())
         all.add(sheet_grid(view, cx));
     else
         all.add(ui::column().fill_rest().centred().child(
-            ui::text(translate("Nothing in here yet")).text_size(12.5f).colour(cx.theme().text_muted)));
+            ui::text({.text = view.fault ? *view.fault : translate("Nothing in here yet"),
+                      .align = ui::Align::center})
+                .text_size(12.5f)
+                .colour(cx.theme().text_muted)));
     if (view.chart) all.add(sheet_chart(view, cx));
     return std::move(all).child(selection_status_strip(view, cx));
 }
 
 DocumentReader reader(const ui::Weak<SheetView>& weak) {
     const auto view = weak.lock();
-    return [weak, requested_table = view->requested_table, before = view->table.rows(),
-            format = view->table.format(), version = view->version, was_editable = view->editable()](
+    const bool has_sheets = !view->sheet_names.empty();
+    const size_t wanted = has_sheets ? named_sheet(*view) : kNoTableChosen;
+    const std::string name = has_sheets ? view->sheet_names[wanted] : std::string();
+    return [weak, wanted, name, before = view->table.rows(), format = view->table.format(),
+            version = view->version, was_editable = view->editable()](
                const std::string& path, const Cancel& stop) -> Result<ReadDocument> {
-        auto read = std::make_shared<SheetDocument>(TRY(load_sheet_document(path, requested_table, stop)));
+        auto read = std::make_shared<SheetDocument>(TRY(load_sheet_document(path, wanted, stop)));
+        // Others may have put tables before it.
+        const auto place = std::ranges::find(read->table_names, name);
+        const auto number = static_cast<size_t>(place - read->table_names.begin());
+        if (!name.empty() && place != read->table_names.end() && number != read->selected_table)
+            *read = TRY(load_sheet_document(path, number, stop));
         std::shared_ptr<RowsChange> change;
         if (was_editable && !read->read_only_reason && read->format == format)
             change = std::make_shared<RowsChange>(find_change(before, read->rows));

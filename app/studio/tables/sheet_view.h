@@ -69,7 +69,9 @@ struct SheetView {
     SheetTable table;
     std::vector<std::string> sheet_names;
     size_t current_sheet = 0, requested_table = kNoTableChosen;
-    std::optional<std::string> notice;
+    std::optional<std::string> notice, fault;
+    bool slow_sheet = false;  // another one was chosen, and takes its time
+    ui::Task picking;
     bool header_row = false;
 
     GridPlace cursor, anchor;  // the selection lies between them
@@ -145,6 +147,7 @@ void set_filter_open(SheetView& view, SheetCx& cx, bool open);
 void note_sheet_changed(SheetView& view, SheetCx& cx, bool structural);
 void calculate(SheetView& view, SheetCx& cx);
 void with_values(SheetView& view, SheetCx& cx, SheetStep step);  // at once where all are known
+void show_all_rows(SheetView& view);
 void refresh_row_filter(SheetView& view, SheetCx& cx, bool at_once = false);
 void refresh_chart(SheetView& view, SheetCx& cx);
 void refresh_totals(SheetView& view, SheetCx& cx);

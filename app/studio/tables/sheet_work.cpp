@@ -39,16 +39,27 @@ std::vector<float> fitting_widths(const SheetTable& table) {
     return longest;
 }
 
-// The cursor stays in its row, where that still shows.
-void show_rows(SheetView& view, std::vector<uint32_t> rows) {
+// The cursor stays in its row, or where that was. What the person looks at stays in view.
+void show_rows(SheetView& view, std::shared_ptr<const std::vector<uint32_t>> rows) {
     const std::optional<size_t> row = view.shown().table_row(view.cursor.row);
-    view.row_filter = std::make_shared<const std::vector<uint32_t>>(std::move(rows));
-    if (const auto at = std::ranges::find(*view.row_filter, row.value_or(SIZE_MAX));
-        at != view.row_filter->end()) {
-        view.cursor.row = static_cast<size_t>(at - view.row_filter->begin()) + (view.header_row ? 1 : 0);
-        view.anchor = view.cursor;
+    const double top = view.layout.row_top(view.cursor.row);
+    const bool seen = top > -kRowHeight && top < view.layout.height;
+    view.row_filter = std::move(rows);
+    const size_t titles = view.header_row ? 1 : 0;
+    if (row && *row >= titles) {
+        size_t at = *row;
+        if (view.row_filter) {
+            const auto& shown = *view.row_filter;
+            auto there = std::ranges::find(shown, at);
+            const bool in_order = view.sort_direction == SortDirection::none;
+            if (there == shown.end() && in_order) there = std::ranges::lower_bound(shown, at);
+            at = there == shown.end() && !in_order ? view.cursor.row
+                                                   : static_cast<size_t>(there - shown.begin()) + titles;
+        }
+        if (at != view.cursor.row) view.cursor.row = at, view.anchor = view.cursor;
     }
     refresh_grid(view);
+    if (seen) scroll_to_cell(view, true, false);
 }
 
 RowQuery row_query(const SheetView& view) {
@@ -76,7 +87,7 @@ void run_row_filter(SheetView& view, SheetCx& cx) {
     view.filtering = cx.run(work, [](SheetView& now, SheetCx& in, std::optional<std::vector<uint32_t>> rows) {
         if (!rows) return;
         if (now.editing) return now.after_edit.push_back(run_row_filter);
-        show_rows(now, *std::move(rows));
+        show_rows(now, std::make_shared<const std::vector<uint32_t>>(*std::move(rows)));
         refresh_chart(now, in);
         in.notify();
     });
@@ -87,7 +98,7 @@ void follow_table(SheetView& view, SheetCx& cx, bool structural) {
     if (structural) {
         if (!view.values_known) view.values.reset();  // other rows had them
         if (view.row_filter) {
-            view.row_filter.reset();
+            show_all_rows(view);
             refresh_row_filter(view, cx, true);
         }
     }
@@ -96,6 +107,10 @@ void follow_table(SheetView& view, SheetCx& cx, bool structural) {
 }
 
 }  // namespace
+
+void show_all_rows(SheetView& view) {
+    if (view.row_filter) show_rows(view, nullptr);
+}
 
 void note_sheet_changed(SheetView& view, SheetCx& cx, bool structural) {
     follow_table(view, cx, structural);
@@ -159,10 +174,7 @@ void with_values(SheetView& view, SheetCx& cx, SheetStep step) {
 void refresh_row_filter(SheetView& view, SheetCx& cx, bool at_once) {
     if (!is_set(row_query(view))) {
         view.filtering = {};
-        if (view.row_filter) {
-            view.row_filter.reset();
-            refresh_grid(view);
-        }
+        show_all_rows(view);
         refresh_chart(view, cx);
         return cx.notify();
     }
@@ -232,6 +244,10 @@ void apply_loaded_table(SheetView& view, SheetCx& cx, SheetDocument document) {
     view.current_sheet = document.selected_table;
     view.sheet_names = std::move(document.table_names);
     view.notice = std::move(document.notice);
+    view.fault = std::move(document.fault);
+    view.requested_table = view.current_sheet;
+    view.picking = {};
+    view.slow_sheet = false;
     view.values.reset();
     view.row_filter.reset();
     for (ui::Task* task : {&view.filtering, &view.sorting, &view.copying}) *task = {};
