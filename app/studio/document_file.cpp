@@ -106,8 +106,13 @@ void DocumentFile::install(Loaded loaded) {
     } else if (!loaded.document && was_loaded && loaded.document.error() == "FileNotFound") {
         check_again_ = true;  // what was read before stays, and the person is told
     } else if (!loaded.document && was_loaded && !std::exchange(failed_once_, true)) {
-        retry_ = ui::after(kRetryDelay, [self = weak_from_this()] {
-            if (const auto file = self.lock(); file && !file->loading_) file->start_load();
+        retry_ = ui::after(kRetryDelay, [self = weak_from_this(), revision = state_.revision] {
+            const auto file = self.lock();
+            if (!file || file->loading_) return;
+            if (file->state_.revision == revision)
+                file->start_load();
+            else
+                file->check_disk();  // somebody typed: their words don't go unasked
         });
         return;
     } else if (!loaded.document) {

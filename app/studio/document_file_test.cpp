@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <atomic>
+
 #include "tests/temp_folder.h"
 #include "ui/application.h"
 #include "ui/state/loop.h"
@@ -21,6 +23,7 @@ protected:
                               [this] {
                                   return [this](const std::string& path,
                                                 const Cancel&) -> Result<ReadDocument> {
+                                      ++reads;
                                       auto read = TRY(read_file_prefix(path, 100));
                                       if (read.bytes == "broken") return fail("Broken", "It is broken");
                                       return ReadDocument{
@@ -50,6 +53,7 @@ protected:
     DocumentWatch watch;
     std::string words;
     int installs = 0;
+    std::atomic<int> reads = 0;
     Hand hand = Hand::free;
 };
 
@@ -115,6 +119,22 @@ TEST_F(DocumentFileTest, NothingIsReplacedUnderTheHand) {
     hand = Hand::free;
     file->look();
     EXPECT_EQ(words, "two");
+}
+
+// Somebody else is writing, and for a moment it can't be read.
+TEST_F(DocumentFileTest, WordsTypedBeforeASecondLookStay) {
+    home.write("a", "one");
+    const auto file = open("a");
+    ASSERT_TRUE(comes([&] { return words == "one"; }));
+    home.write("a", "broken");
+    ASSERT_TRUE(comes([&] { return reads == 2 && !ui::loop::work_is_out(); }));
+    window->pass_time(400ms);
+    type(*file, "mine");
+    ASSERT_TRUE(comes([&] {
+        window->pass_time(100ms);
+        return file->state().disk_state == DiskState::changed_on_disk;
+    }));
+    EXPECT_EQ(words, "mine");
 }
 
 TEST_F(DocumentFileTest, AFileThatGoesMayComeBack) {
