@@ -81,6 +81,22 @@ TEST(Listing, CardsAreReadAndWhatIsBrokenIsLeftOut) {
     EXPECT_FLOAT_EQ(item.rating, 4.5f);
 }
 
+// As large as a page may be. Once such ones took minutes.
+TEST(Listing, NonsenseIsReadAtOnce) {
+    auto repeated = [](std::string_view start, std::string_view part, std::string_view end) {
+        std::string text(start);
+        while (text.size() < 6'000'000) text += part;
+        return text.append(end);
+    };
+    const Deadline soon = Deadline::in_ms(20'000);
+    EXPECT_EQ(read_listing(repeated("", R"(<a href="/mcp/!!">)", "</a>"), MarketKind::servers).size(), 0U);
+    const auto items =
+        read_listing(repeated(R"(<a href="/mcp/an-item"><p>)", "&amp;", "</p></a>"), MarketKind::servers);
+    ASSERT_EQ(items.size(), 1U);
+    EXPECT_LE(items[0].description.size(), 600U);
+    EXPECT_FALSE(soon.passed());
+}
+
 class ExtensionsTest : public MainWindowTest {
 protected:
     void open_page(std::string_view word) {

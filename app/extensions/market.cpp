@@ -30,6 +30,8 @@ namespace {
 using std::chrono::seconds;
 
 constexpr size_t kMostPage = 6'000'000, kMostIcon = 512'000, kMostIcons = 24, kWorkers = 6;
+// A page shows some dozens; what has more, or longer texts, is none.
+constexpr size_t kMostItems = 400, kLongestCard = 64 << 10, kLongestText = 600;
 constexpr std::string_view kWords[] = {"mcp", "skills"};
 
 // Below this address a test plays all of them.
@@ -69,10 +71,18 @@ std::string decoded(std::string text) {
     constexpr std::pair<std::string_view, std::string_view> kEntities[] = {
         {"&amp;", "&"}, {"&lt;", "<"},   {"&gt;", ">"},  {"&quot;", "\""},
         {"&#39;", "'"}, {"&#x27;", "'"}, {"&nbsp;", " "}};
-    for (const auto& [entity, letter] : kEntities)
-        for (size_t at = 0; (at = text.find(entity, at)) != text.npos; at += letter.size())
-            text.replace(at, entity.size(), letter);
+    for (const auto& [entity, letter] : kEntities) {
+        std::string read;
+        size_t at = 0;
+        for (size_t next; (next = text.find(entity, at)) != text.npos; at = next + entity.size())
+            read.append(text, at, next - at).append(letter);
+        if (at > 0) text = read.append(text, at);
+    }
     return text;
+}
+
+std::string shown(std::string_view text) {
+    return std::string(first_characters(trim_white_space(text), kLongestText));
 }
 
 bool is_slug(std::string_view text, size_t shortest) {
@@ -145,7 +155,7 @@ void sort_texts(MarketItem& item, const std::vector<std::string>& texts) {
         } else if (is_count(text)) {
             counts.push_back(text);
         } else if (item.description.empty() && text.size() >= 36) {
-            item.description = text;
+            item.description = shown(text);
         } else if (item.author.empty() && text.size() >= 2 && text.size() <= 36) {
             item.author = text;
         } else if (item.category.empty() && text.size() >= 4 && text.size() <= 32 && text != item.author) {
@@ -159,7 +169,7 @@ void sort_texts(MarketItem& item, const std::vector<std::string>& texts) {
 std::string heading_in(std::string_view card) {
     const size_t heading = card.find("<h2"), open = card.find('>', heading), close = card.find("</h2>", open);
     if (heading == card.npos || open == card.npos || close == card.npos) return {};
-    return join(html_texts(card.substr(open + 1, close - open - 1)), " ");
+    return shown(join(html_texts(card.substr(open + 1, close - open - 1)), " "));
 }
 
 std::string encoded(std::string_view text) { return percent_encode(text); }
@@ -226,11 +236,13 @@ std::vector<MarketItem> read_listing(std::string_view html, MarketKind kind) {
     std::unordered_set<std::string> seen;
     for (size_t at = 0; (at = html.find(needle, at)) != html.npos;) {
         at += needle.size();
-        const std::string slug(html.substr(at, html.find('"', at) - at));
+        const std::string_view name = html.substr(at, 140);
+        const std::string slug(name.substr(0, name.find('"')));
+        if (!is_slug(slug, 3) || seen.contains(slug)) continue;
         const size_t open = html.find('>', at + slug.size()), close = html.find("</a>", open);
-        if (open == html.npos || close == html.npos) break;
-        if (!is_slug(slug, 3) || !seen.insert(slug).second) continue;
-        const std::string_view card = html.substr(open + 1, close - open - 1);
+        if (open == html.npos || close == html.npos || items.size() == kMostItems) break;
+        seen.insert(slug);
+        const std::string_view card = html.substr(open + 1, std::min(close - open - 1, kLongestCard));
         at = close + 4;
         MarketItem item{.id = slug, .name = heading_in(card), .icon_url = icon_in(card)};
         if (item.name.empty()) item.name = humanized(slug);
@@ -252,11 +264,12 @@ std::vector<MarketItem> read_listing(std::string_view html, MarketKind kind) {
 std::vector<MarketItem> read_registry(json::Value answer) {
     std::vector<MarketItem> items;
     for (json::Value server : answer["servers"].items()) {
+        if (items.size() == kMostItems) break;
         const json::Value id = server["qualifiedName"].string() ? server["qualifiedName"] : server["id"];
-        MarketItem item{.id = std::string(trim_white_space(id.text())),
-                        .name = std::string(trim_white_space(server["displayName"].text())),
-                        .description = std::string(trim_white_space(
-                            server["description"].string().value_or("MCP server from Smithery registry."))),
+        MarketItem item{.id = shown(id.text()),
+                        .name = shown(server["displayName"].text()),
+                        .description = shown(
+                            server["description"].string().value_or("MCP server from Smithery registry.")),
                         .category = server["remote"].boolean().value_or(false) ? "Remote" : "Smithery",
                         .from_registry = true};
         if (item.id.empty()) continue;
