@@ -11,6 +11,7 @@
 #include "app/config/letters.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/files/image_type.h"
 #include "base/json/writer.h"
 #include "base/net/http_client.h"
 #include "base/net/redirect.h"
@@ -30,6 +31,7 @@ namespace {
 using std::chrono::seconds;
 
 constexpr size_t kMostPage = 6'000'000, kMostIcon = 512'000, kMostIcons = 24, kWorkers = 6;
+constexpr uint32_t kWidestIcon = 2048;
 // A page shows some dozens; what has more, or longer texts, is none.
 constexpr size_t kMostItems = 400, kLongestCard = 64 << 10, kLongestText = 600;
 constexpr std::string_view kWords[] = {"mcp", "skills"};
@@ -382,7 +384,9 @@ void fetch_market_icons(const std::vector<std::string>& urls, const Cancel& stop
         for (size_t i; (i = next++) < wanted.size() && !stop.requested();) {
             const std::string path = market_icon_path(wanted[i]);
             const auto icon = fetch(wanted[i], seconds(3), kMostIcon, "image/*", "Zelk/1.0", stop);
-            if (!icon) continue;
+            const auto size = icon ? image_size(*icon) : std::nullopt;
+            if (!size || std::max(size->width, size->height) > kWidestIcon)
+                continue;  // a bomb, or no picture
             make_folders_above(path, 0700);
             (void)replace_user_file(path, *icon);
         }

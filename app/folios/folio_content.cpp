@@ -11,6 +11,9 @@
 namespace zelk::app {
 namespace {
 
+// More than anybody looks at beside a conversation; a table that nobody meant would take all memory.
+constexpr size_t kMostColumns = 256, kMostRows = 10'000;
+
 std::string cell_text(json::Value value) {
     if (!value || value.is(json::Kind::null)) return {};
     if (auto text = value.string()) return std::string(*text);
@@ -22,12 +25,15 @@ FolioTable table_of(json::Value list) {
     std::unordered_map<std::string_view, size_t> columns;
     for (json::Value item : list.items())
         for (const json::Member member : item.members())
-            if (columns.emplace(member.key, columns.size()).second) table.headers.emplace_back(member.key);
+            if (columns.size() < kMostColumns && columns.emplace(member.key, columns.size()).second)
+                table.headers.emplace_back(member.key);
     for (json::Value item : list.items()) {
         if (!item.is(json::Kind::object)) continue;
+        if (table.rows.size() == kMostRows) break;
         std::vector<std::string> row(table.headers.size());
         for (const json::Member member : item.members())
-            row[columns.at(member.key)] = cell_text(member.value);
+            if (const auto column = columns.find(member.key); column != columns.end())
+                row[column->second] = cell_text(member.value);
         table.rows.push_back(std::move(row));
     }
     return table;
@@ -41,7 +47,7 @@ public:
     }
 
     FolioTable read() {
-        for (size_t i = 0; i < text_.size(); ++i) {
+        for (size_t i = 0; i < text_.size() && table_.rows.size() < kMostRows; ++i) {
             const char c = text_[i];
             const char next = i + 1 < text_.size() ? text_[i + 1] : '\0';
             if (quoted_) {
@@ -68,7 +74,7 @@ public:
 
 private:
     void end_field() {
-        row_.emplace_back(trim(field_));
+        if (row_.size() < kMostColumns) row_.emplace_back(trim(field_));
         field_.clear();
     }
     void end_row() {

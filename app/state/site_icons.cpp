@@ -14,7 +14,12 @@ namespace {
 constexpr size_t kMostBytes = 200'000;
 constexpr std::string_view kIcoStart("\0\0\1\0", 4);
 
-bool is_picture(std::string_view bytes) { return bytes.starts_with(kIcoStart) || !image_type(bytes).empty(); }
+// A small one: what unpacks to gigabytes is none.
+bool is_picture(std::string_view bytes) {
+    constexpr uint32_t kWidest = 2048;
+    const auto size = image_size(bytes);
+    return bytes.starts_with(kIcoStart) || (size && size->width <= kWidest && size->height <= kWidest);
+}
 
 std::string fetch(Url url, const Cancel& cancel) {
     url.target = "/favicon.ico";
