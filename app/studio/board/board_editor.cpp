@@ -53,7 +53,8 @@ float distance(BoardPoint a, BoardPoint b) { return std::hypot(a.x - b.x, a.y - 
 
 const BoardItem* BoardEditor::find(std::string_view id) const {
     if (id.empty()) return nullptr;
-    const auto found = std::ranges::find(board_.items, id, [](const auto& item) { return item->id; });
+    const auto found = std::ranges::find_if(
+        board_.items, [&](const auto& item) { return item->kind != BoardItem::kept && item->id == id; });
     return found == board_.items.end() ? nullptr : found->get();
 }
 const BoardItem* BoardEditor::only_selected() const {
@@ -267,7 +268,7 @@ std::optional<BoardRect> BoardEditor::marquee() const {
 
 void BoardEditor::change_selected(const std::function<void(BoardItem&)>& change) {
     for (size_t i = 0; i < before_.size(); i++) {
-        if (before_[i]->kind == BoardItem::kept || !selection_.contains(before_[i]->id)) continue;
+        if (!is_selected(*before_[i])) continue;
         BoardItem item = *before_[i];
         change(item);
         board_.items[i] = std::make_shared<const BoardItem>(std::move(item));
@@ -308,7 +309,7 @@ void BoardEditor::redo() { step_back(redo_, undo_); }
 void BoardEditor::prune_selection() {
     std::set<std::string> there;
     for (const auto& item : board_.items)
-        if (selection_.contains(item->id)) there.insert(item->id);
+        if (is_selected(*item)) there.insert(item->id);
     selection_ = std::move(there);
 }
 
@@ -326,7 +327,7 @@ void BoardEditor::duplicate() {
     BoardIds ids(board_.items);
     std::set<std::string> copies;
     for (const auto& original : before_) {
-        if (!selection_.contains(original->id)) continue;
+        if (!is_selected(*original)) continue;
         BoardItem copy = *original;
         copy.id = ids.next(board_.items.size());
         copy.move({16, 16});

@@ -31,7 +31,10 @@ public:
     const BoardItems& items() const { return board_.items; }
     const Board& board() const { return board_; }
     const std::set<std::string>& selection() const { return selection_; }
-    bool is_selected(const BoardItem& item) const { return selection_.contains(item.id); }
+    // Never what can't be drawn, though it may have the id of what can.
+    bool is_selected(const BoardItem& item) const {
+        return item.kind != BoardItem::kept && selection_.contains(item.id);
+    }
     const BoardItem* only_selected() const;  // null: none, or several
     const BoardItem* find(std::string_view id) const;
 

@@ -76,7 +76,7 @@ TEST(BoardEditor, DrawsWithEachTool) {
 
 constexpr const char* kThree = R"({"id":"a","kind":"box","x":0,"y":0,"w":100,"h":100},
     {"id":"b","kind":"box","x":200,"y":0,"w":100,"h":100,"fill":true},
-    {"id":"c","kind":"arrow","from":[0,200],"to":[100,200]},{"id":"d","kind":"unknown"})";
+    {"id":"c","kind":"arrow","from":[0,200],"to":[100,200]},{"id":"b","kind":"unknown"})";
 
 TEST(BoardEditor, SelectsMovesAndResizes) {
     Drawer hand(kThree);
@@ -146,6 +146,12 @@ TEST(BoardEditor, CommandsAreSteps) {
     EXPECT_FALSE(board.can_undo());
     for (int i = 0; i < 4; i++) board.redo();
     EXPECT_EQ(hand.last().color, "red");
+    // What we can't draw is never thrown away, whatever it is called.
+    board.select_all();
+    board.remove();
+    ASSERT_EQ(board.items().size(), 1u);
+    EXPECT_EQ(hand.last().kind, BoardItem::kept);
+    board.undo();
     board.editable = false;
     board.undo();
     EXPECT_EQ(board.items().size(), 7u);

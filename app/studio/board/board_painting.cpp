@@ -1,6 +1,7 @@
 #include "app/studio/board/board_painting.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "base/text/utf8.h"
@@ -36,12 +37,19 @@ struct View {
 };
 
 Path ellipse(const BoardRect& r) {
+    static const auto circle = [] {
+        std::array<Point, 64> made;
+        for (size_t i = 0; i < made.size(); i++) {
+            const float t =
+                static_cast<float>(i) / static_cast<float>(made.size()) * 2 * static_cast<float>(M_PI);
+            made[i] = {(1 + std::cos(t)) / 2, (1 + std::sin(t)) / 2};
+        }
+        return made;
+    }();
     Path path;
-    constexpr int kSides = 64;
-    for (int i = 0; i < kSides; i++) {
-        const float t = static_cast<float>(i) / kSides * 2 * static_cast<float>(M_PI);
-        const Point p{(1 + std::cos(t)) * r.w / 2, (1 + std::sin(t)) * r.h / 2};
-        i == 0 ? path.move_to(p) : path.line_to(p);
+    for (const Point p : circle) {
+        const Point own{p.x * r.w, p.y * r.h};
+        path.points.empty() ? path.move_to(own) : path.line_to(own);
     }
     return path.closed();
 }
@@ -120,7 +128,7 @@ ui::SharedPath BoardPainter::path_of(const std::shared_ptr<const BoardItem>& ite
 }
 
 void BoardPainter::forget_old() {
-    constexpr uint32_t kFrames = 256;
+    constexpr uint32_t kFrames = 32;
     if (++frame_ % kFrames == 0)
         std::erase_if(paths_, [this](const auto& known) { return known.second.frame + kFrames < frame_; });
 }

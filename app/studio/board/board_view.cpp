@@ -13,7 +13,6 @@
 #include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/input/text_input.h"
-#include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 
 namespace zelk::app {
