@@ -7,6 +7,7 @@
 #include "app/characters/character_pack.h"
 #include "app/characters/looks.h"
 #include "base/crypto/random.h"
+#include "ui/paint/outline.h"
 #include "ui/state/cx.h"
 
 namespace zelk::app {
@@ -24,9 +25,13 @@ std::string_view state_word(const PetAnimation::Scene& scene) {
     return "-idle";
 }
 
+struct Picture {
+    ui::Image image;
+    std::vector<ui::Box> parts;  // that can be seen
+};
 struct Film {
     int fps = 1;
-    std::vector<ui::Image> pictures;
+    std::vector<Picture> pictures;
 };
 using Films = std::shared_ptr<const Film>;
 
@@ -44,7 +49,9 @@ Films make_film(const std::string& look, std::string_view state, int pixels, con
         std::vector<ui::Image> layers;
         for (const CharacterPack& pack : packs)
             if (auto layer = ui::Image::decode(pack.frames[i])) layers.push_back(*std::move(layer));
-        if (layers.size() == packs.size()) film->pictures.push_back(ui::Image::layered(layers, pixels));
+        if (layers.size() != packs.size()) continue;
+        Picture& picture = film->pictures.emplace_back(ui::Image::layered(layers, pixels));
+        picture.parts = ui::visible_parts(picture.image);
     }
     return film->pictures.empty() ? nullptr : film;
 }
@@ -54,7 +61,7 @@ Films make_film(const std::string& look, std::string_view state, int pixels, con
 struct PetAnimation::State : std::enable_shared_from_this<State> {
     Scene scene;
     std::function<void()> hop;
-    ui::Image shown;
+    Picture shown;
     bool mark = false;
     int plays = 0;
     ui::Task work, timer;
@@ -74,7 +81,7 @@ struct PetAnimation::State : std::enable_shared_from_this<State> {
             });
         });
     }
-    void show(const ui::Image& picture) {
+    void show(const Picture& picture) {
         shown = picture;
         ui::redraw();
     }
@@ -150,7 +157,8 @@ void PetAnimation::play(const Scene& scene, std::function<void()> hop) {
     state_->timer = {};
     state_->begin();
 }
-const ui::Image& PetAnimation::shown() const { return state_->shown; }
+const ui::Image& PetAnimation::shown() const { return state_->shown.image; }
+const std::vector<ui::Box>& PetAnimation::visible_parts() const { return state_->shown.parts; }
 bool PetAnimation::other_sleep_mark() const { return state_->mark; }
 
 }  // namespace zelk::app

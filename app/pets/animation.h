@@ -1,9 +1,11 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "app/pets/tick.h"
 #include "ui/paint/image.h"
+#include "ui/style.h"
 
 namespace zelk::app {
 
@@ -25,6 +27,7 @@ public:
     // `hop` runs whenever a movement begins anew. The same scene goes on as it is.
     void play(const Scene& scene, std::function<void()> hop);
     const ui::Image& shown() const;
+    const std::vector<ui::Box>& visible_parts() const;  // of it, in its pixels
     bool other_sleep_mark() const;  // "zz", not "z"
 
 private:

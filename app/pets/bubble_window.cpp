@@ -280,10 +280,10 @@ void follow_card(PetBubble& own, const PetCx& cx) {
                       now->width == own.card->width && now->height == own.card->height;
     if (!same) cx.next_frame();
     if (same || !now) return;
-    constexpr float kShadow = 18;
+    const float shadow = own.has_shadow ? 18 : 0;
     own.card = now;
     own.window->set_shape(
-        {{now->x - kShadow, now->y - kShadow, now->width + 2 * kShadow, now->height + 2 * kShadow}});
+        {{now->x - shadow, now->y - shadow, now->width + 2 * shadow, now->height + 2 * shadow}});
 }
 
 }  // namespace

@@ -17,6 +17,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/trace/trace.h"
+#include "ui/desktop/display.h"
 
 namespace zelk::app {
 namespace {
@@ -202,6 +203,7 @@ void show_bubble(PetHome& home, PetCx& cx, PetWindow& pet, const std::optional<B
     bubble.content = *content;
     bubble.shown_ms = monotonic_ms();
     bubble.above = place.above;
+    bubble.has_shadow = ui::windows_blend();
     bubble.tail = place.tail;
     bubble.reply = ui::make_text_input({.placeholder = std::move(hint), .many_lines = true});
     if (content->kind == Kind::compose) {

@@ -27,6 +27,7 @@ struct PetBubble {
     bool above = true;
     float tail = 0;
     std::optional<ui::Box> card;  // where it was painted last: elsewhere it takes no clicks
+    bool has_shadow = true;
     bool changes_pet = false;     // its menu lists the other pets
     bool was_active = false;
     bool picks_files = false;  // the question for them has the keys
@@ -52,6 +53,12 @@ struct PetWindow {
         std::chrono::steady_clock::time_point began{}, last{};
         float x = 0, way = 0;
     } stroke;
+    struct Cut {
+        const void* picture = nullptr;
+        ui::Box at;
+        bool sleeps = false;
+        bool operator==(const Cut&) const = default;
+    } cut;                      // what its window was cut to last
     int64_t left_panel_ms = 0;  // when that closed because another window was clicked
     Message draft;              // for the next time that something can be typed
     struct Sending {

@@ -46,6 +46,24 @@ Shape shape_of(PetWindow& window, PetMood mood, float width, const PetCx& cx) {
     return shape;
 }
 
+ui::Box sleep_mark(PetSize size) { return {0.74f * pet_width(size), 0.14f * pet_height(size), 18, 14}; }
+
+// Clicks beside the figure go to what lies below, and where windows can't be seen through, it stands there
+// alone.
+void cut_out(PetWindow& window, const ui::Box& at, bool sleeps) {
+    const ui::Image& picture = window.animation.shown();
+    const PetWindow::Cut cut{picture.pixels(), at, sleeps};
+    if (cut == window.cut) return;
+    window.cut = cut;
+    const float wide = at.width / static_cast<float>(picture.width()),
+                tall = at.height / static_cast<float>(picture.height());
+    std::vector<ui::Box> parts = window.animation.visible_parts();
+    for (ui::Box& part : parts)
+        part = {at.x + part.x * wide, at.y + part.y * tall, part.width * wide, part.height * tall};
+    if (sleeps) parts.push_back(sleep_mark(window.size));
+    window.window->set_shape(std::move(parts));
+}
+
 void hop(PetWindow& window) {
     window.move = PetMove::hop;
     window.moving_since = Clock::now();
@@ -152,16 +170,16 @@ ui::Element pet_view(PetHome& home, PetCx& cx, const std::string& pet) {
                            }));
     if (const ui::Image& picture = window->animation.shown()) {
         const float wide = side * shape.wide, tall = side * shape.tall, foot = height - 3;
-        root.add(ui::picture(picture, ui::Fit::stretch)
-                     .absolute((width - wide) / 2, foot - tall * kGround - shape.lift)
-                     .size(wide, tall));
+        const ui::Box at{(width - wide) / 2, foot - tall * kGround - shape.lift, wide, tall};
+        root.add(ui::picture(picture, ui::Fit::stretch).absolute(at.x, at.y).size(wide, tall));
+        cut_out(*window, at, slot->mood == PetMood::asleep);
     }
     if (slot->mood == PetMood::asleep)
         root.add(ui::text(window->animation.other_sleep_mark() ? "zz" : "z")
                      .text_size(12, 14)
                      .weight(ui::Weight::bold)
                      .colour(cx.theme().text_muted)
-                     .absolute(0.74f * width, 0.14f * height));
+                     .absolute(sleep_mark(window->size).x, sleep_mark(window->size).y));
     return root;
 }
 

@@ -4,6 +4,7 @@
 #include <sys/un.h>
 #include <xcb/xcb.h>
 
+#include <QGuiApplication>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -42,6 +43,23 @@ Result<Display> choose_display() {
     if (wayland_answers()) return Display{x ? "wayland;xcb" : "wayland", x};
     if (x) return Display{"xcb", x};
     return fail("NoDisplay");
+}
+
+bool windows_blend() {
+    if (QGuiApplication::platformName() != "xcb") return true;
+    int screen = 0;
+    const std::shared_ptr<xcb_connection_t> x(xcb_connect(nullptr, &screen), xcb_disconnect);
+    if (xcb_connection_has_error(x.get())) return true;
+    const std::string name = "_NET_WM_CM_S" + std::to_string(screen);  // held by who puts windows together
+    const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> atom(
+        xcb_intern_atom_reply(
+            x.get(), xcb_intern_atom(x.get(), 0, static_cast<uint16_t>(name.size()), name.c_str()), nullptr),
+        std::free);
+    if (!atom) return true;
+    const std::unique_ptr<xcb_get_selection_owner_reply_t, decltype(&std::free)> owner(
+        xcb_get_selection_owner_reply(x.get(), xcb_get_selection_owner(x.get(), atom->atom), nullptr),
+        std::free);
+    return !owner || owner->owner != XCB_NONE;
 }
 
 }  // namespace zelk::ui

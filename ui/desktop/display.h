@@ -16,4 +16,7 @@ struct Display {
 // The display server at hand. NoDisplay where there is none: Qt would end the process.
 Result<Display> choose_display();
 
+// Whether what lies behind a see-through window shows. Else it is black there.
+bool windows_blend();
+
 }  // namespace zelk::ui

@@ -1,0 +1,12 @@
+#pragma once
+#include <vector>
+
+#include "ui/paint/image.h"
+#include "ui/style.h"
+
+namespace zelk::ui {
+
+// Where something of the picture can be seen: boxes in its own pixels, from top to bottom.
+std::vector<Box> visible_parts(const Image& image);
+
+}  // namespace zelk::ui
