@@ -28,7 +28,7 @@ public:
     void play(const Scene& scene, std::function<void()> hop);
     const ui::Image& shown() const;
     const std::vector<ui::Box>& visible_parts() const;  // of it, in its pixels
-    bool other_sleep_mark() const;  // "zz", not "z"
+    bool other_sleep_mark() const;                      // "zz", not "z"
 
 private:
     struct State;

@@ -28,7 +28,7 @@ struct PetBubble {
     float tail = 0;
     std::optional<ui::Box> card;  // where it was painted last: elsewhere it takes no clicks
     bool has_shadow = true;
-    bool changes_pet = false;     // its menu lists the other pets
+    bool changes_pet = false;  // its menu lists the other pets
     bool was_active = false;
     bool picks_files = false;  // the question for them has the keys
     ui::Entity<ui::TextInput> reply;

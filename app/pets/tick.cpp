@@ -18,7 +18,8 @@ const ThreadActivity* find(const PetsNews& news, const std::string& thread) {
 bool is_active(const ThreadActivity& thread) { return thread.busy || thread.pending.has_value(); }
 
 std::string name_of(const PetsNews& news, const std::string& thread) {
-    std::string title = news.title(thread);
+    constexpr size_t kLongest = 200;  // more than a line of the bubble shows
+    std::string title = one_line_text(news.title(thread), kLongest);
     return title.empty() ? translate("Task") : title;
 }
 

@@ -22,7 +22,8 @@ using background::RemoteInstance, background::RemoteServer;
 using ui::Element, ui::Theme;
 
 struct RemoteMemory {
-    ui::Entity<ui::TextInput> password = ui::make_text_input({.masked = true}),
+    ui::Entity<ui::TextInput> password =
+                                  ui::make_text_input({.placeholder = "Set server password", .masked = true}),
                               name = ui::make_text_input({.placeholder = "Home server"}),
                               url = ui::make_text_input({.placeholder = "https://zelk.example.com"}),
                               token = ui::make_text_input(

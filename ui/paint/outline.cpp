@@ -18,14 +18,16 @@ std::vector<Box> visible_parts(const Image& image) {
             if (qAlpha(pixels.pixel(x, y)) < kFaint) continue;
             const int from = x;
             while (x < pixels.width() && qAlpha(pixels.pixel(x, y)) >= kFaint) ++x;
-            parts.push_back({static_cast<float>(from), static_cast<float>(y), static_cast<float>(x - from), 1});
+            parts.push_back(
+                {static_cast<float>(from), static_cast<float>(y), static_cast<float>(x - from), 1});
         }
         // A line like the one before makes that one taller.
-        const bool same = first - above == parts.size() - first &&
-                          std::equal(parts.begin() + static_cast<ptrdiff_t>(above),
-                                     parts.begin() + static_cast<ptrdiff_t>(first),
-                                     parts.begin() + static_cast<ptrdiff_t>(first),
-                                     [](const Box& a, const Box& b) { return a.x == b.x && a.width == b.width; });
+        const bool same =
+            first - above == parts.size() - first &&
+            std::equal(parts.begin() + static_cast<ptrdiff_t>(above),
+                       parts.begin() + static_cast<ptrdiff_t>(first),
+                       parts.begin() + static_cast<ptrdiff_t>(first),
+                       [](const Box& a, const Box& b) { return a.x == b.x && a.width == b.width; });
         if (!same) {
             above = first;
             continue;
