@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <memory>
 
 #include "app/chat/composer_view.h"
 #include "app/state/backstage.h"
@@ -14,6 +15,7 @@
 #include "base/text/letters.h"
 #include "base/text/utf8.h"
 #include "ui/paint/canvas.h"
+#include "ui/state/repaint.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
 
@@ -30,7 +32,7 @@ struct Dictation {
     std::string draft, base, language;  // where the words go, and what stands there
     ui::TextRange selection;
     std::string words;
-    std::vector<uint8_t> levels;  // the oldest first
+    std::shared_ptr<std::vector<uint8_t>> levels;  // the oldest first; what is drawn has them, too
     ui::Task ear, meter, patience;
     std::string notice;
 };
@@ -66,9 +68,10 @@ void add_level(MainWindow& window, Cx& cx) {
     if (composer_draft(window.app) != dictation.draft || window.app.composer.text != dictation.base ||
         shown_page(window.app).kind != Page::Kind::task)
         return stop_dictation(window, cx, false);
-    std::ranges::rotate(dictation.levels, dictation.levels.begin() + 1);
-    dictation.levels.back() = static_cast<uint8_t>(std::sqrt(voice_state().level) * 18);
-    cx.notify();
+    std::vector<uint8_t>& levels = *dictation.levels;
+    std::ranges::rotate(levels, levels.begin() + 1);
+    levels.back() = static_cast<uint8_t>(std::sqrt(voice_state().level) * 18);
+    ui::repaint();
 }
 
 void put_in(MainWindow& window, const Dictation& dictation) {
@@ -102,10 +105,11 @@ std::string_view blank_between(std::string_view before, std::string_view after, 
                : "";
 }
 
-Element waves(const std::vector<uint8_t>& levels, const Theme& theme) {
+Element waves(std::shared_ptr<const std::vector<uint8_t>> shown, const Theme& theme) {
     return ui::drawing({.paint =
-                            [levels, colour = theme.text_soft](ui::Canvas& canvas, ui::Box box,
-                                                               const ui::TextStyle&) {
+                            [shown = std::move(shown), colour = theme.text_soft](
+                                ui::Canvas& canvas, ui::Box box, const ui::TextStyle&) {
+                                const std::vector<uint8_t>& levels = *shown;
                                 const size_t count =
                                     std::clamp<size_t>(static_cast<size_t>(box.width / 4), 1, levels.size());
                                 const float step = box.width / static_cast<float>(count);
@@ -149,7 +153,7 @@ void toggle_dictation(MainWindow& window, Cx& cx, std::string_view language) {
                  .base = window.app.composer.text,
                  .language = std::string(language),
                  .selection = window.memory.of<ComposerMemory>().input->selection(),
-                 .levels = std::vector<uint8_t>(kBars)};
+                 .levels = std::make_shared<std::vector<uint8_t>>(kBars)};
     dictation.ear = listen({.language = dictation.language,
                             .heard = cx.listen([](MainWindow& in, Cx&, const std::string& words) {
                                 add_words(dictation_of(in), words);
