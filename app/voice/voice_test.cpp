@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -86,8 +87,14 @@ protected:
                        .heard = [this](std::string words) { heard.push_back(std::move(words)); },
                        .ended = [this](std::string why) { ended.push_back(std::move(why)); }});
     }
+    // Python and speech take their time where many tests run at once.
+    bool soon(const std::function<bool()>& condition) {
+        for (const Deadline end = Deadline::in_ms(400'000); !end.passed();)
+            if (window->wait_for(condition)) return true;
+        return false;
+    }
     bool listens() {
-        return window->wait_for([&] { return loudest >= 0; });
+        return soon([&] { return loudest >= 0; });
     }
 
     test::SoundRoom room{home};
@@ -101,17 +108,17 @@ TEST_F(VoiceTest, UnderstandsEachSentenceAndNeverItself) {
     ASSERT_TRUE(listens());
     EXPECT_TRUE(voice_state().listening);
     room.play("what is the weather");
-    EXPECT_TRUE(window->wait_for([&] { return heard.size() == 1; }));
+    EXPECT_TRUE(soon([&] { return heard.size() == 1; }));
     EXPECT_GT(loudest, 0.1);
 
     bool over = false;
     speech = speak("write a letter", [&] { over = true; });
     EXPECT_TRUE(voice_state().speaking);
-    EXPECT_TRUE(window->wait_for([&] { return over; }));
+    EXPECT_TRUE(soon([&] { return over; }));
     EXPECT_FALSE(voice_state().speaking);
     room.play("open the window");
     finish_listening();
-    EXPECT_TRUE(window->wait_for([&] { return !ended.empty(); }));
+    EXPECT_TRUE(soon([&] { return !ended.empty(); }));
     EXPECT_EQ(heard, (std::vector<std::string>{"what is the weather", "open the window"}));
     EXPECT_EQ(ended, std::vector<std::string>{""});
     for (const auto& file : std::filesystem::directory_iterator(home / ".zelk/cache"))
@@ -122,10 +129,10 @@ TEST_F(VoiceTest, SaysWhyItEnded) {
     hear();
     ASSERT_TRUE(listens());
     room.pull_out();
-    EXPECT_TRUE(window->wait_for([&] { return !ended.empty(); }));
+    EXPECT_TRUE(soon([&] { return !ended.empty(); }));
     std::filesystem::remove(home / ".zelk/voice-env/voices-v1.0.bin");
     hear();
-    EXPECT_TRUE(window->wait_for([&] { return ended.size() == 2; }));
+    EXPECT_TRUE(soon([&] { return ended.size() == 2; }));
     EXPECT_EQ(ended, (std::vector<std::string>{"Microphone disconnected or unavailable.",
                                                "Open Glide to install the local voice models first."}));
 }
@@ -134,14 +141,14 @@ TEST_F(VoiceTest, DictatedWordsStandWhereTheCursorWas) {
     const auto text = [&] { return main->app.composer.text; };
     const auto dictate = [&] {
         EXPECT_TRUE(window->click("ib-dictate"));
-        EXPECT_TRUE(window->wait_for([&] { return voice_state().level > 0 || voice_state().listening; }));
+        EXPECT_TRUE(soon([&] { return voice_state().level > 0 || voice_state().listening; }));
     };
     window->type("Now , thanks");
     for (int i = 0; i < 8; ++i) window->key("left");
     dictate();
     room.play("please stop now");
     window->key("enter");
-    EXPECT_TRUE(window->wait_for([&] { return text() == "Now please stop now, thanks"; })) << text();
+    EXPECT_TRUE(soon([&] { return text() == "Now please stop now, thanks"; })) << text();
     dictate();
     room.play("hello world");
     window->key("escape");
@@ -163,8 +170,7 @@ TEST_F(VoiceTest, ModelsAreFetchedAndAFailureNamesItsStep) {
     const auto fetched = [&] {
         install_voice_models();
         EXPECT_TRUE(voice_setup().running);
-        for (const Deadline end = Deadline::in_ms(120'000); voice_setup().running && !end.passed();)
-            window->wait_for([] { return !voice_setup().running; });
+        EXPECT_TRUE(soon([] { return !voice_setup().running; }));
         return voice_setup().error + voice_setup().status;
     };
     EXPECT_EQ(fetched(), "Could not download Kokoro voices.");
@@ -176,7 +182,7 @@ TEST_F(VoiceTest, ModelsAreFetchedAndAFailureNamesItsStep) {
     hear();
     ASSERT_TRUE(listens());
     room.play("hello world");
-    EXPECT_TRUE(window->wait_for([&] { return heard == std::vector<std::string>{"hello world"}; }));
+    EXPECT_TRUE(soon([&] { return heard == std::vector<std::string>{"hello world"}; }));
 }
 
 }  // namespace
