@@ -38,6 +38,7 @@ constexpr std::string_view kNote =
 constexpr std::string_view kEngineBlocks[] = {
     "# Identity and context",
     "Skills, MCP servers, and tools you can use through the toolbox tool",
+    "Agent profiles for the subagent tool",
     "Use the web search tool",
     "Runtime context: permission mode",
     "[Execution]",
