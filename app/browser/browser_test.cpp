@@ -91,6 +91,11 @@ TEST(LocalServers, AreFoundInWhatATaskSays) {
     EXPECT_EQ(servers.offered(), (std::vector<std::string>{"http://localhost:4000", "http://localhost:8000",
                                                            "http://localhost:3000"}));
     EXPECT_EQ(servers.latest(), "http://localhost:8000/docs");
+    std::string all;  // a list of ports is none of servers
+    for (int port = 10; port < 99'999; ++port) all += "localhost:" + std::to_string(port) + " ";
+    thread.items.emplace_back(call("completed", all));
+    servers.look(&thread);
+    EXPECT_EQ(servers.offered().size(), 64U);
 }
 
 class Pages : public testing::Test {

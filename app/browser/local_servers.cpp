@@ -12,9 +12,13 @@ namespace {
 
 constexpr std::string_view kHosts[] = {"localhost:", "127.0.0.1:", "0.0.0.0:", "[::1]:"};
 
+// Nobody starts that many, and no address is that long.
+constexpr size_t kMostServers = 64, kLongestAddress = 2000;
+
 void find_servers(std::string_view text, std::vector<std::string>& found) {
     for (std::string_view host : kHosts)
-        for (size_t at = text.find(host); at != text.npos; at = text.find(host, at)) {
+        for (size_t at = text.find(host); at != text.npos && found.size() < kMostServers;
+             at = text.find(host, at)) {
             at += host.size();
             const size_t digits = std::min(text.find_first_not_of("0123456789", at), text.size()) - at;
             if (digits < 2 || digits > 5) continue;
@@ -45,14 +49,14 @@ std::string find_server_address(std::string_view text) {
         const size_t begin = text.find(start);
         if (begin == text.npos) continue;
         size_t end = begin + start.size();
-        while (end < text.size()) {
+        while (end < text.size() && end - begin <= kLongestAddress) {
             const Utf8Step step = utf8_step(text, end);
             if (ends_address(step)) break;
             end += step.size;
         }
         std::string address(text.substr(begin, end - begin));
         while (address.ends_with('.')) address.pop_back();
-        if (address.size() <= start.size()) continue;
+        if (address.size() <= start.size() || address.size() > kLongestAddress) continue;
         constexpr std::string_view kEverywhere = "0.0.0.0";
         for (size_t at; (at = address.find(kEverywhere)) != address.npos;)
             address.replace(at, kEverywhere.size(), "localhost");

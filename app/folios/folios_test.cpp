@@ -90,6 +90,9 @@ TEST(FolioContent, ReadsTablesChartsAndSlides) {
         for (const auto& row : table.rows) all += joined(row);
         EXPECT_EQ(all, c.cells);
     }
+    std::string wide = "[";  // each row has a column of its own
+    for (int i = 0; i < 20'000; ++i) wide += "{\"k" + std::to_string(i) + "\":1},";
+    EXPECT_EQ(parse_folio_table(wide + "{}]").headers.size(), 256U);
     auto points = [](std::string_view text) {
         std::string all;
         for (const ChartPoint& point : parse_folio_chart(text))
