@@ -35,7 +35,7 @@ Board full_board() {
     return board;
 }
 
-// A whole frame: while it is moved (0), enlarged (1), or drawn on (2).
+// A whole frame: while one looks around (0), enlarges it (1), draws (2), or drags all of it (3).
 void BM_BoardFrame(benchmark::State& state) {
     constexpr float kWidth = 1440, kHeight = 900;
     const ui::Theme theme{.dark = true, .bg = ui::rgb(0x0a0a0a), .tint_strong = ui::rgb(0xffffff, 0.2f)};
@@ -46,9 +46,11 @@ void BM_BoardFrame(benchmark::State& state) {
     board.editable = true;
     board.load(full_board());
     board.resize(kWidth, kHeight);
-    if (state.range(0) == 2) {
-        board.tool = BoardEditor::Tool::pen;
-        board.select_nothing();
+    if (state.range(0) == 2) board.tool = BoardEditor::Tool::pen;
+    if (state.range(0) == 3) board.select_all();
+    if (state.range(0) >= 2) {
+        const BoardItem& stroke = *board.items()[1];
+        board.press({.at = board.pixel(stroke.stroke->points[0])});
     }
     ui::Canvas before;
     int frame = 0;
@@ -56,6 +58,9 @@ void BM_BoardFrame(benchmark::State& state) {
         frame++;
         if (state.range(0) == 0) board.pan_by(frame % 40 < 20 ? 3 : -3, 1);
         if (state.range(0) == 1) board.zoom_about_middle(frame % 80 < 40 ? 1.01 : 1 / 1.01);
+        const double way = frame % 2000;
+        if (state.range(0) == 2) board.move({way / 2, 300 + 200 * std::sin(way * 0.05)}, false);
+        if (state.range(0) == 3) board.move({std::floor(way / 8), std::floor(way / 16)}, false);
         ui::Canvas canvas;
         canvas.fill({0, 0, kWidth, kHeight}, theme.bg);
         painter.paint(board, canvas, {0, 0, kWidth, kHeight}, style, theme);
@@ -64,7 +69,7 @@ void BM_BoardFrame(benchmark::State& state) {
         before = std::move(canvas);
     }
 }
-BENCHMARK(BM_BoardFrame)->DenseRange(0, 2)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(BM_BoardFrame)->DenseRange(0, 3)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void BM_ReadBoard(benchmark::State& state) {
     const std::string text = write_board(full_board());
