@@ -181,7 +181,8 @@ Element compose_card(const Bubble& bubble) {
                               .weight = ui::Weight::normal,
                               .slant = ui::Slant::upright};
     float widest = 0;
-    for (std::string_view line : split(bubble.own.reply->text(), '\n'))
+    const std::string_view typed = bubble.own.reply->text();
+    for (std::string_view line : split(typed.empty() ? bubble.own.hint : typed, '\n'))
         widest = std::max(widest, ui::shape(line, style)->width);
     Element send = ui::row()
                        .id("pet-send")

@@ -32,6 +32,7 @@ struct PetBubble {
     bool was_active = false;
     bool picks_files = false;  // the question for them has the keys
     ui::Entity<ui::TextInput> reply;
+    std::string hint;  // shows while that is empty
     std::vector<std::string> attachments;
     ui::Subscription submitted, pasted;
 };

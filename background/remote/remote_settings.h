@@ -12,7 +12,6 @@
 namespace zelk::background {
 
 bool has_remote_password();
-bool has_remote_access();  // somebody could come in: a password or a pairing stands
 // In place of another one, it also ends all sessions and pairings: somebody may have lost a phone.
 Result<void> set_remote_password(std::string_view password);
 
