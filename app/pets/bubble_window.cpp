@@ -287,6 +287,18 @@ void follow_card(PetBubble& own, const PetCx& cx) {
         {{now->x - shadow, now->y - shadow, now->width + 2 * shadow, now->height + 2 * shadow}});
 }
 
+// What took the keys goes when they are taken away for good. Where they follow the pointer, they are gone on
+// its way from the pet to here.
+void follow_keys(PetBubble& own, const PetCx& cx, const std::string& pet) {
+    constexpr std::chrono::milliseconds kWay{500};
+    if (own.window->active()) {
+        own.was_active = true;
+        own.leaving.reset();
+    } else if (own.content.takes_keys() && own.was_active && !own.picks_files && !own.leaving) {
+        own.leaving = cx.after(kWay, [pet](PetHome& in, PetCx& now) { close_pet_panel(in, now, pet, true); });
+    }
+}
+
 }  // namespace
 
 ui::Element bubble_view(PetHome& home, PetCx& cx, const std::string& pet) {
@@ -296,10 +308,7 @@ ui::Element bubble_view(PetHome& home, PetCx& cx, const std::string& pet) {
     PetBubble& own = *window->bubble;
     const Theme& theme = cx.theme();
     follow_card(own, cx);
-    // What took the keys goes when they are taken away.
-    if (own.content.takes_keys() && own.was_active && !own.picks_files && !own.window->active())
-        ui::post(cx.listen([pet](PetHome& in, PetCx& now) { close_pet_panel(in, now, pet, true); }));
-    own.was_active |= own.window->active();
+    follow_keys(own, cx, pet);
 
     const Bubble bubble{home, cx, pet, own, theme};
     Element card =

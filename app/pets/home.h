@@ -30,7 +30,8 @@ struct PetBubble {
     bool has_shadow = true;
     bool changes_pet = false;  // its menu lists the other pets
     bool was_active = false;
-    bool picks_files = false;  // the question for them has the keys
+    std::optional<ui::Task> leaving;  // it has lost the keys a moment ago
+    bool picks_files = false;         // the question for them has the keys
     ui::Entity<ui::TextInput> reply;
     std::string hint;  // shows while that is empty
     std::vector<std::string> attachments;
