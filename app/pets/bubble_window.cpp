@@ -287,19 +287,22 @@ void follow_card(PetBubble& own, const PetCx& cx) {
         {{now->x - shadow, now->y - shadow, now->width + 2 * shadow, now->height + 2 * shadow}});
 }
 
+}  // namespace
+
 // What took the keys goes when they are taken away for good. Where they follow the pointer, they are gone on
-// its way from the pet to here.
-void follow_keys(PetBubble& own, const PetCx& cx, const std::string& pet) {
+// its way from the pet to here; where bubbles have none of their own, the pet has them.
+void follow_keys(const PetCx& cx, PetWindow& window) {
     constexpr std::chrono::milliseconds kWay{500};
-    if (own.window->active()) {
+    if (!window.bubble || !window.bubble->window) return;
+    PetBubble& own = *window.bubble;
+    if (own.window->active() || window.window->active()) {
         own.was_active = true;
         own.leaving.reset();
     } else if (own.content.takes_keys() && own.was_active && !own.picks_files && !own.leaving) {
-        own.leaving = cx.after(kWay, [pet](PetHome& in, PetCx& now) { close_pet_panel(in, now, pet, true); });
+        own.leaving = cx.after(
+            kWay, [pet = window.pet](PetHome& in, PetCx& now) { close_pet_panel(in, now, pet, true); });
     }
 }
-
-}  // namespace
 
 ui::Element bubble_view(PetHome& home, PetCx& cx, const std::string& pet) {
     constexpr float kMargin = 20;  // for the shadow
@@ -308,7 +311,7 @@ ui::Element bubble_view(PetHome& home, PetCx& cx, const std::string& pet) {
     PetBubble& own = *window->bubble;
     const Theme& theme = cx.theme();
     follow_card(own, cx);
-    follow_keys(own, cx, pet);
+    follow_keys(cx, *window);
 
     const Bubble bubble{home, cx, pet, own, theme};
     Element card =

@@ -115,6 +115,8 @@ void touch_pet(PetHome& home, PetCx& cx, const std::string& pet);  // a click on
 void answer_for_pet(PetHome& home, PetCx& cx, const std::string& pet, const std::string& option);
 void change_pets(PetHome& home, PetCx& cx, void (*change)(PetsConfig&));
 
+void follow_keys(const PetCx& cx, PetWindow& window);  // its panel goes without them
+
 ui::Element pet_view(PetHome& home, PetCx& cx, const std::string& pet);
 ui::Element bubble_view(PetHome& home, PetCx& cx, const std::string& pet);
 

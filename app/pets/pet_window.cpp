@@ -134,6 +134,7 @@ ui::Element pet_view(PetHome& home, PetCx& cx, const std::string& pet) {
     PetWindow* window = home.find(pet);
     const PetSlot* slot = home.memory.find(pet);
     if (!window || !slot || !window->window) return ui::row();
+    follow_keys(cx, *window);
     const float width = pet_width(window->size), height = pet_height(window->size), side = width * kPicture;
     window->animation.play({.look = window->look,
                             .mood = slot->mood,
