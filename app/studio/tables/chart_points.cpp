@@ -107,9 +107,11 @@ std::optional<SelectionTotals> selection_totals(const SheetSnapshot& sheet, cons
 }
 
 ChartAxis chart_axis(double least, double most, float height) {
+    constexpr double kFarthest = 4e307, kNearest = 1e-300;  // what lies between can still be told apart
+    least = std::clamp(least, -kFarthest, kFarthest), most = std::clamp(most, -kFarthest, kFarthest);
     const double wanted = std::floor(std::clamp(height / 40, 2.f, 5.f));
     const double span = most - least;
-    const double rough = (span > 0 ? span : std::max(std::abs(most), 1.0)) / wanted;
+    const double rough = (span > kNearest ? span : std::max(std::abs(most), 1.0)) / wanted;
     const double power = std::pow(10, std::floor(std::log10(rough)));
     ChartAxis axis{.first = 0, .step = 10 * power, .ticks = 0};
     for (const double nice : {5, 2, 1})

@@ -110,6 +110,11 @@ TEST(ChartPoints, PutsTicksAtRoundNumbers) {
     const ChartAxis flat = chart_axis(.5, .5, 100);
     EXPECT_LE(flat.first, .5);
     EXPECT_GT(flat.last(), .5);
+    for (auto [least, most] : {std::pair(-1.7e308, 1.7e308), std::pair(0., 5e-324)}) {
+        const ChartAxis far = chart_axis(least, most, 200);
+        EXPECT_GT(far.last() - far.first, 0) << most;
+        EXPECT_LT(far.last() - far.first, INFINITY) << most;
+    }
     EXPECT_EQ(axis_label(25000), "25K");
     EXPECT_EQ(axis_label(1234567), "1.2M");
     EXPECT_EQ(axis_label(-9999), "-9999");

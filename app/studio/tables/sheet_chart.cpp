@@ -70,7 +70,7 @@ private:
     float plot_height() const { return box_.height - kTop - kBottom; }
     float y_of(double value) const {
         const double share = (value - axis_.first) / (axis_.last() - axis_.first);
-        return box_.y + kTop + static_cast<float>(1 - share) * plot_height();
+        return box_.y + kTop + static_cast<float>(1 - std::clamp(share, 0., 1.)) * plot_height();
     }
     float x_of(size_t point) const { return box_.x + kLeft + static_cast<float>(point) * slot_; }
 
