@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <utility>
 
@@ -183,7 +184,8 @@ private:
     }
 
     void note(const PendingRun& pending, bool safe) const {
-        if (auto noted = write_pending_run(sandbox_.state, pending, safe); !noted)
+        if (auto noted = write_pending_run(sandbox_.state, pending, safe);
+            !noted && !record_failed_.test_and_set())
             say(fmt::format(
                 "zelk: could not record the files this run left in the sandbox: {}; the next run may not "
                 "bring them back",
@@ -196,6 +198,7 @@ private:
     Sandbox sandbox_;
     const std::string run_id_ = random_hex(8);
     std::string size_notice_;
+    mutable std::atomic_flag record_failed_;
 };
 
 }  // namespace
@@ -269,6 +272,7 @@ void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const
           {counts.inside_git, "inside .git"},
           {counts.case_differs, "the name differs in case from a file on this machine"},
           {counts.folder_blocked, "a folder on this machine is a link or a file"},
+          {counts.refused, "zelk may not write there; the next run tries again"},
           {counts.over_size, "over 64 MiB"},
           {counts.past_limit, past_limit},
           {counts.too_many, "too many files left in the sandbox to track; copy them another way"}})

@@ -94,12 +94,12 @@ void count(const Verdicts& verdicts, Manifest& manifest, FilePlacer& placer) {
         if (fault == PathFault::outside) ++placer.counts.outside;
         if (fault == PathFault::none && known.emplace(path).second) placer.deferred.emplace_back(path);
     }
-    placer.counts.past_limit = placer.deferred.size();
     if (placer.deferred.size() > kMostPaths) {
         placer.counts.too_many = placer.deferred.size() - kMostPaths;
-        placer.counts.past_limit = kMostPaths;
         placer.deferred.resize(kMostPaths);
     }
+    placer.counts.past_limit =
+        placer.deferred.size() - std::min(placer.deferred.size(), placer.counts.refused);
 }
 
 std::unexpected<std::string> in_words(const Error& error) {

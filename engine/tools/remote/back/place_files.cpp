@@ -71,11 +71,20 @@ Result<void> FilePlacer::begin(const TarEntry& entry) {
         deferred.push_back(path_);
         return {};
     }
-    const bool may_enter = TRY(find_folder());
-    if (!may_enter) return {};
-    TRY(open_new());
+    const auto may_enter = find_folder();
+    if (!may_enter) return refuse(may_enter.error());
+    if (!*may_enter) return {};
+    if (auto opened = open_new(); !opened) return refuse(opened.error());
     sum_ = Sha256();
     wanted_ = true;
+    return {};
+}
+
+// One folder that zelk may not write to doesn't hold up all others.
+Result<void> FilePlacer::refuse(const Error& error) {
+    if (error != "AccessDenied" && error != "ReadOnlyFileSystem") return std::unexpected(error);
+    ++counts.refused;
+    deferred.push_back(path_);
     return {};
 }
 
@@ -101,6 +110,7 @@ Result<bool> FilePlacer::find_folder() {
             }
             if (status) {
                 auto next = folder_.folder(name);
+                if (!next && next.error() == "AccessDenied") return std::unexpected(next.error());
                 if (!next) {
                     ++counts.folder_blocked;
                     return false;

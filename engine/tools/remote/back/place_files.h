@@ -16,6 +16,7 @@ namespace zelk::tools::remote {
 struct BroughtBack {
     uint64_t back = 0, kept = 0;  // kept: this machine's version
     uint64_t not_regular = 0, outside = 0, inside_git = 0, case_differs = 0, folder_blocked = 0;
+    uint64_t refused = 0;  // by rights here; `deferred` has them
     uint64_t over_size = 0, past_limit = 0, too_many = 0;
 };
 
@@ -46,6 +47,7 @@ private:
     Result<void> end();
     Result<bool> find_folder();
     Result<void> open_new();
+    Result<void> refuse(const Error& error);
     Result<void> place();
     Result<void> place_new(const FileState& state);
     Result<void> replace(const FileState& state, const struct stat& old, const Digest& old_sha);

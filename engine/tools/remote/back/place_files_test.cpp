@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -48,6 +49,21 @@ protected:
     BroughtBack counts_;
     Texts deferred_;
 };
+
+TEST_F(PlaceFiles, AFolderThatRefusesHoldsUpNoOther) {
+    project_.write("shut/a", "x");
+    ASSERT_EQ(chmod((project_ / "shut").c_str(), 0555), 0);
+    ASSERT_EQ(chmod(project_.path().c_str(), 0777), 0);
+    ASSERT_EQ(chmod(kept_.path().c_str(), 0777), 0);
+    const bool root = geteuid() == 0;  // who may write everywhere
+    if (root) setfsuid(65534);
+    place({{{.path = "shut/b"}, "x"}, {{.path = "c"}, "y"}});
+    if (root) setfsuid(0);
+    EXPECT_EQ(counts_.refused, 1u);
+    EXPECT_EQ(deferred_, Texts{"shut/b"});
+    EXPECT_EQ(project_.read("c"), "y");
+    ASSERT_EQ(chmod((project_ / "shut").c_str(), 0755), 0);
+}
 
 TEST_F(PlaceFiles, NothingGetsOutNorIntoGit) {
     const test::TempFolder outside;
