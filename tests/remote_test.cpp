@@ -8,6 +8,7 @@
 #include "background/remote/remote_lists.h"
 #include "background/remote/remote_settings.h"
 #include "background/remote/tunnel.h"
+#include "base/json/json.h"
 #include "base/net/http_client.h"
 #include "base/net/http_server.h"
 #include "base/process/pidfd.h"

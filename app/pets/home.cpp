@@ -79,6 +79,16 @@ void open_pet_window(PetHome& home, PetCx& cx, const PetRecord& pet, size_t numb
     own->window->on_moved(cx.listen([id = pet.id](PetHome& in, PetCx& now) {
         if (PetWindow* moved = in.find(id); moved && moved->dragged) follow_drag(now, *moved);
     }));
+    // Closed by the desktop's own means, it is put away; what we close is no longer in the list.
+    own->window->on_close([weak = cx.weak(), id = pet.id, closes = std::weak_ptr(own->window)] {
+        if (const auto all = weak.lock())
+            all.update([&](PetHome& in, PetCx& now) {
+                if (const PetWindow* its = in.find(id); !its || its->window != closes.lock()) return;
+                show_pet(in.config, id, false);
+                apply_pets(in, now);
+            });
+        return true;
+    });
     home.windows.push_back(std::move(own));
     home.memory.slots.push_back({.pet = pet.id, .touched_ms = monotonic_ms()});
 }

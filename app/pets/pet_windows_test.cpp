@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/pets/home.h"
 #include "app/window/window_test.h"
 
@@ -73,6 +75,11 @@ TEST_F(PetWindows, TheyFollowWhatAnotherWindowChanges) {
     show_pet(pets, pets.pets[1].id, true);
     ASSERT_TRUE(other->set_pref("pets", write_pets(pets)));
     EXPECT_TRUE(window->wait_for([&] { return application->windows().size() == 3; }));
+    find_window("pet")->close();  // as the desktop may do it
+    EXPECT_TRUE(window->wait_for([&] { return application->windows().size() == 2; }));
+    other->refresh();
+    pets = read_pets(other->pref("pets"));
+    EXPECT_EQ(std::ranges::count(pets.pets, true, &PetRecord::out), 1);
     switch_pets(pets);
     ASSERT_TRUE(other->set_pref("pets", write_pets(pets)));
     EXPECT_TRUE(window->wait_for([&] { return application->windows().size() == 1; }));
