@@ -31,6 +31,7 @@ struct ThreadActivity {
     uint64_t elapsed_ms = std::numeric_limits<uint64_t>::max();  // of its turn
     bool busy = false;
     bool ended_with_error = false;
+    bool was_stopped = false;  // by the person, who knows it
 };
 ThreadActivity activity_of(const ThreadState& thread, int64_t now_ms);
 

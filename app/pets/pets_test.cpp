@@ -143,10 +143,13 @@ TEST_F(PetsTick, AnEndIsToldWhereNobodyWatches) {
     EXPECT_EQ(next, 23'020);
     tick(23'000, {failed});
     EXPECT_FALSE(memory.slots[0].bubble);
-    tick(303'001, {failed});
+    tick(24'000, {runs("a")});
+    tick(25'000, {{.id = "a", .was_stopped = true}});
+    EXPECT_FALSE(memory.slots[0].bubble) << "who stopped it needs no report";
+    tick(325'001, {failed});
     EXPECT_EQ(memory.slots[0].mood, PetMood::asleep);
-    poke_pet(memory, config.pets[0], 303'002);
-    tick(303'003, {failed});
+    poke_pet(memory, config.pets[0], 325'002);
+    tick(325'003, {failed});
     EXPECT_EQ(memory.slots[0].bubble->text, "I am up!");
     EXPECT_EQ(memory.slots[0].move, PetMove::hop);
 }

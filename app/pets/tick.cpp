@@ -39,6 +39,7 @@ void report(PetsMemory& memory, const PetsConfig& config, const PetsNews& news, 
     if (slot == memory.slots.end()) slot = memory.slots.begin();
     const bool ok = !ended.ended_with_error;
     slot->touched_ms = news.now_ms;
+    if (ended.was_stopped) return;
     if (ended.id == news.watched && !memory.begun_here.contains(ended.id)) {
         slot->move = ok ? PetMove::hop : PetMove::squash;
         return;
