@@ -108,6 +108,27 @@ TEST_F(SheetViewTest, ChangesWhatTheFilterShows) {
     EXPECT_TRUE(saved("name,,price\n,,\nc,,3\na,,4\n,,10\n,,20\n"));
 }
 
+// A row that was found is still under the eye where all of them show again.
+TEST_F(SheetViewTest, TheFoundRowStays) {
+    std::string rows = "n,v\n";
+    for (int i = 2; i <= 300; ++i) rows += std::to_string(i) + (i % 50 == 0 ? ",x\n" : ",\n");
+    show("a.csv", rows);
+    EXPECT_TRUE(window->click("sh-find"));
+    window->type("x");
+    ASSERT_TRUE(window->wait_for([&] {
+        window->pass_time(20ms);
+        return window->text_of("sheet-filter").contains("6 of 299");
+    }));
+    grid = *window->box_of("sheet-grid");
+    press(60, 60 + 3 * 26);
+    EXPECT_TRUE(status().starts_with("A200"));
+    EXPECT_TRUE(window->click("sh-find"));
+    grid = *window->box_of("sheet-grid");
+    EXPECT_TRUE(status().starts_with("A200"));
+    press(60, 60 + 4 * 26);  // the grid begins higher now
+    EXPECT_TRUE(status().starts_with("A201"));
+}
+
 // What a filter finds while a cell is open waits: the word would land in another row.
 TEST_F(SheetViewTest, AnOpenCellKeepsItsRow) {
     show("a.csv", "n,p\na,4\nb,20\nc,3\nd,10\n");

@@ -39,27 +39,36 @@ std::vector<float> fitting_widths(const SheetTable& table) {
     return longest;
 }
 
-// The cursor stays in its row, or where that was. What the person looks at stays in view.
+// The cursor stays in its row, or where that was, and what the person looks at stays where it is.
 void show_rows(SheetView& view, std::shared_ptr<const std::vector<uint32_t>> rows) {
-    const std::optional<size_t> row = view.shown().table_row(view.cursor.row);
-    const double top = view.layout.row_top(view.cursor.row);
-    const bool seen = top > -kRowHeight && top < view.layout.height;
-    view.row_filter = std::move(rows);
-    const size_t titles = view.header_row ? 1 : 0;
-    if (row && *row >= titles) {
-        size_t at = *row;
-        if (view.row_filter) {
-            const auto& shown = *view.row_filter;
-            auto there = std::ranges::find(shown, at);
-            const bool in_order = view.sort_direction == SortDirection::none;
-            if (there == shown.end() && in_order) there = std::ranges::lower_bound(shown, at);
-            at = there == shown.end() && !in_order ? view.cursor.row
-                                                   : static_cast<size_t>(there - shown.begin()) + titles;
-        }
-        if (at != view.cursor.row) view.cursor.row = at, view.anchor = view.cursor;
+    const auto in_order = [](const auto& those) { return !those || std::ranges::is_sorted(*those); };
+    if (!in_order(view.row_filter) || !in_order(rows)) {  // sorted anew, they are looked at anew
+        view.row_filter = std::move(rows);
+        return refresh_grid(view);
     }
+    SheetLayout& layout = view.layout;
+    const size_t titles = layout.sticky_rows;
+    const auto shows = [&](size_t row) {
+        const double top = layout.row_top(row);
+        return row >= titles && top > layout.band() - kRowHeight && top < layout.height;
+    };
+    const size_t held =
+        shows(view.cursor.row) ? view.cursor.row : titles + static_cast<size_t>(layout.scroll_y / kRowHeight);
+    const double before = layout.row_top(held);
+    const std::optional<size_t> held_row = view.shown().table_row(held),
+                                cursor_row = view.shown().table_row(view.cursor.row);
+    view.row_filter = std::move(rows);
+    const auto place_of = [&](size_t row) {
+        if (!view.row_filter) return row;
+        const auto& shown = *view.row_filter;
+        return static_cast<size_t>(std::ranges::lower_bound(shown, row) - shown.begin()) + titles;
+    };
+    if (cursor_row && *cursor_row >= titles)
+        if (const size_t place = place_of(*cursor_row); place != view.cursor.row)
+            view.cursor.row = place, view.anchor = view.cursor;
     refresh_grid(view);
-    if (seen) scroll_to_cell(view, true, false);
+    if (held_row) layout.scroll_y += layout.row_top(place_of(*held_row)) - before;
+    refresh_grid(view);
 }
 
 RowQuery row_query(const SheetView& view) {
