@@ -593,7 +593,8 @@ TEST_F(Interactive, ForksTheSessionBeforeAPrompt) {
     zelk->type("/fork\r");
     EXPECT_TRUE(zelk->shows("3  say three")) << zelk->screen();
     zelk->type("\x1b[A\r");
-    EXPECT_TRUE(zelk->shows("session resumed")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("session forked")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("Resume the original session with:")) << zelk->screen();
     model.add({.text = "Another answer."});
     zelk->type(" again\r");
     EXPECT_TRUE(zelk->shows("Another answer.")) << zelk->screen();

@@ -215,7 +215,7 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     terminal.type("\r");
     ASSERT_TRUE(terminal.shows("Bring 1 subagent into the fork?")) << terminal.screen();
     terminal.type("y");
-    ASSERT_TRUE(terminal.shows("session resumed")) << terminal.screen();
+    ASSERT_TRUE(terminal.shows("session forked")) << terminal.screen();
     terminal.type("\x15\x18");
     EXPECT_TRUE(terminal.shows("└ ants")) << terminal.screen();
     terminal.type("\x1b");

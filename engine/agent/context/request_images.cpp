@@ -28,6 +28,7 @@ constexpr size_t kMostImages = 100;
 constexpr uint64_t kMostEncoded = 5 << 20;  // of an image
 constexpr uint64_t kNoteBytes = 320;        // what a note in place of an image is counted with
 constexpr size_t kManyImages = 20;          // from then on they must be smaller
+constexpr size_t kBlockImages = 24;         // that go together, or a quarter of what a request may have
 
 constexpr std::string_view kMediaTypes[] = {"image/png", "image/jpeg", "image/gif", "image/webp"};
 constexpr std::string_view kEndings[] = {".png", ".jpg", ".gif", ".webp"};
@@ -254,6 +255,7 @@ public:
         size_t gone = 0;
         for (; gone < sizes.size() && (sizes.size() - gone > kMostImages || total > most); ++gone)
             total = total - sizes[gone] + kNoteBytes;
+        if (gone) gone = std::max(gone, std::min(block_end(sizes, gone), seen()));
         if (gone) trace("agent", "request_images_withheld {} of {}", gone, sizes.size());
         const bool any = gone > 0;
         for (ModelMessage& message : draft_.request.messages) {
@@ -316,6 +318,38 @@ private:
             result.output.resize(utf8_prefix(result.output, limit_ - note.size()).size());
         }
         result.output.insert(0, note);
+    }
+
+    // Were it one image with each request, the provider could never use what it has in its cache.
+    size_t block_end(const std::vector<uint64_t>& sizes, size_t gone) const {
+        const uint64_t most = most_request_bytes(turn_.session) / 4;
+        uint64_t bytes = 0;
+        size_t first = 0;
+        for (size_t i = 0; i < sizes.size(); ++i) {
+            bytes += sizes[i];
+            if (i + 1 - first < kBlockImages && bytes < most) continue;
+            if (i + 1 >= gone) return i + 1;
+            first = i + 1;
+            bytes = 0;
+        }
+        return sizes.size();
+    }
+    // How many this model has been shown before.
+    size_t seen() const {
+        const ImageMemory& memory = context_memory(turn_.session).images;
+        if (memory.answered_by != draft_.request.model) return 0;
+        size_t count = 0, last = 0;
+        auto look = [&](uint64_t key) {
+            ++count;
+            if (std::ranges::find(memory.answered, key) != memory.answered.end()) last = count;
+        };
+        for (const ModelMessage& message : draft_.request.messages) {
+            if (auto* user = std::get_if<UserMessage>(&message))
+                for (const ImageAttachment& image : user->content.images) look(key_of(image));
+            if (auto* result = std::get_if<ToolResult>(&message))
+                for (const ToolImage& image : result->images) look(key_of(*result, image));
+        }
+        return last;
     }
 
     void load_saved(ToolResult& result) {

@@ -58,10 +58,19 @@ std::string operating_system() {
     return std::string(system.sysname) + (release.empty() ? "" : " ") + std::string(release);
 }
 
+// The one that commands run in, which isn't always the login shell.
 std::string users_shell() {
-    if (std::string shell = tools::shell::login_shell(); !shell.empty()) return shell;
+    if (auto shell = tools::shell::command_shell(tools::shell::login_shell())) return *shell;
     const char* shell = std::getenv("SHELL");
     return shell ? shell : "";
+}
+
+// What models get wrong where they write as for bash.
+std::string_view shell_syntax(std::string_view shell) {
+    if (tools::shell::shell_kind(shell) != tools::shell::ShellKind::powershell) return {};
+    return "shell_syntax: PowerShell 7, not bash. && and || work. Use $env:NAME, $null, and single quotes "
+           "for "
+           "literal text.\n";
 }
 
 std::string or_else(std::string_view text, std::string_view otherwise) {
@@ -82,10 +91,10 @@ std::string turn_context(const AgentSession& session) {
         "workspace_root: {}\n"
         "current_directory: {}\n"
         "operating_system: {}\n"
-        "shell_path: {}\n"
+        "shell_path: {}\n{}"
         "date_utc: {}\n",
         or_else(session.setup.workspace_root, "(unavailable)"), or_else(folder, "(unavailable)"), system,
-        or_else(shell, "(unknown)"), utc_date(wall_ms()));
+        or_else(shell, "(unknown)"), shell_syntax(shell), utc_date(wall_ms()));
     const ModelChoice& choice = session.route.model;
     if (!choice.model.empty()) text += "model: " + escape_markup(choice.model) + "\n";
     text += fmt::format("provider: {}\neffort: {}\nfast_mode: {}\nultrafast_mode: {}\nhome_directory: {}\n",

@@ -160,6 +160,23 @@ TEST_F(RequestItems, ImagesThatCannotGoGiveWayToANote) {
         has(text_of(blind.draft.request.messages.back()), "this model does not accept inline images"));
 }
 
+TEST_F(RequestItems, ImagesLeaveInBlocks) {
+    RunningTurn turn = begin("Look.");
+    auto shown = [&] {
+        size_t images = 0;
+        for (const ModelMessage& message : turn.draft.request.messages)
+            if (auto* user = std::get_if<UserMessage>(&message)) images += user->content.images.size();
+        return images;
+    };
+    for (uint64_t id = 1; id <= 100; ++id) add_image(turn, id, png(10, 10));
+    ASSERT_TRUE(prepare_request_items(turn));
+    EXPECT_EQ(shown(), 100u);
+    remember_answered_images(turn, turn.draft);
+    add_image(turn, 101, png(10, 10));
+    ASSERT_TRUE(prepare_request_items(turn));
+    EXPECT_EQ(shown(), 77u) << "the next ones change nothing that the provider has in its cache";
+}
+
 TEST_F(RequestItems, RefusedImagesStayOut) {
     auto image = std::make_shared<const std::string>(base64(png(10, 10)));
     ToolResult shown{.call_id = "1", .tool_name = "read_file"};

@@ -33,6 +33,7 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
 #include "engine/sessions/log/record.h"
+#include "engine/tools/shell/login_shell.h"
 
 namespace zelk::cli {
 namespace {
@@ -72,6 +73,9 @@ public:
                                               session_.setup.workspace_root));
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
+        if (const auto& login = session_.workshop.login)
+            if (const std::string warning = login->take_warning(); !warning.empty())
+                note("warning: " + warning);
         if (session_.hooks) {
             const Deadline until = agent::hooks_end_by();
             guard_.give_time(until);

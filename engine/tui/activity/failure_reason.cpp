@@ -13,6 +13,8 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/policy/shell_reading.h"
+#include "engine/tools/wording/call_subject.h"
+#include "engine/tools/wording/mcp_failure.h"
 
 namespace zelk::tui {
 namespace {
@@ -127,6 +129,7 @@ std::string first_sentence(std::string text) {
 
 std::string failure_reason(const ToolCall& call, const ToolResult& result) {
     std::string text = result.display_output.empty() ? result.output : result.display_output;
+    if (tools::subject_of(call).kind == tools::CallKind::mcp) return printable(tools::mcp_failure(text));
     if (text.starts_with('{')) {
         auto document = json::Document::parse(text);
         if (!document) return {};

@@ -187,7 +187,7 @@ void ForkMenu::fork(Children children) {
             sessions::fork_before(sessions::SessionStore::of_home(), session, point, folder, title, children);
         if (made) workspace::share_captures({{.id = *made, .source = session}}, cancel);
         if (!made) trace("tui", "no fork of {}: {}", session, made.error().name);
-        return [&face, tab, id, point, made] {
+        return [&face, tab, id, point, made, session] {
             if (!made) return cannot_fork(*tab);
             size_t busy = 0;
             for (const Agents::Entry& entry : face.agents.all())
@@ -202,6 +202,7 @@ void ForkMenu::fork(Children children) {
                                              : fmt::format("stopped {} running subagent tasks; the subagents "
                                                            "stay in the previous session",
                                                            busy),
+                       .forked = beside ? "" : session,
                        .draft = point.prompt});
         };
     };

@@ -236,9 +236,12 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     if (!replaces && !left && (!first || face.launch.resume))
         for (Notice& notice : start_notices(*face.settings->now(), face.workspace, first))
             tab.transcript().add_notice(std::move(notice));
-    if (!fresh && !left && tab.was_used())
-        say(tab, Tone::info, tab.title().empty() ? "" : "session resumed",
-            tab.title().empty() ? "session resumed" : tab.title());
+    if (const auto& original = opening.wanted.forked; original || (!fresh && !left && tab.was_used())) {
+        const std::string_view what = original ? "session forked" : "session resumed";
+        say(tab, Tone::info, tab.title().empty() ? "" : what, tab.title().empty() ? what : tab.title());
+        if (original && !original->empty())
+            say(tab, Tone::info, "", "Resume the original session with:\nzelk --resume " + *original);
+    }
     if (!opening.wanted.notice.empty()) say(tab, Tone::info, "session", opening.wanted.notice);
     if (opening.wanted.draft) {
         tab.prompt().composer().put_back(*opening.wanted.draft);

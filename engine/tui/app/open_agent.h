@@ -20,6 +20,7 @@ struct AgentToOpen {
     bool behind{};                               // of those that stand beside: another one goes on showing
     std::string prompt{};                        // the first one
     std::string notice{};                        // below the conversation
+    std::optional<std::string> forked{};         // it is a new fork; of that session, when it takes its place
     std::optional<UserContent> draft{};          // to be written on, behind what the composer has
     std::optional<std::string> profile{};        // that it works in; none: that of the one it replaces
     bool chosen{};                               // in a menu, which closes once it is open
