@@ -8,6 +8,7 @@
 #include "app/browser/console_lines.h"
 #include "app/browser/film_page.h"
 #include "app/browser/page_view.h"
+#include "app/media/media_viewer.h"
 #include "app/panel/panel.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
@@ -275,7 +276,7 @@ Element launcher(MainWindow& window, Cx& cx, BrowserMemory& memory) {
     return std::move(tab).child(ui::fade_in(std::move(rows), "pv-list", 4));
 }
 
-Element viewport(Cx& cx, const TaskPages::Known& known, const PageState& now) {
+Element viewport(MainWindow& window, Cx& cx, const TaskPages::Known& known, const PageState& now) {
     const Theme& theme = cx.theme();
     if (!now.problem.empty())
         return ui::column()
@@ -291,13 +292,14 @@ Element viewport(Cx& cx, const TaskPages::Known& known, const PageState& now) {
             .child(ui::text_button("pv-again", translate("Reload"), true, theme)
                        .on_click(with(cx, known.page, [](BrowserPage& page) { page.reload(); })));
     // Pages expect a white sheet under them.
-    Element view = ui::row()
-                       .id("pv-frame")
-                       .fill_rest()
-                       .fill(now.picture ? ui::kWhite : theme.surface_low)
-                       .border(ui::Edges{0, 1, 0, 0}, theme.tint_soft)
-                       .cursor(now.inspecting ? ui::Cursor::crosshair : ui::Cursor::arrow)
-                       .child(page_view(cx, known.page, "pv-viewport"));
+    Element view =
+        ui::row()
+            .id("pv-frame")
+            .fill_rest()
+            .fill(now.picture ? ui::kWhite : theme.surface_low)
+            .border(ui::Edges{0, 1, 0, 0}, theme.tint_soft)
+            .cursor(now.inspecting ? ui::Cursor::crosshair : ui::Cursor::arrow)
+            .when(!media_viewer_is_open(window), [&] { return page_view(cx, known.page, "pv-viewport"); });
     if (now.loading)
         view.add(ui::row()
                      .id("pv-loading")
@@ -381,7 +383,7 @@ Element browser_tab(MainWindow& window, Cx& cx, std::string_view) {
                       .id("browser-tab")
                       .fill_rest()
                       .child(full_bar(memory, cx, known, *now))
-                      .child(viewport(cx, known, *now));
+                      .child(viewport(window, cx, known, *now));
     if (memory.console) tab.add(console_panel(memory, cx, known, *now));
     return tab;
 }

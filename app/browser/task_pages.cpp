@@ -60,6 +60,11 @@ std::shared_ptr<BrowserPage> TaskPages::open(const std::string& task, std::strin
     return known.page;
 }
 
+void TaskPages::close(const std::string& task) {
+    std::lock_guard lock(mutex_);
+    std::erase_if(entries_, [&](const Entry& entry) { return entry.task == task; });
+}
+
 void TaskPages::close_all() {
     std::lock_guard lock(mutex_);
     entries_.clear();

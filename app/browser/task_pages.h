@@ -22,6 +22,7 @@ public:
     // What somebody typed, or an address. The page that shows it already loads it anew. Null: it is no
     // address.
     std::shared_ptr<BrowserPage> open(const std::string& task, std::string_view typed);
+    void close(const std::string& task);  // it is gone
     void close_all();
 
 private:

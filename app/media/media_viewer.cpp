@@ -280,6 +280,10 @@ bool open_in_viewer(MainWindow& window, Cx& cx, std::string_view path) {
     return true;
 }
 
+bool media_viewer_is_open(const MainWindow& window) {
+    return !window.memory.of<ViewerMemory>().items.empty();
+}
+
 std::optional<Element> media_viewer(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<ViewerMemory>();
     if (memory.index >= memory.items.size()) return std::nullopt;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/browser/task_pages.h"
 #include "app/checkpoints/store.h"
 #include "app/folios/folio_store.h"
 #include "app/sidebar/projects.h"
@@ -190,6 +191,7 @@ void delete_thread(App& app, std::string id) {
     if (auto thread = app.threads.find(id); thread != app.threads.end() && thread->second.connection)
         thread->second.connection->notify("session/cancel", session_params(id));
     close_thread(app, id);
+    TaskPages::of_window().close(id);
     app.unread_threads.erase(id);
     forget_pages(app.back_history, id);
     forget_pages(app.forward_history, id);
