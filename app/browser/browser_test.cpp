@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -266,14 +268,24 @@ TEST_F(RealBrowser, APageShowsNoFilesByItself) {
 TEST_F(RealBrowser, NothingLeavesAPageThatMayReachNothing) {
     const auto listener = *http::Listener::open();
     const std::string at = fmt::format("http://127.0.0.1:{}/", listener.port());
+    const Fd packets(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_in place{
+        .sin_family = AF_INET, .sin_port = htons(listener.port()), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    ASSERT_EQ(::bind(packets.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
     const auto page = browser->open(Reach::nothing);
     page->resize(400, 300);
-    page->show("<img src='" + at + "'><iframe src='" + at + "'></iframe><script>fetch('" + at +
-               "').catch(()=>0);navigator.sendBeacon('" + at + "','x');setTimeout(()=>location='" + at +
-               "',100)</script>");
+    page->show(fmt::format(R"html(<img src="{0}"><iframe src="{0}"></iframe><script>
+const peer = new RTCPeerConnection({{iceServers: [{{urls: 'stun:127.0.0.1:{1}'}}]}});
+peer.createDataChannel('x');
+peer.onicecandidate = event => {{ if (!event.candidate) location = '{0}'; }};
+peer.createOffer().then(offer => peer.setLocalDescription(offer));
+fetch('{0}').catch(() => 0);
+navigator.sendBeacon('{0}', 'x');
+</script>)html",
+                           at, listener.port()));
     EXPECT_TRUE(comes([&] { return page->now()->url == at; }));
-    pollfd caller{listener.fd(), POLLIN, 0};
-    EXPECT_EQ(::poll(&caller, 1, 0), 0);
+    pollfd callers[]{{listener.fd(), POLLIN, 0}, {packets.get(), POLLIN, 0}};
+    EXPECT_EQ(::poll(callers, 2, 0), 0);
 }
 
 }  // namespace
