@@ -79,11 +79,15 @@ std::string fill_desktop_words(std::string_view words, json::Value input) {
             filled += key == "place" ? place_words(input, "x", "y") : place_words(input, "to_x", "to_y");
             continue;
         }
-        std::string_view value = input[key].text();
+        std::string_view value = key == "text" ? input[key].text() : trim(input[key].text());
         if (value.empty() && key == "app")
             value = input["title"].text().empty() ? input["text"].text() : input["title"].text();
         if (value.empty() && key == "combo") value = input["text"].text();
-        if (value.empty() && key == "window_op") value = "Focus";
+        // These may also stand there under a shorter name.
+        const bool asks = key == "window_op" || key == "browser_action";
+        if (value.empty() && asks && input["action"].text() != input["op"].text())
+            value = trim(input["op"].text());
+        if (value.empty() && asks) value = key == "window_op" ? "Focus" : "open_url";
         filled.append(value);
     }
     return filled;
@@ -96,7 +100,9 @@ std::string desktop_call_words(json::Value input) {
                                                 : json::compact(input);
     }
     std::string all;
+    size_t count = 0;
     for (json::Value step : input["actions"].items()) {
+        if (count++ == kMostDesktopSteps) break;
         if (!all.empty()) all += '\n';
         all += step["action"].text() == "batch" ? json::compact(step) : desktop_call_words(step);
     }

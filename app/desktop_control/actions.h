@@ -20,6 +20,8 @@ const DesktopAction* desktop_action(std::string_view name);
 
 std::string fill_desktop_words(std::string_view words, json::Value input);  // "{app}" and the like
 
+constexpr size_t kMostDesktopSteps = 32;  // of one answer; what follows isn't done
+
 // What a call would do, a line for each step, with the whole text that would be typed.
 std::string desktop_call_words(json::Value input);
 

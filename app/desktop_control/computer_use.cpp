@@ -19,8 +19,6 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr size_t kMostSteps = 32;
-
 ScriptWorker& desktop() {
     static ScriptWorker worker({.carried = "scripts/desktop_worker.py"});
     return worker;
@@ -108,7 +106,7 @@ std::string run_batch(json::Value input, const Cancel& cancel) {
     bool all_ok = true;
     size_t count = 0;
     for (json::Value step : steps.items()) {
-        if (count == kMostSteps || (!all_ok && !goes_on)) break;
+        if (count == kMostDesktopSteps || (!all_ok && !goes_on)) break;
         const std::string_view name = step["action"].string() ? step["action"].text() : step["op"].text();
         out.begin_object().member("step", count++).member("action", name);
         if (name.empty() || name == "batch") {
@@ -232,7 +230,7 @@ std::string schema() {
     out.key("actions").begin_object().member("type", "array");
     out.member("description",
                R"(Ordered steps, each with an action and its arguments, e.g. [{"action":"wait","ms":500}].)");
-    out.member("maxItems", kMostSteps)
+    out.member("maxItems", kMostDesktopSteps)
         .key("items")
         .raw(R"({"type":"object","required":["action"]})")
         .end_object();

@@ -1,10 +1,18 @@
 // A desktop of the test's own, with a dialog that the agent answers.
 #include <gtest/gtest.h>
+#include <xcb/xcb.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <thread>
 
 #include "app/desktop_control/computer_use.h"
 #include "app/state/submit.h"
 #include "app/state/test_window.h"
 #include "app/state/turn.h"
+#include "base/free_with.h"
+#include "base/net/json_rpc.h"
 #include "tests/desktop_room/desktop_room.h"
 
 namespace zelk::app {
@@ -36,6 +44,57 @@ TEST_F(DesktopTest, TheAgentFindsAButtonAndClicksItAfterAYes) {
     ASSERT_TRUE(end) << model.requests().back().results.back();
     EXPECT_TRUE(end->ok());
     close();
+}
+
+class DesktopHands : public testing::Test {
+protected:
+    ~DesktopHands() override { stop_desktop_workers(); }
+    static std::string use(const std::string& input, const Cancel& cancel = Cancel::never()) {
+        return use_desktop(json::Document::parse(input)->root(), cancel);
+    }
+    test::TempFolder home;
+    test::TempEnvironment state{"ZELK_HOME", home.path().c_str()};
+    test::DesktopRoom room;
+};
+
+TEST_F(DesktopHands, ATitleThatLooksLikeMoreWindowsIsOne) {
+    const Child dialog = room.ask("One\xe2\x80\xa8of 0 1 2 3 4 5 6 7 8");
+    const std::string seen = use(R"({"action":"inspect_state"})");
+    EXPECT_TRUE(seen.starts_with(R"({"ok":true)") && seen.contains(R"("name":"Delete")")) << seen;
+}
+
+TEST_F(DesktopHands, AStopAmidTypingLeavesNoKeyDownAndTheClipboardAsItWas) {
+    const std::unique_ptr<xcb_connection_t, FreeWith<xcb_disconnect>> server(xcb_connect(nullptr, nullptr));
+    const auto is_down = [&] {
+        const std::unique_ptr<xcb_query_keymap_reply_t, FreeWith<std::free>> keys(
+            xcb_query_keymap_reply(server.get(), xcb_query_keymap(server.get()), nullptr));
+        return keys && std::ranges::any_of(keys->keys, [](uint8_t some) { return some != 0; });
+    };
+    const auto until = [&](bool wanted) {
+        const Deadline end = Deadline::in_ms(10'000);
+        while (is_down() != wanted && !end.passed()) {}
+        return !end.passed();
+    };
+    use(R"({"action":"clipboard_set","text":"mine"})");
+    const Cancel stop;
+    std::jthread typing(
+        [&] { use(R"({"action":"type","text":")" + std::string(4000, 'A') + R"("})", stop); });
+    EXPECT_TRUE(until(true));
+    stop.request();
+    typing.join();
+    EXPECT_TRUE(until(false));
+    EXPECT_EQ(use(R"({"action":"clipboard_get"})"), R"({"ok":true,"text":"mine"})");
+}
+
+TEST_F(DesktopHands, AStopAmidADragLetsGo) {
+    Child portal = room.portal();
+    rpc::LineReader told(portal.out().get());
+    const auto next = [&] { return told.next(Deadline::in_ms(20'000), Cancel::never()).value_or("nothing"); };
+    const Cancel stop;
+    std::jthread drag([&] { use(R"({"action":"drag","x":0,"y":0,"to_x":1,"to_y":1})", stop); });
+    EXPECT_EQ(next(), "button 272 1");
+    stop.request();
+    EXPECT_EQ(next(), "button 272 0");
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ QColor faded(QColor colour, double alpha) {
     return colour;
 }
 double sized(double value, double whole) {
-    return value > 0 && value <= 1 ? value * whole : std::max(value, 0.0);
+    return value > 0 && value <= 1 ? value * whole : std::clamp(value, 0.0, whole);
 }
 
 // Whether windows may be see-through: else a full one would black out the desktop.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "app/desktop_control/actions.h"
 #include "app/desktop_control/computer_use.h"
 #include "app/desktop_control/overlay.h"
 #include "app/state/app.h"
@@ -49,7 +50,8 @@ Outcome answer_question(const background::AppStore& store, const GlideQuestion& 
     constexpr int64_t kBetweenMs = 60;
     const GlideReply reply = ask_glide(store, question, cancel);
     Outcome outcome{reply.say, {}};
-    for (size_t i = 0; i < reply.actions.size() && !outcome.error; ++i) {
+    const size_t steps = std::min(reply.actions.size(), kMostDesktopSteps);
+    for (size_t i = 0; i < steps && !outcome.error; ++i) {
         if (i > 0) (void)wait_for_fd(cancel.fd(), POLLIN, Deadline::in_ms(kBetweenMs), Cancel::never());
         if (cancel.requested()) break;
         if (glide_may_act(store))

@@ -37,19 +37,33 @@ Result<std::string> frames_folder() {
 
 }  // namespace
 
-ScreenFrame::~ScreenFrame() { ::unlink(path.c_str()); }
+ScreenFrame::ScreenFrame(std::string file) : path(std::move(file)) {
+    // It hears when we are gone, and lets those who still draw come to their end.
+    auto remover = Child::start({.argv = {"/bin/sh", "-c", R"(read -r _; sleep 2; rm -f -- "$0")", path},
+                                 .in = Command::Stream::pipe,
+                                 .out = Command::Stream::null,
+                                 .err = Command::Stream::null,
+                                 .new_session = true,
+                                 .at_exit = AtExit::leave});
+    if (remover) remover_ = *std::move(remover);
+}
+
+ScreenFrame::~ScreenFrame() {
+    ::unlink(path.c_str());
+    if (remover_) remover_->stop(std::chrono::milliseconds(0));
+}
 
 Result<std::shared_ptr<const ScreenFrame>> take_screen_frame(const Cancel& cancel) {
     const auto folder = frames_folder();
     if (!folder) return fail(folder.error().name, error_notice(folder.error().name));
     const std::string name = join_path(*folder, random_hex(8)), whole = name + ".png", small = name + ".jpg";
     // Whatever becomes of it, the large one doesn't stay beside the small one.
-    auto large = std::make_shared<ScreenFrame>(whole, ui::Image());
+    auto large = std::make_shared<ScreenFrame>(whole);
     TRY(capture_screen(whole, cancel));
     const auto scaled = run({.argv = {"ffmpeg", "-y", "-loglevel", "quiet", "-i", whole, "-vf",
                                       "scale=" + std::to_string(kWidth) + ":-1", "-q:v", "4", small}},
                             {.deadline = Deadline::in_ms(10'000)}, cancel);
-    auto frame = std::make_shared<ScreenFrame>(small, ui::Image());
+    auto frame = std::make_shared<ScreenFrame>(small);
     if (!scaled || !scaled->end.ok()) frame = std::move(large);
     const auto bytes = read_file(frame->path, kLargest);
     auto image = bytes ? ui::Image::decode(*bytes, kWidth) : fail(bytes.error().name);

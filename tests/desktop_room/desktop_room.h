@@ -15,6 +15,10 @@ public:
     // A window with that title, once it is there. Its button "Delete" ends it well.
     Child ask(const std::string& title) const;
 
+    // The desktop's own way to point and type, which a person has allowed. It writes down what it is told, a
+    // line for each: "button 272 1".
+    Child portal() const;
+
 private:
     std::optional<Child> screen_, bus_server_, manager_;
     std::optional<TempEnvironment> display_, bus_;

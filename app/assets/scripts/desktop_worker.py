@@ -19,6 +19,8 @@ STATE = os.environ.get("ZELK_HOME") or os.path.expanduser("~/.zelk")
 TOKEN_FILE = os.path.join(STATE, "cu_portal_token")
 SCREEN_FOLDER = os.path.join(STATE, "cache", "screen")
 WAYLAND = bool(os.environ.get("WAYLAND_DISPLAY"))
+PARENT = os.getppid()
+LONGEST_TITLE = 300
 
 KEYSYMS = {
     "return": 0xFF0D, "enter": 0xFF0D, "kp_enter": 0xFF8D, "tab": 0xFF09, "iso_left_tab": 0xFE20,
@@ -73,16 +75,23 @@ def text_of(value):
     return value.strip() if isinstance(value, str) else ""
 
 
-def run(*command, timeout=None, text=None):
-    """Status and output; None where the program is missing, hangs or can't start."""
+def go_on():
+    """Ends what is long where nobody is left who could say stop."""
+    if os.getppid() != PARENT:
+        sys.exit()
+
+
+def run(*command, timeout=None, text=None, stays=False):
+    """Status and output; None where the program is missing, hangs or can't start. One that `stays` isn't ended with
+    us: the key that it holds would stay down, and what it keeps on the clipboard would be gone."""
     if not shutil.which(command[0]):
         return None
     try:
         done = subprocess.run(command, input=None if text is None else text.encode(), timeout=timeout,
                               stdin=subprocess.DEVNULL if text is None else None,
-                              stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+                              stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, start_new_session=stays)
         return done.returncode, done.stdout.decode("utf-8", "replace")
-    except (OSError, subprocess.TimeoutExpired):
+    except (OSError, ValueError, subprocess.TimeoutExpired):
         return None
 
 
@@ -220,7 +229,7 @@ class Portal:
         listen(expected)
         timer = GLib.timeout_add(int(seconds * 1000), lambda: loop.quit() or False)
         try:
-            path = str(method(*arguments, dict(options, handle_token=handle)))
+            path = str(method(*arguments, dict(options, handle_token=handle), timeout=seconds))
             if path != expected:
                 listen(path)
             if not answer:
@@ -297,8 +306,9 @@ class Portal:
 
 class Desktop:
     def __init__(self):
-        os.makedirs(SCREEN_FOLDER, mode=0o700, exist_ok=True)
         self.width, self.height = self.detect_size()
+        self.borrowed = []  # what the clipboard held before we used it
+        self.owners = []    # the process of each element that was read last
         self.portal = Portal(lambda: (self.width, self.height))
 
     @staticmethod
@@ -324,9 +334,14 @@ class Desktop:
         if works("ydotool", "mousemove", "--absolute", "-x", str(x), "-y", str(y)) or \
                 works("ydotool", "mousemove", str(x), str(y)):
             return "ydotool"
-        if not WAYLAND and works("xdotool", "mousemove", str(x), str(y)):
+        if self.xdotool("mousemove", str(x), str(y)):
             return "xdotool"
         return None
+
+    @staticmethod
+    def xdotool(*words):
+        """Under Wayland it ends well, and no window hears of it."""
+        return not WAYLAND and works("xdotool", *words, stays=True)
 
     def move(self, request):
         if self.portal.connect():
@@ -353,7 +368,7 @@ class Desktop:
             older = {272: "1", 273: "2", 274: "3"}[button]
             if all(works("ydotool", "click", newer) or works("ydotool", "click", older) for _ in range(count)):
                 return self.done(via, x, y)
-        elif via and works("xdotool", "click", "--repeat", str(count), X_BUTTONS[button]):
+        elif via and self.xdotool("click", "--repeat", str(count), X_BUTTONS[button]):
             return self.done(via, x, y)
         return self.fail("Pointer control unavailable (approve KDE Remote Desktop permission or install "
                          "ydotool/xdotool).")
@@ -373,8 +388,8 @@ class Desktop:
             finally:
                 self.portal.button(272, False)
             return dict(reply, via="portal")
-        if not WAYLAND and works("xdotool", "mousemove", str(int(x)), str(int(y)), "mousedown", "1", "mousemove",
-                                 str(int(to_x)), str(int(to_y)), "mouseup", "1"):
+        if self.xdotool("mousemove", str(int(x)), str(int(y)), "mousedown", "1", "mousemove", str(int(to_x)),
+                        str(int(to_y)), "mouseup", "1"):
             return dict(reply, via="xdotool")
         return self.fail("Drag unavailable.")
 
@@ -385,28 +400,44 @@ class Desktop:
             if (len(text) > 48 or "\n" in text or not text.isascii()) and self.paste(text):
                 return {"ok": True, "via": "portal"}
             for character in text:
+                go_on()
                 self.portal.press([keysym_of(character)], 0)
                 time.sleep(0.008)
             return {"ok": True, "via": "portal"}
-        tools = [("wtype", "--", text), ("ydotool", "type", "--", text)]
-        if not WAYLAND:
-            tools.append(("xdotool", "type", "--clearmodifiers", "--", text))
-        for tool in tools:
+        for tool in (("wtype", "--", text), ("ydotool", "type", "--", text)):
             if works(*tool):
                 return {"ok": True, "via": tool[0]}
-        return self.fail("Typing unavailable.")
+        few = 12  # more aren't typed after a stop
+        for start in range(0, len(text), few):
+            go_on()
+            if not self.xdotool("type", "--clearmodifiers", "--", text[start:start + few]):
+                return self.fail("Typing unavailable.")
+        return {"ok": True, "via": "xdotool"}
 
     def paste(self, text):
         """By way of the clipboard, which gets back what the person had there."""
-        before = self.clipboard()
-        if not works("wl-copy", "--", timeout=2, text=text):
+        if not shutil.which("wl-copy"):
             return False
-        time.sleep(0.03)
-        self.portal.press([KEYSYMS["ctrl"], ord("v")])
-        time.sleep(0.25)  # until it was fetched
-        if before is not None:
-            works("wl-copy", "--", timeout=2, text=before)
-        return True
+        before = self.clipboard()
+        if before is None and gives("wl-paste", "--list-types", timeout=1.5):
+            return False  # a picture, say, which we couldn't put back
+        self.borrowed = [before]
+        if works("wl-copy", timeout=2, text=text, stays=True):
+            time.sleep(0.03)
+            self.portal.press([KEYSYMS["ctrl"], ord("v")])
+            time.sleep(0.25)  # until it was fetched
+            self.give_back()
+            return True
+        self.give_back()
+        return False
+
+    def give_back(self):
+        while self.borrowed:
+            before = self.borrowed.pop()
+            if before is None:
+                works("wl-copy", "--clear", timeout=2)
+            else:
+                works("wl-copy", timeout=2, text=before, stays=True)
 
     def press(self, combo):
         keys = keys_of(combo)
@@ -426,7 +457,7 @@ class Desktop:
             words += ["-m", name]
         if works(*words):
             return {"ok": True, "via": "wtype"}
-        if not WAYLAND and works("xdotool", "key", "+".join([name for name, _ in modifiers] + others)):
+        if self.xdotool("key", "+".join([name for name, _ in modifiers] + others)):
             return {"ok": True, "via": "xdotool"}
         return self.fail("Key combo unavailable.")
 
@@ -441,13 +472,13 @@ class Desktop:
         clicks = min(max(abs(dy) // 100, 1), 50)
         if works("ydotool", "mousemove", "-w", "--", "0", str(-clicks if dy < 0 else clicks)):
             return {"ok": True, "via": "ydotool"}
-        if not WAYLAND and works("xdotool", "click", "--repeat", str(clicks), "5" if dy < 0 else "4"):
+        if self.xdotool("click", "--repeat", str(clicks), "5" if dy < 0 else "4"):
             return {"ok": True, "via": "xdotool"}
         return self.fail("Scroll unavailable.")
 
     @staticmethod
     def clipboard():
-        for command in (("wl-paste", "--no-newline"), ("xclip", "-o", "-selection", "clipboard"), ("xsel", "-ob")):
+        for command in (("wl-paste", "--no-newline", "--type", "text"), ("xclip", "-o", "-selection", "clipboard"), ("xsel", "-ob")):
             if WAYLAND == command[0].startswith("wl") or not WAYLAND:
                 text = gives(*command, timeout=1.5)
                 if text is not None:
@@ -465,7 +496,7 @@ class Desktop:
         # It goes on in the background, as the owner of what it was given.
         try:
             done = subprocess.run(command, input=text.encode(), timeout=1.5, stdout=subprocess.DEVNULL,
-                                  stderr=subprocess.DEVNULL)
+                                  stderr=subprocess.DEVNULL, start_new_session=True)
             return done.returncode == 0
         except (OSError, subprocess.TimeoutExpired):
             return False
@@ -527,6 +558,12 @@ class Desktop:
                 shown.remove_from_connection()
 
     def windows(self):
+        found = self.all_windows()
+        for each in found:
+            each["title"] = each["title"][:LONGEST_TITLE]
+        return found
+
+    def all_windows(self):
         found = self.kwin("""
             var list = workspace.windowList ? workspace.windowList() : workspace.clientList ? workspace.clientList() : [];
             return list.filter(function (w) { return w && !w.skipTaskbar && !w.specialWindow; }).map(function (w) {
@@ -543,16 +580,25 @@ class Desktop:
                 return clients
         found = []
         active = (gives("xdotool", "getactivewindow", timeout=2) or "").strip()
-        for line in (gives("wmctrl", "-lpGx", timeout=2) or "").splitlines():
-            fields = line.split(None, 9)
-            if len(fields) < 9:
+        # A title may hold anything, also what looks like the end of a line.
+        for line in (gives("wmctrl", "-lpGx", timeout=2) or "").split("\n"):
+            fields = re.match(r"(0x[0-9a-f]+) +-?\d+ +(\d+) +(-?\d+) +(-?\d+) +(\d+) +(\d+) +(.*)", line, re.DOTALL)
+            if not fields:
                 continue
-            window, _, pid, x, y, width, height, app, _ = fields[:9]
-            found.append({"title": fields[9].strip() if len(fields) > 9 else "", "app": app.split(".")[-1],
-                          "pid": int(pid) if pid.isdigit() else 0,
-                          "active": bool(active) and int(window, 16) == int(active), "id": window,
+            window, pid, x, y, width, height, rest = fields.groups()
+            app, machine, title = (rest + " ").partition(" %s " % os.uname().nodename)
+            if not machine:
+                app, _, title = (rest + "  ").split(" ", 2)
+            found.append({"title": title.strip(), "app": self.class_of(app.strip()), "pid": int(pid),
+                          "active": str(int(window, 16)) == active, "id": window,
                           "x": int(x), "y": int(y), "width": int(width), "height": int(height)})
         return found
+
+    @staticmethod
+    def class_of(app):
+        """Of "gimp-2.10.Gimp-2.10" the second half; "Navigator.firefox" has two different ones."""
+        half = len(app) // 2
+        return app[half + 1:] if app[:half].lower() == app[half + 1:].lower() else app.partition(".")[2] or app
 
     @staticmethod
     def hypr_clients():
@@ -567,17 +613,22 @@ class Desktop:
         except (ValueError, AttributeError, TypeError, IndexError):
             return None
 
-    def window_action(self, target, operation="focus", bounds=None):
+    def window_action(self, target, operation="focus", bounds=None, titles=True):
+        """A program's name goes before a title, which any page may choose; without `titles` only that counts."""
         needle = target.strip().lower()
         if not needle:
             return {"ok": False, "error": "Missing app or window title"}
         bounds = bounds if isinstance(bounds, dict) else {}
         frame = {key: int(bounds.get(key) or 0) for key in ("x", "y", "width", "height")}
         answer = self.kwin("""
-            var needle = %s, operation = %s, frame = %s;
+            var needle = %s, operation = %s, frame = %s, titles = %s;
             var list = workspace.windowList ? workspace.windowList() : workspace.clientList();
-            var w = list.filter(function (w) { return w && !w.specialWindow && [w.caption, w.resourceClass, w.resourceName]
-                .some(function (text) { return ("" + text).toLowerCase().indexOf(needle) >= 0; }); })[0];
+            function first(names) {
+                return list.filter(function (w) { return w && !w.specialWindow && names(w)
+                    .some(function (text) { return ("" + text).toLowerCase().indexOf(needle) >= 0; }); })[0];
+            }
+            var w = first(function (w) { return [w.resourceClass, w.resourceName]; }) ||
+                (titles && first(function (w) { return [w.caption]; }));
             if (!w) return {ok: false, error: "Window not found: " + needle};
             if (operation == "close") w.closeWindow();
             else if (operation == "minimize") w.minimized = true;
@@ -590,11 +641,11 @@ class Desktop:
             var g = w.frameGeometry || w.geometry;
             return {ok: true, title: "" + w.caption, app: "" + w.resourceClass, x: Math.round(g.x), y: Math.round(g.y),
                     width: Math.round(g.width), height: Math.round(g.height)};"""
-                           % (json.dumps(needle), json.dumps(operation), json.dumps(frame)))
+                           % tuple(json.dumps(each) for each in (needle, operation, frame, titles)))
         if isinstance(answer, dict):
             return answer
-        window = next((each for each in self.windows()
-                       if needle in each["title"].lower() or needle in each["app"].lower()), None)
+        window = next((each for key in ("app", "title")[:2 if titles else 1] for each in self.windows()
+                       if needle in each[key].lower()), None)
         if window is None:
             return {"ok": False, "error": "Window not found: %s" % needle}
         done = False
@@ -628,17 +679,26 @@ class Desktop:
 
     # --- what programs show ---
 
-    def read_ui(self, app="", most=40):
+    def read_ui(self, app="", most=40, process=0):
         """Elements with their places on the desktop, as far as the program or the window manager tells them."""
         wanted, found, first = app.strip().lower(), [], ""
+        self.owners = []
+        self.patience = time.monotonic() + 4  # a page may have no end, and a program may hang
         try:
             import pyatspi
+            from gi.repository import Atspi
+            Atspi.set_timeout(500, 500)
             desktop = pyatspi.Registry.getDesktop(0)
             windows = self.windows() if WAYLAND else []
             for i in range(desktop.childCount):
                 program = desktop.getChildAtIndex(i)
-                name = (program.name or "").strip() if program else ""
-                if program is None or (wanted and wanted not in name.lower()):
+                if program is None or (process and self.pid_of(program) != process):
+                    continue
+                try:
+                    name = (program.name or "").strip()
+                except Exception:
+                    continue  # it hangs
+                if wanted and not process and wanted not in name.lower():
                     continue
                 first = first or name
                 # There programs know only their own window: its place has to come from elsewhere.
@@ -647,6 +707,7 @@ class Desktop:
                     window = next((each for each in windows if each["pid"] and each["pid"] == self.pid_of(program)), None)
                     shift = (window["x"], window["y"]) if window else None
                 self.walk(pyatspi, program, 0, most, found, shift)
+                self.owners += [self.pid_of(program)] * (len(found) - len(self.owners))
                 if len(found) >= most:
                     break
             return {"ok": True, "app": first, "count": len(found), "elements": found}
@@ -661,16 +722,17 @@ class Desktop:
             return 0
 
     def walk(self, pyatspi, node, depth, most, found, shift):
-        if node is None or depth > 14 or len(found) >= most:
+        if node is None or depth > 14 or len(found) >= most or time.monotonic() > self.patience:
             return
         try:
             role, name, text = node.getRoleName(), (node.name or "").strip(), ""
             try:
                 content = node.queryText()
-                text = content.getText(0, min(140, content.characterCount)).strip()
+                text = content.getText(0, min(140, content.characterCount)).replace("\ufffc", "").strip()
             except NotImplementedError:
                 pass
-            if role in CLICKABLE and (name or text):
+            # What is hidden has a place as well, where something else would be clicked.
+            if role in CLICKABLE and (name or text) and node.getState().contains(pyatspi.STATE_SHOWING):
                 box = node.queryComponent().getExtents(pyatspi.DESKTOP_COORDS)
                 if box.width > 2 and box.height > 2 and box.x >= -10 and box.y >= -10:
                     element = {"role": role, "name": name[:80], "w": box.width, "h": box.height}
@@ -705,12 +767,23 @@ class Desktop:
                                if needle in each["name"].lower() or needle in each.get("text", "").lower()), key=fits):
             if "cx" not in element:
                 return {"ok": False, "error": "'%s' is there, but nobody tells where its window is" % element["name"]}
+            self.uncover(self.owners[shown["elements"].index(element)], element)
             done = self.click({"x": max(element["cx"], 2), "y": max(element["cy"], 2)})
             return {"ok": done["ok"], "clicked": element, "via": done.get("via", done.get("error")),
                     "x": element["cx"], "y": element["cy"]}
         return {"ok": False, "error": "Could not find UI element containing '%s'" % needle}
 
+    def uncover(self, process, element):
+        """Another program's window may lie over it, and would be clicked."""
+        windows = [each for each in self.windows() if process and each["pid"] == process]
+        under = next((each for each in windows if 0 <= element["cx"] - each["x"] < each["width"] and
+                      0 <= element["cy"] - each["y"] < each["height"]), None)
+        if under and under.get("id") and not any(each.get("active") for each in windows):
+            self.x_action(under["id"], "focus", {})
+            time.sleep(0.05)
+
     def screenshot(self, most):
+        os.makedirs(SCREEN_FOLDER, mode=0o700, exist_ok=True)
         try:
             from PIL import Image
         except ImportError:
@@ -725,6 +798,7 @@ class Desktop:
                 raw = command[-1]
                 break
         else:
+            self.remove(raw, plain)
             return {"ok": False, "error": "No screenshot tool succeeded (tried spectacle, grim, gnome-screenshot, "
                                           "scrot, import)."}
         os.chmod(raw, 0o600)
@@ -739,33 +813,49 @@ class Desktop:
                         picture = picture.resize(size, Image.LANCZOS)
                 picture.convert("RGB").save(small, "JPEG", quality=82, optimize=True)
             os.chmod(small, 0o600)
-            os.unlink(raw)
+            self.remove(raw)
             path = small
-        except Exception:
+        except Exception as error:
+            self.remove(small)
+            if raw == plain:  # nobody can read it as it is
+                self.remove(raw)
+                return {"ok": False, "error": "The picture can't be kept: %s" % error}
             size = (self.width, self.height)
-        pictures = sorted((os.path.join(SCREEN_FOLDER, name) for name in os.listdir(SCREEN_FOLDER)),
-                          key=os.path.getmtime, reverse=True)
-        for old in pictures[12:]:
-            os.unlink(old)
+        # Their names have the time; another window may tidy up as well.
+        pictures = sorted(os.listdir(SCREEN_FOLDER), key=lambda name: name.partition("-")[2], reverse=True)
+        self.remove(*(os.path.join(SCREEN_FOLDER, old) for old in pictures[12:]))
         active = next((window for window in self.windows() if window.get("active")), None)
         return {"ok": True, "path": path, "image_width": size[0], "image_height": size[1], "screen_width": self.width,
                 "screen_height": self.height, "active_window": active}
+
+    @staticmethod
+    def remove(*paths):
+        for path in paths:
+            try:
+                os.unlink(path)
+            except OSError:
+                pass
 
     def inspect(self, most):
         windows = self.windows()
         compact = [{"app": each["app"], "title": each["title"][:70], "active": bool(each.get("active")),
                     "x": each["x"], "y": each["y"], "w": each["width"], "h": each["height"]} for each in windows[:18]]
         active = next((each for each in compact if each["active"]), None)
-        shown = self.read_ui(active["app"], most) if active and active["app"] and most > 0 else {"elements": []}
+        process = next((each["pid"] for each in windows if each.get("active")), 0)
+        shown = {"elements": []}
+        if active and most > 0 and (process or active["app"]):
+            shown = self.read_ui("", most, process) if process else shown
+            if not shown["elements"] and active["app"]:
+                shown = self.read_ui(active["app"], most)
         return {"ok": True, "screen_width": self.width, "screen_height": self.height, "active_window": active,
                 "windows": compact, "ui_elements": shown["elements"]}
 
     # --- programs ---
 
-    def open_app(self, name):
+    def open_app(self, name, titles=True):
         if not name:
             return {"ok": False, "error": "Missing app name"}
-        focused = self.window_action(name)
+        focused = self.window_action(name, titles=False)
         if focused["ok"]:
             return dict(focused, already_open=True)
         for candidate in APPS.get(name.lower(), [name.lower(), name]):
@@ -774,7 +864,8 @@ class Desktop:
             entry = candidate if candidate.endswith(".desktop") else candidate + ".desktop"
             if works("gtk-launch", "--", entry, timeout=10):
                 return {"ok": True, "launched": entry}
-        return {"ok": False, "error": "Could not launch '%s'" % name}
+        focused = self.window_action(name, titles=titles)
+        return dict(focused, already_open=True) if focused["ok"] else {"ok": False, "error": "Could not launch '%s'" % name}
 
     def browser(self, request, operation=""):
         operation = (operation or text_of(request.get("browser_action")) or text_of(request.get("op")) or "open_url").lower()
@@ -798,8 +889,8 @@ class Desktop:
         if operation == "list_tabs":
             return self.tabs(browser)
         names = [browser] if browser else ["firefox", "chrome", "chromium", "brave", "edge"]
-        if not any(self.window_action(name)["ok"] for name in names):
-            opened = self.open_app(browser or "firefox")
+        if not any(self.window_action(name, titles=False)["ok"] for name in names):
+            opened = self.open_app(browser or "firefox", titles=False)
             if not opened["ok"]:
                 return opened
             time.sleep(0.7)
@@ -909,24 +1000,27 @@ def main():
 
     def end(*_):
         desktop.portal.let_go()
+        desktop.give_back()
         os._exit(0)
 
     signal.signal(signal.SIGTERM, end)
-    for line in sys.stdin:
-        if not line.strip():
-            continue
-        request = None
-        try:
-            request = json.loads(line)
-            reply = desktop.handle(request)
-        except Exception as error:
-            reply = {"ok": False, "error": str(error) or type(error).__name__}
-            if "DBus" in type(error).__name__ or "org.freedesktop" in str(error):
-                desktop.portal.forget()
-        if isinstance(request, dict) and "id" in request:
-            reply = dict(reply, id=request["id"])
-        answers.write(json.dumps(reply, separators=(",", ":")) + "\n")
-    end()
+    try:
+        for line in sys.stdin:
+            if not line.strip():
+                continue
+            request = None
+            try:
+                request = json.loads(line)
+                reply = desktop.handle(request)
+            except Exception as error:
+                reply = {"ok": False, "error": str(error) or type(error).__name__}
+                if "DBus" in type(error).__name__ or "org.freedesktop" in str(error):
+                    desktop.portal.forget()
+            if isinstance(request, dict) and "id" in request:
+                reply = dict(reply, id=request["id"])
+            answers.write(json.dumps(reply, separators=(",", ":")) + "\n")
+    finally:
+        end()
 
 
 if __name__ == "__main__":
