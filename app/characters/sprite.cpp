@@ -45,7 +45,8 @@ public:
     }
     const Pictures& shown() const { return shown_; }
     // Whenever it is drawn. It stands still in a window that isn't looked at, or that is drawn no more.
-    void drawn(bool watched) {
+    void drawn(const ui::Context& cx, bool watched) {
+        shown_in_ = ui::Context(cx.window());
         watched_ = watched;
         if (watched && waits_) show_next();
     }
@@ -80,7 +81,7 @@ private:
 
     void show(Pictures pictures) {
         if (!pictures.empty()) shown_ = std::move(pictures);  // a broken one is passed over
-        ui::redraw();
+        shown_in_.next_frame();
         if (!moves_) return;
         waits_ = !std::exchange(watched_, false);
         if (!waits_) show_next();
@@ -105,6 +106,7 @@ private:
     size_t frame_ = 0;
     Clock::time_point due_;
     Pictures shown_;
+    ui::Context shown_in_;
     ui::Task work_;
 };
 
@@ -122,7 +124,7 @@ ui::Element sprite(const Sprite& sprite, const ui::Context& cx) {
     Player& player = *cx.state<Playing>(sprite.id).player;
     const auto window = cx.window();
     player.play(fitting(sprite.name, sprite.size), fitting(sprite.then, sprite.size), cx.motion());
-    player.drawn(!window || window->active());
+    player.drawn(cx, !window || window->active());
     ui::Element box = ui::row().id(sprite.id).size(sprite.size, sprite.size).rigid();
     for (const ui::Image& picture : player.shown())
         box.add(ui::picture(picture).absolute(0, 0).size(sprite.size, sprite.size));

@@ -8,7 +8,6 @@
 #include "app/characters/looks.h"
 #include "base/crypto/random.h"
 #include "ui/paint/outline.h"
-#include "ui/state/cx.h"
 
 namespace zelk::app {
 namespace {
@@ -60,6 +59,7 @@ Films make_film(const std::string& look, std::string_view state, int pixels, con
 
 struct PetAnimation::State : std::enable_shared_from_this<State> {
     Scene scene;
+    ui::Context shown_in;
     std::function<void()> hop;
     Picture shown;
     bool mark = false;
@@ -83,7 +83,7 @@ struct PetAnimation::State : std::enable_shared_from_this<State> {
     }
     void show(const Picture& picture) {
         shown = picture;
-        ui::redraw();
+        shown_in.next_frame();
     }
 
     // Each picture of the stretch in its turn, then what follows.
@@ -121,7 +121,7 @@ struct PetAnimation::State : std::enable_shared_from_this<State> {
     }
     void sway() {
         mark = !mark;
-        ui::redraw();
+        shown_in.next_frame();
         later(kSways, &State::sway);
     }
 
@@ -150,7 +150,8 @@ struct PetAnimation::State : std::enable_shared_from_this<State> {
 PetAnimation::PetAnimation() : state_(std::make_shared<State>()) {}
 PetAnimation::~PetAnimation() = default;
 
-void PetAnimation::play(const Scene& scene, std::function<void()> hop) {
+void PetAnimation::play(const Scene& scene, const ui::Context& shown_in, std::function<void()> hop) {
+    state_->shown_in = ui::Context(shown_in.window());
     state_->hop = std::move(hop);
     if (scene == state_->scene || scene.pixels <= 0) return;
     state_->scene = scene;

@@ -5,6 +5,7 @@
 
 #include "app/pets/tick.h"
 #include "ui/paint/image.h"
+#include "ui/state/cx.h"
 #include "ui/style.h"
 
 namespace zelk::app {
@@ -24,8 +25,9 @@ public:
         int pixels = 0;     // each way, on the screen
         bool operator==(const Scene&) const = default;
     };
-    // `hop` runs whenever a movement begins anew. The same scene goes on as it is.
-    void play(const Scene& scene, std::function<void()> hop);
+    // `hop` runs whenever a movement begins anew. The same scene goes on as it is. Its window alone is drawn
+    // for each picture.
+    void play(const Scene& scene, const ui::Context& shown_in, std::function<void()> hop);
     const ui::Image& shown() const;
     const std::vector<ui::Box>& visible_parts() const;  // of it, in its pixels
     bool other_sleep_mark() const;                      // "zz", not "z"

@@ -141,7 +141,7 @@ ui::Element pet_view(PetHome& home, PetCx& cx, const std::string& pet) {
                             .held = window->held,
                             .moves = cx.motion(),
                             .pixels = static_cast<int>(std::lround(side * window->window->scale()))},
-                           [weak = cx.weak(), pet] {
+                           cx, [weak = cx.weak(), pet] {
                                if (const auto own = weak.lock())
                                    if (PetWindow* its = own.cell().value.find(pet)) hop(*its);
                            });

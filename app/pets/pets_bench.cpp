@@ -20,8 +20,9 @@ void pet_stands_on_the_desktop(benchmark::State& state) {
     auto application = *ui::Application::start({.headless = true, .asset = asset});
     PetAnimation animation;
     const PetMood mood = state.range(0) ? PetMood::working : PetMood::idle;
-    auto window = application->open({.width = kWidth, .height = kHeight}, [&](const ui::Context&) {
-        animation.play({.look = "zelk", .mood = mood, .held = false, .moves = true, .pixels = 110}, [] {});
+    auto window = application->open({.width = kWidth, .height = kHeight}, [&](const ui::Context& cx) {
+        animation.play({.look = "zelk", .mood = mood, .held = false, .moves = true, .pixels = 110}, cx,
+                       [] {});
         return ui::row().full().child(ui::picture(animation.shown()).size(kHeight, kHeight));
     });
     window->wait_for([&] { return static_cast<bool>(animation.shown()); });

@@ -207,10 +207,7 @@ void Scene::resize(float width, float height) {
 
 void Scene::view_changed() { inside_->changed(); }
 
-void Scene::next_frame() {
-    inside_->moves_by_itself = true;
-    if (!inside_->building) inside_->view_due = true;
-}
+void Scene::next_frame() { (inside_->building ? inside_->moves_by_itself : inside_->view_due) = true; }
 
 void Scene::paint_again() { inside_->paint_due = true; }
 
