@@ -3,6 +3,7 @@
 #include <md4c.h>
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -64,6 +65,7 @@ size_t address_size(std::string_view text) {
 class Reader {
 public:
     std::vector<Block> blocks;
+    std::string_view source;
     bool keeps_lines = false;
     std::vector<std::string> notes;  // the names of footnotes that there are
     bool has_terms = false;
@@ -148,7 +150,6 @@ public:
         switch (type) {
             case MD_SPAN_EM: style.italic = true; break;
             case MD_SPAN_STRONG: style.bold = true; break;
-            case MD_SPAN_DEL: style.strike = true; break;
             case MD_SPAN_CODE: style.code = true; break;
             case MD_SPAN_A: style.link = address(static_cast<MD_SPAN_A_DETAIL*>(detail)->href); break;
             case MD_SPAN_IMG:
@@ -166,6 +167,8 @@ public:
         if (spans_.empty() || spans_.back() != type) return;
         spans_.pop_back();
         if (styles_.size() > spans_.size()) styles_.pop_back();
+        known_spans_ = std::min(known_spans_, spans_.size());
+        if (lowered_from_ >= spans_.size()) lowered_from_ = kNone;
         if (type == MD_SPAN_LATEXMATH_DISPLAY && in_math_) {
             in_math_ = false;
             words_ = {.text = math_text(words_.text)};
@@ -176,6 +179,7 @@ public:
     }
 
     void text(MD_TEXTTYPE type, std::string_view part) {
+        read_tildes(part.data());
         switch (type) {
             case MD_TEXT_HTML: break;  // never shown, not even as text
             case MD_TEXT_BR: append("\n"); break;
@@ -189,8 +193,10 @@ public:
                 break;
             }
             case MD_TEXT_NORMAL:
-                if (in_code_ || in_html_ || image_ || (!styles_.empty() && !styles_.back().link.empty()))
+                if (in_code_ || in_html_ || image_)
                     append(part);
+                else if (!styles_.empty() && !styles_.back().link.empty())
+                    append_with_powers(part);
                 else if (notes.empty())
                     append_with_addresses(part);
                 else
@@ -216,6 +222,8 @@ private:
     void end_spans() {
         spans_.clear();
         styles_.clear();
+        known_spans_ = 0;
+        lowered_from_ = kNone;
         image_.reset();
         in_math_ = false;
     }
@@ -339,7 +347,10 @@ private:
         if (part.empty() || in_html_) return;
         if (!marks_.empty()) words_.text = std::exchange(marks_, {});
         size_t begin = words_.text.size();
-        words_.text += part;
+        if (lowered_from_ == kNone || in_code_)
+            words_.text += part;
+        else
+            words_.text += lowered_text(part);
         if (styles_.empty() || in_code_) return;
         InlineStyle style = styles_.back();
         style.begin = begin, style.end = words_.text.size();
@@ -367,7 +378,7 @@ private:
                 small.muted = true;
                 styles_.push_back(std::move(small));
                 const bool is_number = name.find_first_not_of("0123456789") == name.npos;
-                append(is_number ? math_text("^{" + std::string(name) + "}") : name);
+                append(is_number ? raised_text(name) : std::string(name));
                 styles_.pop_back();
             } else {
                 append_with_addresses(part.substr(0, end + 1));
@@ -379,8 +390,8 @@ private:
     void append_with_addresses(std::string_view part) {
         while (true) {
             size_t at = std::min(part.find("https://"), part.find("http://"));
-            if (at == std::string_view::npos) return append(part);
-            append(part.substr(0, at));
+            if (at == std::string_view::npos) return append_with_powers(part);
+            append_with_powers(part.substr(0, at));
             part.remove_prefix(at);
             std::string_view address = part.substr(0, address_size(part));
             InlineStyle link = styles_.empty() ? InlineStyle{} : styles_.back();
@@ -392,10 +403,42 @@ private:
         }
     }
 
+    // "x^2^" is a raised 2, without blanks and brackets in it.
+    void append_with_powers(std::string_view part) {
+        for (size_t at = part.find('^'); at != part.npos; at = part.find('^', at)) {
+            const size_t end = part.find_first_of("^ \t[]", ++at);
+            if (end == part.npos) break;
+            if (part[end] != '^' || end == at) continue;
+            append(part.substr(0, at - 1));
+            append(raised_text(part.substr(at, end - at)));
+            part.remove_prefix(end + 1);
+            at = 0;
+        }
+        append(part);
+    }
+
+    // The parser takes "~below~" for "~~gone~~". What stands before the first text of such a span tells.
+    void read_tildes(const char* text) {
+        const char *const begin = source.data(), *const end = begin + source.size();
+        if (std::less<>()(text, begin) || std::less<>()(end, text)) return;
+        for (size_t i = spans_.size(); i-- > known_spans_;) {
+            if (spans_[i] != MD_SPAN_DEL) continue;
+            while (text > begin && text[-1] != '~') --text;  // marks of what begins within
+            size_t tildes = 0;
+            for (; text > begin && text[-1] == '~'; --text) ++tildes;
+            if (tildes == 1) lowered_from_ = std::min(lowered_from_, i);
+            for (size_t k = i; tildes > 1 && k < styles_.size(); ++k) styles_[k].strike = true;
+        }
+        known_spans_ = spans_.size();
+    }
+
+    static constexpr size_t kNone = std::string::npos;
     std::vector<Block> open_;
     std::vector<int> numbers_;         // of the next item, for each open list
     std::vector<MD_SPANTYPE> spans_;   // that are open…
     std::vector<InlineStyle> styles_;  // …and what the first of them make of the words
+    size_t known_spans_ = 0;           // had text: their tildes are read
+    size_t lowered_from_ = kNone;      // the first span that stands below the line
     size_t deeper_ = 0;                // open blocks that lie too deep
     std::string marks_;                // theirs, until their words come
     size_t address_room_ = kMostAddressBytes;
@@ -449,6 +492,7 @@ std::vector<MarkdownBlock> read_markdown(std::string_view text, bool keeps_lines
     parser.text = [](MD_TEXTTYPE type, const MD_CHAR* part, MD_SIZE size, void* to) {
         return static_cast<Reader*>(to)->text(type, {part, size}), 0;
     };
+    reader.source = text;
     md_parse(text.data(), static_cast<MD_SIZE>(text.size()), &parser, &reader);
     reader.finish();
     return std::move(reader.blocks);
