@@ -24,6 +24,9 @@ using Block = MarkdownBlock;
 // nobody reads deeper: what lies below stands there as text, with its own marks before it.
 constexpr size_t kMostNested = 32;
 
+// Of a table. Nobody reads more side by side, and each of its cells is laid out with its row.
+constexpr size_t kMostColumns = 100;
+
 // All addresses of a document together. One that was defined once may stand behind a thousand short names.
 constexpr size_t kMostAddressBytes = 8 << 20;
 
@@ -129,7 +132,15 @@ public:
             }
             case MD_BLOCK_HTML: in_html_ = false; break;
             case MD_BLOCK_TH:
-            case MD_BLOCK_TD: open_.back().rows.back().push_back(std::exchange(words_, {})); break;
+            case MD_BLOCK_TD: {
+                std::vector<InlineText>& row = open_.back().rows.back();
+                if (row.size() < kMostColumns)
+                    row.push_back(std::move(words_));
+                else if (row.size() == kMostColumns)
+                    row.push_back({.text = "…"});
+                words_ = {};
+                break;
+            }
             default: break;
         }
     }

@@ -101,7 +101,7 @@ void DocumentFile::install(Loaded loaded) {
     }
     const bool was_loaded = state_.load_state == LoadState::loaded;
     if (state_.revision != loaded.revision) {
-        state_.disk_state = DiskState::changed_on_disk;
+        part_from_disk(DiskState::changed_on_disk);
         if (state_.unsaved()) check_again_ = true;  // it may be as it was by now
     } else if (!loaded.document && was_loaded && loaded.document.error() == "FileNotFound") {
         check_again_ = true;  // what was read before stays, and the person is told
@@ -185,8 +185,11 @@ Result<std::optional<FileStamp>> DocumentFile::write(const std::string& path, co
         return fail(now ? "FileChanged" : "FileNotFound");
     };
     struct stat old{};
-    if (::stat(path.c_str(), &old) == 0 && (old.st_mode & 0222) == 0)
-        return fail("AccessDenied", translate("The file is read-only"));
+    if (::stat(path.c_str(), &old) == 0) {
+        // Nor is a pipe that came in its place replaced, whoever asks for it.
+        if (!S_ISREG(old.st_mode)) return fail(S_ISDIR(old.st_mode) ? "IsDir" : "DurablePathUnsafe");
+        if ((old.st_mode & 0222) == 0) return fail("AccessDenied", translate("The file is read-only"));
+    }
     UserFileOptions options{.follow_links = true};
     if (forced) {
         make_folders_above(path, 0777);
@@ -210,12 +213,16 @@ void DocumentFile::saved(const Result<std::optional<FileStamp>>& stamp, uint64_t
         state_.save_error.reset();
         if (on_content) on_content();
     } else if (stamp.error() == "FileChanged") {
-        state_.disk_state = DiskState::changed_on_disk;
+        part_from_disk(DiskState::changed_on_disk);
     } else if (stamp.error() == "FileNotFound" && state_.disk_state == DiskState::in_step) {
         check_again_ = true;  // it may come back in a moment
     } else {
         state_.save_error = document_error(stamp.error());
     }
+}
+
+void DocumentFile::part_from_disk(DiskState state) {
+    if (std::exchange(state_.disk_state, state) != state) state_.save_error.reset();
 }
 
 bool DocumentFile::save_now() {
@@ -292,7 +299,7 @@ void DocumentFile::on_disk_change(const Check& check) {
                 file->check_disk();
             });
         } else if (is_gone_ == Gone::for_long && state_.disk_state != DiskState::missing) {
-            state_.disk_state = DiskState::missing;
+            part_from_disk(DiskState::missing);
             ui::redraw();
         }
         return;
@@ -306,7 +313,7 @@ void DocumentFile::on_disk_change(const Check& check) {
     } else if (!state_.unsaved()) {
         start_load();
     } else if (state_.disk_state != DiskState::changed_on_disk) {
-        state_.disk_state = DiskState::changed_on_disk;
+        part_from_disk(DiskState::changed_on_disk);
         ui::redraw();
     }
 }

@@ -24,8 +24,9 @@ enum class DiskState : uint8_t {
 };
 
 struct DocumentFileState {
-    std::string path;                             // absolute
-    std::optional<std::string> save_error;        // why the last save failed, for the person
+    std::string path;  // absolute
+    // Why the last save failed, for the person. Beside a `disk_state`: one that was to write in spite of it.
+    std::optional<std::string> save_error;
     std::optional<std::string> read_only_reason;  // it is never written; the reason may be empty
     LoadState load_state = LoadState::loading;
     std::string load_error;
@@ -119,6 +120,7 @@ private:
     ui::Task work(Work work, Done done);
     void install(Loaded loaded);
     void saved(const Result<std::optional<FileStamp>>& stamp, uint64_t revision);
+    void part_from_disk(DiskState state);
     void check_disk();
     void on_disk_change(const Check& check);
 

@@ -95,7 +95,14 @@ TEST_F(DocumentFileTest, BothVersionsStandUntilOneIsChosen) {
         EXPECT_EQ(on_disk("a"), takes_theirs ? "theirs" : "mine");
         EXPECT_EQ(words, on_disk("a"));
     }
-    type(*file, "mine");
+    type(*file, "mine");  // no version of ours takes the place of a pipe
+    ASSERT_EQ(::unlink((home / "a").c_str()), 0);
+    ASSERT_EQ(::mkfifo((home / "a").c_str(), 0600), 0);
+    ASSERT_TRUE(comes([&] { return file->state().disk_state == DiskState::changed_on_disk; }));
+    EXPECT_FALSE(file->state().save_error);
+    file->start_save(true);
+    EXPECT_TRUE(comes([&] { return file->state().save_error.has_value(); }));
+    ASSERT_EQ(::unlink((home / "a").c_str()), 0);
     home.write("a", "others");
     home.write("a (unsaved)", "older");
     ASSERT_TRUE(comes([&] { return file->state().disk_state == DiskState::changed_on_disk; }));

@@ -72,15 +72,15 @@ Element bar(MainWindow& window, Cx& cx, const StudioView& view, float width) {
 Element banner(const StudioView& view, const Theme& theme) {
     const DocumentFileState& file = view.file->state();
     const bool changed = file.disk_state == DiskState::changed_on_disk;
-    std::string words;
+    std::string words, error;
+    if (file.save_error) error = translate("Could not save: {error}", {{"error", *file.save_error}});
     if (changed)
         words = translate("This file changed on disk while you were editing");
     else if (file.disk_state == DiskState::missing)
         words = translate("This file was moved or deleted");
-    else if (file.save_error)
-        words = translate("Could not save: {error}", {{"error", *file.save_error}});
-    else
-        return {};
+    if (!words.empty() && !error.empty()) words += "\n";
+    words += error;
+    if (words.empty()) return {};
     const auto button = [&](std::string id, std::string_view label, bool primary) {
         return ui::text_button(std::move(id), translate(label), primary, theme).height(26).text_size(12);
     };

@@ -10,6 +10,7 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kLongList = 60, kItemsInOne = 20;  // about as many
+constexpr size_t kMostWithin = 500;                 // blocks, and as many for 50 KB of text
 constexpr size_t kLongTable = 60, kRowsInOne = 40;
 constexpr size_t kLongCode = 32 << 10, kLeastLines = 50, kMostLines = 400;
 constexpr size_t kLongWords = 8000, kBytesInOne = 4000;
@@ -17,18 +18,6 @@ constexpr size_t kLongWords = 8000, kBytesInOne = 4000;
 void add_pieces(std::vector<PageBlock>& page, std::vector<MarkdownBlock> pieces) {
     for (size_t i = 0; i < pieces.size(); ++i)
         page.push_back({std::move(pieces[i]), i > 0, i + 1 < pieces.size()});
-}
-
-std::vector<MarkdownBlock> cut_list(MarkdownBlock list) {
-    std::vector<MarkdownBlock> pieces;
-    for (MarkdownBlock& item : list.children) {
-        const bool begins = !item.children.empty() &&
-                            std::hash<std::string>()(item.children[0].words.text) % kItemsInOne == 0;
-        if (pieces.empty() || begins || pieces.back().children.size() == kLongList)
-            pieces.push_back({.kind = MarkdownBlock::list});
-        pieces.back().children.push_back(std::move(item));
-    }
-    return pieces;
 }
 
 std::vector<MarkdownBlock> cut_table(MarkdownBlock table) {
@@ -85,14 +74,65 @@ std::vector<MarkdownBlock> cut_paragraph(const InlineText& words) {
     return pieces;
 }
 
+size_t weight(const MarkdownBlock& block) {
+    size_t all = 1 + block.words.text.size() / 100 + block.rows.size();
+    for (const MarkdownBlock& child : block.children) all += weight(child);
+    return all;
+}
+
+bool is_long(const MarkdownBlock& block) {
+    if (block.children.empty()) return false;
+    return (block.kind == MarkdownBlock::list && block.children.size() > kLongList) ||
+           weight(block) > kMostWithin;
+}
+
+// As a quote goes on, or a list's item: without its mark.
+MarkdownBlock next_piece(const MarkdownBlock& of) {
+    switch (of.kind) {
+        case MarkdownBlock::alert: return {.kind = MarkdownBlock::quote};
+        case MarkdownBlock::note: return {.kind = MarkdownBlock::item};
+        default: return {.kind = of.kind};
+    }
+}
+
+// A list, a quote or whatever else holds blocks. Each piece stands in one like it.
+std::vector<MarkdownBlock> cut_holder(MarkdownBlock whole) {
+    std::vector<MarkdownBlock> parts, pieces;
+    for (MarkdownBlock& child : whole.children) {
+        const bool is_text = child.kind == MarkdownBlock::paragraph && child.words.text.size() > kLongWords;
+        if (!is_text && !is_long(child)) {
+            parts.push_back(std::move(child));
+            continue;
+        }
+        for (MarkdownBlock& part : is_text ? cut_paragraph(child.words) : cut_holder(std::move(child)))
+            parts.push_back(std::move(part));
+    }
+    size_t within = 0;
+    for (MarkdownBlock& part : parts) {
+        const size_t more = weight(part);
+        const bool begins = whole.kind == MarkdownBlock::list && !part.children.empty() &&
+                            std::hash<std::string>()(part.children[0].words.text) % kItemsInOne == 0;
+        if (pieces.empty() || begins || pieces.back().children.size() == kLongList ||
+            within + more > kMostWithin) {
+            pieces.push_back(next_piece(whole));
+            within = 0;
+        }
+        within += more;
+        pieces.back().children.push_back(std::move(part));
+    }
+    pieces[0].kind = whole.kind;
+    pieces[0].name = std::move(whole.name);
+    return pieces;
+}
+
 }  // namespace
 
 std::vector<PageBlock> page_blocks(std::vector<MarkdownBlock> blocks) {
     std::vector<PageBlock> page;
     page.reserve(blocks.size());
     for (MarkdownBlock& block : blocks) {
-        if (block.kind == MarkdownBlock::list && block.children.size() > kLongList) {
-            add_pieces(page, cut_list(std::move(block)));
+        if (is_long(block)) {
+            add_pieces(page, cut_holder(std::move(block)));
         } else if (block.kind == MarkdownBlock::table && block.rows.size() > kLongTable) {
             const std::vector<TableColumn> columns = table_columns(block);
             const size_t first = page.size();

@@ -16,8 +16,8 @@ struct PageBlock {
     bool operator==(const PageBlock&) const = default;
 };
 
-// Lists, tables and paragraphs in pieces where they are long. Pieces of a list begin where their items say
-// so: a change in one leaves the others as they were.
+// Lists, quotes, tables and paragraphs in pieces where they are long. Pieces of a list begin where their
+// items say so: a change in one leaves the others as they were.
 std::vector<PageBlock> page_blocks(std::vector<MarkdownBlock> blocks);
 
 }  // namespace zelk::app

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "app/studio/reading_pane.h"
 
 namespace zelk::app {
@@ -42,6 +44,29 @@ TEST(PageBlocks, LongOnesComeInPiecesThatHoldAllOfThem) {
     EXPECT_EQ(words.size(), 5 + 1000 * std::string_view("some bold words and ").size() - 1);
     EXPECT_FALSE(page[0].goes_on || page[0].more);
     EXPECT_TRUE(page[1].more && !page[1].goes_on && page[2].goes_on);
+}
+
+// However much stands in one quote or one item: a page makes what it shows.
+TEST(PageBlocks, WhatHoldsManyBlocksIsCutWithItsMarks) {
+    std::string quote, item = "- top\n", line = "\n> ";
+    for (int i = 0; i < 3000; ++i) quote += "> a\n>\n", item += "  - a\n";
+    for (int i = 0; i < 20'000; ++i) line += "one ";
+    size_t paragraphs = 0, pieces = 0, words = 0;
+    const std::function<size_t(const MarkdownBlock&)> count = [&](const MarkdownBlock& block) {
+        size_t all = 1;
+        for (const MarkdownBlock& child : block.children) all += count(child);
+        paragraphs += block.kind == MarkdownBlock::paragraph;
+        words += block.words.text.size();
+        return all;
+    };
+    for (const PageBlock& each : page_blocks(read_markdown(quote + "\n" + item + line))) {
+        EXPECT_LE(count(each.block), 600U);
+        EXPECT_LE(each.block.words.text.size(), 10'000U);
+        ++pieces;
+    }
+    EXPECT_EQ(words, 3000 + 3000 + 3 + 20'000 * 4 - 1U);
+    EXPECT_GT(pieces, 20U);
+    EXPECT_GT(paragraphs, 6001U);
 }
 
 TEST(PageBlocks, OfALongListOnlyThePieceWithTheChangeIsMadeAnew) {

@@ -24,7 +24,11 @@ std::string anchor_of(std::string_view heading) {
 
 // Between two pieces of one block, as between its own parts.
 float gap_within(const MarkdownBlock& block) {
-    return block.kind == MarkdownBlock::list ? 4 : block.kind == MarkdownBlock::table ? 1 : 0;
+    switch (block.kind) {
+        case MarkdownBlock::table: return 1;
+        case MarkdownBlock::quote: return 8;
+        default: return block.children.empty() ? 0 : 4;
+    }
 }
 
 void show_heading(const ReadingPane::Blocks& blocks, ui::Rows rows, std::string_view link) {

@@ -45,7 +45,10 @@ Result<TextDocument> load_text_document(const std::string& path) {
     if (file.whole) {
         document.digest = sha256(file.bytes);
     } else {
-        file.bytes.resize(file.bytes.rfind('\n') == std::string::npos ? 0 : file.bytes.rfind('\n'));
+        size_t end = file.bytes.rfind('\n');
+        if (end == std::string::npos)  // one line alone: before its last character, which may be cut
+            for (end = file.bytes.size() - 1; end > 0 && (file.bytes[end] & 0xc0) == 0x80;) --end;
+        file.bytes.resize(end);
         document.read_only_reason =
             translate("This file is large, so only the first part is shown and it can't be edited here");
     }

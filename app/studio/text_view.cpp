@@ -25,6 +25,7 @@ using ui::Element;
 constexpr auto kTypingPause = 120ms;  // before what is written shows as read
 constexpr float kRoomForBoth = 640;
 constexpr int kLeastPicture = 8;
+constexpr size_t kMostSvg = 32 << 20;
 constexpr size_t kFirstPart = 64 << 10;  // of a long document, which shows while the rest is read
 
 enum class TextKind : uint8_t { markdown, svg, html };
@@ -66,6 +67,7 @@ void take_document(TextView& view, TextDocument document) {
         editor.become(document.text);
     }
     view.seen = editor.buffer().changes();
+    view.followed = ~uint64_t{0};  // also what lies beyond the text may be new
     view.at_once = true;
 }
 
@@ -112,15 +114,21 @@ void read_page(TextView& view, TextCx& cx, size_t most) {
 }
 
 void draw_picture(TextView& view, TextCx& cx, const background::AppStore& store) {
-    view.following =
-        cx.run([program = background::engine_command(store, {}), svg = std::string(view.editor->text()),
-                width = view.picture.width, height = view.picture.height](
-                   const Cancel& stop) { return draw_document(program, svg, width, height, stop); },
-               [](TextView& in, TextCx& now, DrawnSvg drawn) {
-                   if (drawn.picture) in.picture.picture = std::move(drawn.picture);
-                   in.picture.error = std::move(drawn.error);
-                   now.notify();
-               });
+    // Of a large file the editor has only the first part.
+    const std::string whole = view.file->state().read_only_reason ? view.file->path() : std::string();
+    view.following = cx.run(
+        [program = background::engine_command(store, {}), svg = std::string(view.editor->text()), whole,
+         width = view.picture.width, height = view.picture.height](const Cancel& stop) {
+            if (whole.empty()) return draw_document(program, svg, width, height, stop);
+            const auto file = read_file_prefix(whole, kMostSvg);
+            if (!file) return DrawnSvg{{}, document_error(file.error())};
+            return draw_document(program, file->bytes, width, height, stop);
+        },
+        [](TextView& in, TextCx& now, DrawnSvg drawn) {
+            if (drawn.picture) in.picture.picture = std::move(drawn.picture);
+            in.picture.error = std::move(drawn.error);
+            now.notify();
+        });
 }
 
 // Runs `make` now, or once nobody has typed for a moment.

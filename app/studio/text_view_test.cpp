@@ -37,6 +37,10 @@ TEST(TextDocument, OfALargeFileTheFirstPartIsRead) {
     const auto large = load_text_document(home / "large");
     ASSERT_TRUE(large);
     EXPECT_TRUE(large->read_only_reason && large->text.ends_with("words") && !large->digest);
+    std::string line = "a";
+    while (line.size() < 3 << 20) line += "ö";
+    home.write("line", line);
+    EXPECT_EQ(load_text_document(home / "line").value_or(TextDocument()).text.size(), (2U << 20) - 1);
     home.write("other", "a\r\nb\rc\r\n");
     const auto other = load_text_document(home / "other");
     EXPECT_TRUE(other && other->text == "a\nb\rc\n" && other->crlf && other->as_read);
@@ -185,6 +189,11 @@ TEST_F(TextViewTest, APictureIsDrawnByAChildAndSaysWhatIsWrong) {
     home.write("work/a.svg", "<svg");
     EXPECT_TRUE(sees("tx-mistake", "This SVG has a mistake: "));
     EXPECT_NE(picture(), nullptr);  // the last good one
+    // Drawn whole, though the editor has only the first 2 MiB.
+    home.write("work/a.svg", R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100"><!--)" +
+                                 std::string(3 << 20, 'x') + "--></svg>");
+    EXPECT_TRUE(window->wait_for([&] { return window->find("tx-mistake") == nullptr; }));
+    EXPECT_EQ(picture()->image.width(), picture()->image.height());
 }
 
 TEST_F(TextViewTest, APageShowsBesideAndFollowsEachSave) {
