@@ -123,14 +123,17 @@ void CodeEditor::moved() {
 
 void CodeEditor::insert(std::string_view text, const TextRange* replaced) {
     if (read_only) return;
-    buffer_.replace(replaced ? *replaced : marked_.empty() ? buffer_.selection() : marked_, text);
+    if (replaced || marked_.empty())
+        buffer_.replace(replaced ? *replaced : buffer_.selection(), text);
+    else
+        buffer_.amend(marked_, text);
     edited();
 }
 
 void CodeEditor::mark(std::string_view text, TextRange selected) {
     if (read_only) return;
     TextRange range = marked_.empty() ? buffer_.selection() : marked_;
-    buffer_.replace(range, text);
+    marked_.empty() ? buffer_.replace(range, text) : buffer_.amend(range, text);
     edited();
     if (!text.empty()) marked_ = {range.begin, range.begin + text.size()};
     buffer_.anchor = range.begin + std::min(selected.begin, text.size());
@@ -290,6 +293,7 @@ size_t CodeEditor::offset_at(Point place) const {
 
 void CodeEditor::press(const PointerEvent& event) {
     goal_x_ = -1;
+    marked_ = {};  // what was begun there stays as it stands
     const size_t at = offset_at(event.at), line = buffer_.line_of(at), start = buffer_.line_start(line);
     if (event.clicks >= 3) {
         buffer_.anchor = start, buffer_.head = buffer_.line_end(line);

@@ -112,6 +112,17 @@ void EditBuffer::replace(TextRange range, std::string_view with, Clock::time_poi
     anchor = head = range.begin + with.size();
 }
 
+void EditBuffer::amend(TextRange range, std::string_view with) {
+    const bool is_within = !undo_.empty() && redo_.empty() && undo_.back().start <= range.begin &&
+                           range.end <= undo_.back().start + undo_.back().inserted.size();
+    if (!is_within) return replace(range, with);
+    change(range.begin, range.end, with);
+    Edit& last = undo_.back();
+    last.inserted.replace(range.begin - last.start, range.end - range.begin, with);
+    if (last.inserted.empty() && last.removed.empty()) undo_.pop_back();
+    anchor = head = range.begin + with.size();
+}
+
 void EditBuffer::keep_history_small() {
     size_t total = 0, kept = undo_.size();
     while (kept > 0 && (total += undo_[kept - 1].cost()) <= kMostHistory) --kept;

@@ -35,6 +35,9 @@ public:
     // One edit that can be taken back; the caret goes behind the new text. Short ones that follow each other
     // within 0.9 s, typed or deleted backwards, are taken back together.
     void replace(TextRange range, std::string_view with, Clock::time_point now = Clock::now());
+    // In place of what the last edit brought, as a part of it: of a composed word only the end is worth
+    // coming back to.
+    void amend(TextRange range, std::string_view with);
     bool undo();
     bool redo();
     void end_run() { last_edit_.reset(); }  // the next edit stands alone: the caret was moved

@@ -37,6 +37,20 @@ TEST(EditBuffer, TakesBackWhatWasTypedInOneGo) {
     EXPECT_FALSE(t.buffer.redo() && t.buffer.redo());
 }
 
+TEST(EditBuffer, TakesBackAComposedWordAsOne) {
+    Typist t;
+    t.type("a b");
+    t.buffer.anchor = 2, t.buffer.head = 3;
+    t.buffer.replace({2, 3}, "に", t.now += 2s);
+    t.buffer.amend({2, 5}, "にほん");
+    t.buffer.amend({2, 11}, "日本");
+    EXPECT_EQ(t.buffer.text(), "a 日本");
+    t.buffer.undo();
+    EXPECT_EQ(t.buffer.text(), "a b");
+    t.buffer.redo();
+    EXPECT_EQ(t.buffer.text(), "a 日本");
+}
+
 TEST(EditBuffer, KeepsTheNewestHistory) {
     EditBuffer buffer;
     std::string large(3 * 1024 * 1024, 'x');

@@ -243,6 +243,7 @@ size_t TextInput::offset_at(Point place) const {
 }
 
 void TextInput::press(const PointerEvent& event) {
+    marked_ = {};  // what was begun stays as it stands
     size_t at = offset_at(event.at);
     if (event.clicks >= 3) {
         move_to(0);

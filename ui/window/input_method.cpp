@@ -11,6 +11,9 @@ namespace {
 
 constexpr size_t kAround = 1000;  // bytes of the text that an input method sees on each side of the caret
 
+bool is_composing = false;  // the input method has letters that aren't settled
+bool is_resetting = false;  // what it says now is about text that we have settled
+
 QString wide(std::string_view text) {
     return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
 }
@@ -59,7 +62,16 @@ void answer_input_method(QInputMethodQueryEvent& question, const TextClient* cli
                           wide(client->text().substr(chosen.begin, chosen.end - chosen.begin)));
 }
 
+void settle_marked(TextClient& client) {
+    const TextRange marked = client.marked();
+    if (marked.empty()) return;
+    const std::string text(client.text().substr(marked.begin, marked.end - marked.begin));
+    client.insert(text);
+}
+
 void follow_input_method(const QInputMethodEvent& event, TextClient& client) {
+    if (is_resetting) return;
+    is_composing = !event.preeditString().isEmpty();
     const TextRange marked = client.marked();
     if (event.replacementLength() > 0) {
         const std::string_view text = client.text();
@@ -86,12 +98,20 @@ void update_input_method(const std::shared_ptr<TextClient>& client) {
     static QRectF told_caret;
     QInputMethod* method = QGuiApplication::inputMethod();
     const QRectF place = client ? caret(*client) : QRectF();
-    if (told.lock() != client) {
-        // What the old field had marked is settled there.
+    const auto reset = [method] {
+        is_resetting = true;
         method->reset();
+        is_resetting = is_composing = false;
+    };
+    if (const auto before = told.lock(); before != client) {
+        // What was begun in the old field stays there as it stands.
+        if (before) settle_marked(*before);
+        reset();
         told = client;
         told_caret = place;
         method->update(Qt::ImQueryAll);
+    } else if (client && is_composing && client->marked().empty()) {
+        reset();  // a click has put the caret elsewhere
     } else if (place != told_caret) {
         told_caret = place;
         method->update(Qt::ImCursorRectangle | Qt::ImSurroundingText | Qt::ImCursorPosition |

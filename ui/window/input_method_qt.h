@@ -8,6 +8,7 @@
 namespace zelk::ui {
 
 void answer_input_method(QInputMethodQueryEvent& question, const TextClient* client);
+void settle_marked(TextClient& client);  // marked text becomes usual text
 void follow_input_method(const QInputMethodEvent& event, TextClient& client);
 
 // Tells the input method when another field, or none, has the keyboard, and when the caret moved.

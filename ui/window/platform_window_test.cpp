@@ -60,5 +60,16 @@ TEST(InputMethod, CountsInItsOwnUnits) {
     EXPECT_EQ(input.text(), "🙂Xご飯 end");
 }
 
+// The field is left amid a word: the next letter there doesn't take its place.
+TEST(InputMethod, WhatWasBegunStays) {
+    auto entity = make_text_input({});
+    TextInput& input = entity.cell().value;
+    follow_input_method(QInputMethodEvent("ごは", {}), input);
+    settle_marked(input);
+    EXPECT_TRUE(input.marked().empty());
+    input.insert("!");
+    EXPECT_EQ(input.text(), "ごは!");
+}
+
 }  // namespace
 }  // namespace zelk::ui
