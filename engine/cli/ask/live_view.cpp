@@ -13,7 +13,9 @@
 
 #include "base/process/environment.h"
 #include "base/sync/deadline.h"
+#include "base/text/cut.h"
 #include "engine/cli/console.h"
+#include "engine/config/themes/find_theme.h"
 #include "engine/tui/render/code_rows.h"
 
 namespace zelk::cli {
@@ -54,16 +56,37 @@ void on_stop(int signal) {
     errno = code;
 }
 
+// Nobody asks the terminal for its background here. Where nothing tells it, its own colours can be read on
+// any.
+tui::Theme theme_here(std::string_view setting, std::string& trouble) {
+    namespace themes = config::themes;
+    const std::optional<bool> light = themes::light_by_environment();
+    const std::string_view word = themes::reserved_word(setting);
+    if (!setting.empty() && word.empty()) {
+        const themes::NamedTheme named = themes::find_theme(setting, light.value_or(false));
+        if (named.colours) return tui::make_theme(*named.colours, {});
+        if (!light)
+            if (const auto other = themes::find_theme(setting, true); other.colours)
+                return tui::make_theme(*other.colours, {});
+        const bool from_environment = !trim(environment_variable("ZELK_THEME")).empty();
+        trouble = themes::unusable_text(setting, from_environment, named);
+    }
+    const bool known = word == "light" || word == "dark" || (word == "zelk" && light);
+    return tui::theme_of_setting(known ? word : "off", !light.value_or(false));
+}
+
 }  // namespace
 
 std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour, const std::string& workspace) {
     std::string_view terminal = environment_variable("TERM");
     auto size = is_terminal(STDOUT_FILENO) ? size_now() : std::nullopt;
     if (!size || terminal.empty() || terminal == "dumb") return nullptr;
-    // Without a wish, the terminal's own colours: they can be read on any background.
-    auto view = std::make_unique<LiveView>(*size, tui::theme_of_setting(theme.empty() ? "off" : theme, true),
+    std::string trouble;
+    auto view = std::make_unique<LiveView>(*size, theme_here(theme, trouble),
                                            colour ? tui::colours_of_terminal() : tui::Colours::none);
     view->transcript_.set_tools(nullptr, workspace);
+    if (!trouble.empty())
+        view->take(agent::SessionText{agent::SessionText::Kind::attention, std::move(trouble), "theme", {}});
     return view;
 }
 

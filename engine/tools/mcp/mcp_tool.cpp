@@ -41,13 +41,24 @@ std::string limit_tag(ContextLimitName name, const config::ContextLimit& limit, 
         config::context_limit_override(name));
 }
 
-ToolOutput changed_since(const std::string& name) {
-    return failure(
-        failure_json({.tool = name,
-                      .message = "MCP configuration or authority changed before execution",
-                      .details = {},
-                      .suggestion = "Retry the tool on the next model step so zelk can validate it against "
-                                    "the current MCP runtime."}));
+// The request goes on offering what it had. The toolbox has the tool as it is now.
+ToolOutput changed_since(const std::string& name, bool is_there) {
+    const std::string shown = escape_markup(name);
+    DualText text;
+    text.quote(name);
+    if (is_there) {
+        text.model +=
+            "'s definition changed before it ran, so it didn't run. Open it with toolbox to see its current "
+            "arguments, then call toolbox with run: \"" +
+            shown + "\" and those arguments.";
+        text.user += " changed before it ran, so zelk didn't run it.";
+    } else {
+        text.model +=
+            "'s definition changed before it ran, and it is no longer available. Use toolbox search to find "
+            "current tools.";
+        text.user += " changed before it ran and is no longer available, so zelk didn't run it.";
+    }
+    return failure(std::move(text));
 }
 
 ToolOutput output_of(CallText text) {
@@ -86,7 +97,7 @@ struct McpCall {
         auto now = TRY(catalog->look_up(tool->name, {}, *context.cancel));
         if (std::string why = now ? "" : catalog->why_unavailable(tool->name, slash_commands); !why.empty())
             return failure(escape_markup(why));
-        if (!now || now->fingerprint != tool->fingerprint) return changed_since(tool->name);
+        if (!now || now->fingerprint != tool->fingerprint) return changed_since(tool->name, now != nullptr);
         // Who watches a session sees the call at its server, too.
         using News = extensions::ServerNews;
         static std::atomic<uint64_t> calls = 0;

@@ -334,13 +334,21 @@ Result<Prepared> prepare_typing(const std::shared_ptr<const Shell>& shell, const
                     run);
 }
 
+std::string unsaved_terminal() {
+    return failure_json({.tool = std::string(kName),
+                         .message = "TTY shell actions require a saved zelk session.",
+                         .details = {},
+                         .suggestion = "Use shell.run with tty=false, or rerun without --no-save."});
+}
+
 Result<Prepared> prepare(const std::shared_ptr<const Shell>& shell, const ToolCall& call,
                          const ToolContext& context) {
     auto read = read_request(call.arguments_json, context.session != nullptr, shell->may_leave());
     if (auto* refusal = std::get_if<std::string>(&read)) return std::move(*refusal);
     Request request = std::get<Request>(std::move(read));
     if (request.action == Request::Action::run) {
-        if (request.tty && !shell->terminals) return error_json("unavailable");
+        if (request.tty && !shell->terminals)
+            return context.session ? error_json("unsupported_host") : unsaved_terminal();
         return prepare_run(shell, call, context, std::move(request));
     }
     if (request.action == Request::Action::interact && request.chars && !request.chars->empty())

@@ -52,6 +52,11 @@ TEST(FailureReason, IsTheLineThatTellsMost) {
     const ToolCall edit{.name = "edit_file"};
     EXPECT_EQ(failure_reason(edit, {.output = "edit_file failed: old_string is not unique (found 3 times)"}),
               "text found 3 times");
+    const ToolCall shell{.name = "shell"};
+    EXPECT_EQ(failure_reason(shell, {.output = R"({"error":{"tool":"shell","code":"ExecutionNotFound"}})"}),
+              "execution not found");
+    EXPECT_EQ(failure_reason(shell, {.output = R"({"failure":{"action":"start","code":"pty_unavailable"}})"}),
+              "terminal PTY is unavailable");
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/conversation/words.h"
 #include "engine/policy/shell_reading.h"
 #include "engine/tools/wording/call_subject.h"
 #include "engine/tools/wording/mcp_failure.h"
@@ -20,6 +21,34 @@ namespace zelk::tui {
 namespace {
 
 constexpr size_t kMostReasonBytes = 160;
+
+using Terminal = conversation::TerminalActionFailureCode;
+constexpr auto kTerminalReasons = enum_table<Terminal, std::string_view>(
+    {{Terminal::invalid_request, "invalid request"},
+     {Terminal::path_outside_workspace, "path is outside the workspace"},
+     {Terminal::unsupported_host, "terminal host is unavailable"},
+     {Terminal::shell_unavailable, "terminal shell is unavailable"},
+     {Terminal::pty_unavailable, "terminal PTY is unavailable"},
+     {Terminal::startup_failed, "terminal startup failed"},
+     {Terminal::process_identity_unavailable, "terminal process identity is unavailable"},
+     {Terminal::session_lost, "terminal session was lost"},
+     {Terminal::session_not_found, "terminal session not found"},
+     {Terminal::invalid_lifecycle, "terminal session is in an invalid lifecycle state"},
+     {Terminal::authority_denied, "terminal authority denied"},
+     {Terminal::authority_retired,
+      "saved terminal authority is from an older zelk version; start a new terminal"},
+     {Terminal::lease_conflict, "terminal control lease conflict"},
+     {Terminal::cursor_gap, "terminal output cursor gap"},
+     {Terminal::screen_unavailable, "terminal screen is unavailable"},
+     {Terminal::protocol_incompatible, "terminal protocol is incompatible"},
+     {Terminal::capacity_exceeded, "terminal capacity exceeded"},
+     {Terminal::cancelled, "cancelled"}});
+
+// Of a terminal's failure, or of an error's name.
+std::string code_reason(std::string_view code) {
+    const auto terminal = conversation::kTerminalFailureWords.find(code);
+    return terminal ? std::string(kTerminalReasons[*terminal]) : error_notice(code);
+}
 
 bool in_word(char c) { return is_letter_or_digit(c) || c == '_'; }
 
@@ -137,7 +166,8 @@ std::string failure_reason(const ToolCall& call, const ToolResult& result) {
         if (result.process && root["output_delta"]) return command_reason(call, root["output_delta"].text());
         json::Value message = error["message"];
         if (!message) message = error.is(json::Kind::string) ? error : root["message"];
-        text = error_notice(message.text());
+        const std::string_view code = (error ? error : root["failure"])["code"].text();
+        text = message || code.empty() ? error_notice(message.text()) : code_reason(code);
         // "read_file failed" says nothing that the row doesn't; the error's name does.
         if (auto name = error["details"]["error"].string(); name && text == call.name + " failed")
             text = error_notice(*name);
