@@ -103,6 +103,8 @@ std::string desktop_call_words(json::Value input) {
     size_t count = 0;
     for (json::Value step : input["actions"].items()) {
         if (count++ == kMostDesktopSteps) break;
+        const DesktopAction* action = desktop_action(step["action"].text());
+        if (action && action->kind == shows && action->name != "batch") continue;  // these ask nobody
         if (!all.empty()) all += '\n';
         all += step["action"].text() == "batch" ? json::compact(step) : desktop_call_words(step);
     }

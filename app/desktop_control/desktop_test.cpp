@@ -27,7 +27,8 @@ protected:
 TEST_F(DesktopTest, TheAgentFindsAButtonAndClicksItAfterAYes) {
     Child dialog = room.ask("A question");
     model.add({.calls = {{"computer_use", R"({"action":"read_ui","app":"zenity"})"}}});
-    model.add({.calls = {{"computer_use", R"({"action":"click_text","text":"Delete"})"}}});
+    model.add({.calls = {{"computer_use",
+                          R"({"action":"batch","actions":[{"action":"click_text","text":"Delete"}]})"}}});
     model.add({.text = "It is gone."});
     mode = "ask";
     open();

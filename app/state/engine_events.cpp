@@ -88,7 +88,7 @@ void take_news(App& app, uint64_t connection, const json::Document& message) {
 std::string subject_of(const ThreadState& thread, const ToolCallItem& call) {
     auto arguments = json::Document::parse(call.raw_input);
     const bool has_steps = arguments && (*arguments)["actions"];  // no one of them stands for all
-    if (has_steps) return call.title + "\n" + call.raw_input;
+    if (has_steps && call.name != "computer_use") return call.title + "\n" + call.raw_input;
     if (!call.locations.empty()) {
         std::string_view place = relative_to(thread.folder, call.locations.front());
         return place.empty() ? "." : std::string(place);

@@ -407,10 +407,13 @@ class Desktop:
         for tool in (("wtype", "--", text), ("ydotool", "type", "--", text)):
             if works(*tool):
                 return {"ok": True, "via": tool[0]}
-        few = 12  # more aren't typed after a stop
-        for start in range(0, len(text), few):
+        # Few at once, since these are still typed after a stop. It would press "Linefeed", which isn't Enter. For a
+        # letter that the keyboard hasn't it changes a key, and programs need time to hear of it.
+        for some in re.findall(r"\n|[\x00-\x09\x0b-\x7f]{1,12}|[^\x00-\x7f]{1,3}", text.replace("\r\n", "\n")):
             go_on()
-            if not self.xdotool("type", "--clearmodifiers", "--", text[start:start + few]):
+            pause = "12" if some.isascii() else "60"
+            if not (self.xdotool("key", "--clearmodifiers", "Return") if some == "\n" else
+                    self.xdotool("type", "--clearmodifiers", "--delay", pause, "--", some)):
                 return self.fail("Typing unavailable.")
         return {"ok": True, "via": "xdotool"}
 
