@@ -95,6 +95,22 @@ TEST(Formula, AddsUpRanges) {
     EXPECT_EQ(values->find(2995, 3)->shown(), "4.1");
 }
 
+// What is left from each row on: each range is a new one, and together they have 20 million cells.
+TEST(Formula, AddsUpManyLongRanges) {
+    constexpr size_t kRows = 4500;
+    std::string text;
+    for (size_t i = 1; i <= kRows; ++i)
+        text += std::to_string(i) + ";=SUM(A" + std::to_string(i) + ":A4500);=MAX(A" + std::to_string(i) +
+                ":A4500)\n";
+    const SheetRows rows = rows_of(text);
+    const SharedValues values = evaluate_formulas(rows, 0, 0, Cancel::never());
+    for (size_t row = 0; row < kRows; row += 333) {
+        const auto left = static_cast<double>(kRows * (kRows + 1) / 2 - row * (row + 1) / 2);
+        EXPECT_EQ(values->find(row, 1)->amount, left);
+        EXPECT_EQ(values->find(row, 2)->amount, kRows);
+    }
+}
+
 TEST(Formula, StopsAtTooManyCells) {
     std::string wide(999, ';'), text;
     for (int i = 0; i < 5000; ++i) text += wide + "\n";

@@ -42,6 +42,7 @@ namespace {
 
 constexpr size_t kMostRangeCells = 4'000'000;  // for one cell and all that it needs
 constexpr size_t kMostNumbersKept = 8'000'000, kMostTotalsKept = 4096, kMostColumnsKept = 4096;
+constexpr size_t kMostAddedSingly = 10'000'000;  // cells of all ranges; then whole blocks are added
 
 // Marks among the numbers of a column: no number there, and a formula whose value has to be asked for.
 constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
@@ -72,6 +73,13 @@ struct Totals {
     void add(const CellValue& value) {
         if (value.kind == CellValue::number) add(value.amount);
         if (value.kind == CellValue::error && !fault) fault = value.fault;
+    }
+    void add(const Totals& others) {
+        count += others.count;
+        sum += others.sum;
+        if (!(others.least >= least) && !std::isnan(others.least)) least = others.least;
+        if (!(others.most <= most) && !std::isnan(others.most)) most = others.most;
+        if (!fault) fault = others.fault;
     }
     CellValue result(FormulaStep::Function function) const {
         if (function == FormulaStep::count) return number_value(static_cast<double>(count));
@@ -374,26 +382,41 @@ private:
     }
 
     void add_rows(size_t from, size_t end, uint32_t first_column, uint32_t last_column, Totals& totals) {
-        auto add = [&](size_t row, uint32_t column, double amount) {
+        auto add = [&](size_t row, uint32_t column, double amount, Totals& to) {
             if (!std::isnan(amount))
-                totals.add(amount);
+                to.add(amount);
             else if (std::bit_cast<uint64_t>(amount) == kAsk)
-                totals.add(result.values_[formula_at(static_cast<uint32_t>(row), column)]);
+                to.add(result.values_[formula_at(static_cast<uint32_t>(row), column)]);
         };
         if (last_column - first_column >= kMostColumnsKept) {
             for (; from < end; ++from)
                 read_row(from, first_column, last_column,
-                         [&](uint32_t column, double amount) { add(from, column, amount); });
+                         [&](uint32_t column, double amount) { add(from, column, amount, totals); });
             return;
         }
-        while (from < end) {
+        for (size_t stop = 0; from < end; from = stop) {
             const size_t number = rows_.block_of(from);
             const SheetRows::Block block = rows_.block(number);
-            const size_t stop = std::min(end, block.first + block.count);
+            stop = std::min(end, block.first + block.count);
+            const bool whole = stop - from == block.count && added_singly_ > kMostAddedSingly;
+            if (whole) {
+                const auto known = whole_blocks_.find({number, first_column, last_column});
+                if (known != whole_blocks_.end()) {
+                    totals.add(known->second);
+                    continue;
+                }
+            }
+            Totals own;
+            Totals& to = whole ? own : totals;
             load_numbers(number, first_column, last_column);
-            for (; from < stop; ++from)
+            for (size_t row = from; row < stop; ++row)
                 for (uint32_t i = 0; i < loaded_.size(); ++i)
-                    add(from, first_column + i, loaded_[i][from - block.first]);
+                    add(row, first_column + i, loaded_[i][row - block.first], to);
+            added_singly_ += (stop - from) * loaded_.size();
+            if (!whole) continue;
+            if (whole_blocks_.size() >= 16 * kMostTotalsKept) whole_blocks_.clear();
+            whole_blocks_.emplace(std::array<size_t, 3>{number, first_column, last_column}, own);
+            totals.add(own);
         }
     }
 
@@ -434,6 +457,8 @@ private:
     std::unordered_map<uint64_t, std::vector<double>> numbers_;
     size_t kept_numbers_ = 0;
     std::map<std::array<uint32_t, 3>, Running> running_;
+    std::map<std::array<size_t, 3>, Totals> whole_blocks_;  // by their number and the columns
+    size_t added_singly_ = 0;
 
     // What one step needs, kept for the next.
     std::vector<Frame> stack_;

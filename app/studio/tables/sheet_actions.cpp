@@ -207,7 +207,8 @@ void drop_cell_edit(SheetView& view, SheetCx& cx) {
 void copy_selection(SheetView& view, SheetCx& cx, bool cut) {
     with_values(
         view, cx,
-        [begin = view.selection_begin(), end = view.selection_end(), cut](SheetView& now, SheetCx& in) {
+        [begin = view.selection_begin(), end = view.selection_end(), cut, version = view.version,
+         filter = view.row_filter](SheetView& now, SheetCx& in) {
             const SheetSnapshot sheet = now.snapshot();
             const ShownRows shown = now.shown();
             const size_t last_column = std::min(end.column, now.table.column_count() - 1);
@@ -221,7 +222,8 @@ void copy_selection(SheetView& view, SheetCx& cx, bool cut) {
                                      [](SheetView&, SheetCx&, std::string text) {
                                          ui::Application::current().copy(std::move(text));
                                      });
-            if (cut) clear_cells(now, in, begin, end);
+            // After a wait other cells may stand there.
+            if (cut && now.version == version && now.row_filter == filter) clear_cells(now, in, begin, end);
         });
 }
 

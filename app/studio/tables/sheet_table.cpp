@@ -209,8 +209,8 @@ bool SheetTable::change_rows(const std::vector<uint32_t>& numbers, Change change
 bool SheetTable::apply_cell_edits(std::vector<CellEdit> edits) {
     std::erase_if(edits,
                   [](const CellEdit& edit) { return edit.row >= kMostRows || edit.column >= kMostColumns; });
-    std::ranges::stable_sort(edits, {},
-                             [](const CellEdit& edit) { return std::pair(edit.row, edit.column); });
+    const auto place = [](const CellEdit& edit) { return std::pair(edit.row, edit.column); };
+    if (!std::ranges::is_sorted(edits, {}, place)) std::ranges::stable_sort(edits, {}, place);
     std::vector<uint32_t> numbers;
     for (const CellEdit& edit : edits)
         if (numbers.empty() || numbers.back() != edit.row) numbers.push_back(static_cast<uint32_t>(edit.row));
