@@ -111,8 +111,7 @@ TEST_F(PlacesTest, ARefusalHoldsForTheTurn) {
     answer_with(R"({"copy":"No"})");
     const std::string declined =
         "zelk did not run this command: the person declined copying this repository to Brantel. Do not retry "
-        "in "
-        "this turn.";
+        "in this turn.";
     EXPECT_EQ(prepare(places), declined);
     EXPECT_EQ(prepare(places), declined);
     EXPECT_EQ(asked_, 1);
@@ -164,8 +163,7 @@ TEST_F(PlacesTest, SaysWhyItCantRun) {
     home_.write(".zelk/sandbox/config.json", R"({"vcpus":3})");
     says(
         "/.zelk/sandbox/config.json: vcpus: must be 1, 2, 4, 6, or 8. Fix ~/.zelk/sandbox/config.json, or "
-        "turn "
-        "off experimental.sandbox_execution.");
+        "turn off experimental.sandbox_execution.");
     EXPECT_EQ(platform_.count("/v3/"), 0u);
 }
 

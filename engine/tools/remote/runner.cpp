@@ -165,12 +165,10 @@ private:
     void say_notices() {
         if (sandbox_.manifest_was_damaged)
             say("zelk: the sync record for this repository could not be read and was reset; all files are "
-                "sent "
-                "again");
+                "sent again");
         if (sandbox_.journal_was_damaged)
             say("zelk: the sync journal was damaged, so zelk set it aside; files from the last bring-back "
-                "count as "
-                "changed on this machine");
+                "count as changed on this machine");
         say_dropped();
     }
 

@@ -29,8 +29,7 @@ DualText refuse_no_login() {
 DualText refuse_old_login() {
     return plain(
         "the Brantel login has expired or was rejected. Ask the person to run `brantel whoami` to refresh "
-        "it, "
-        "or run `brantel login`.");
+        "it, or run `brantel login`.");
 }
 DualText refuse_subagent() {
     return plain(
