@@ -14,7 +14,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::string text(reinterpret_cast<const char*>(data), size);
     started_commands(text);
     risk_note(text);
-    routine_command(text);
+    (void)is_routine_command(text);
     if (!text.contains("git")) (void)plan_direct_command(text, "/");
     auto tokens = shell_tokens(text);
     if (!is_plain_command(text)) return 0;
