@@ -171,7 +171,8 @@ TEST(Remote, ATunnelTellsItsAddress) {
          {std::pair("|  https://Two-Words.trycloudflare.com/  |", "https://Two-Words.trycloudflare.com"),
           {"lvl=info addr=http://localhost:80 url=https://a1.ngrok-free.app", "https://a1.ngrok-free.app"},
           {"(https://box.tail1.ts.net/)", "https://box.tail1.ts.net"},
-          {"https://www.cloudflare.com/terms http://a.ngrok.io https://", ""}})
+          {"https://www.cloudflare.com/terms http://a.ngrok.io https://", ""},
+          {"https://evil.example?.ngrok https://a.ngrok.io@evil.example", ""}})
         EXPECT_EQ(background::find_tunnel_url(line), url);
 
     test::TempFolder home;

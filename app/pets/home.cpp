@@ -117,28 +117,32 @@ void place_windows(PetHome& home, PetCx& cx) {
     home.place.reset();
 }
 
-// Another window may have changed them.
-void read_again(PetHome& home) {
-    std::string stored;
-    in_main(home, [&](MainWindow& in, Cx&) {
-        if (const auto edit = in.store->edit()) stored = edit->pref("pets");
-    });
-    if (!stored.empty()) home.config = read_pets(stored);
-}
+struct Place {
+    FileLock lock;
+    std::string pets;  // as who had it before has left them
+};
 
 // One set of pets stands on the desktop, whatever windows of ours there are: the next one waits its turn.
 void take_place(PetHome& home, PetCx& cx) {
     if (home.place || home.taking_place) return;
+    background::AppStore* store = nullptr;
+    in_main(home, [&](MainWindow& in, Cx&) { store = in.store; });
+    if (!store) return;
     home.taking_place = cx.run(
-        [](const Cancel& stop) -> Result<FileLock> {
+        [store](const Cancel& stop) -> Result<Place> {
             const StateFolder state = TRY(open_state_folder(StateUse::write));
-            return FileLock::take(state.folder, "pets.lock", {}, stop);
+            Place place {
+                TRY(FileLock::take(state.folder, "pets.lock", {}, stop))
+                , {}
+            };
+            if (const auto edit = store->edit()) place.pets = edit->pref("pets");
+            return place;
         },
-        [](PetHome& in, PetCx& now, Result<FileLock> place) {
+        [](PetHome& in, PetCx& now, Result<Place> place) {
             in.taking_place = {};
             if (!place) return trace("pets", "no place on the desktop: {}", place.error().name);
-            in.place = *std::move(place);
-            read_again(in);
+            in.place = std::move(place->lock);
+            if (!place->pets.empty()) in.config = read_pets(place->pets);
             place_windows(in, now);
             look_at_threads(in, now);
         });
@@ -153,10 +157,14 @@ void bring_to_desktop(PetHome& home, PetCx& cx) {
 
 void hear_main(PetHome& home, PetCx& cx) {
     uint64_t changes = 0;
-    in_main(home, [&](MainWindow& in, Cx&) { changes = in.app.settings_changes; });
+    std::string stored;
+    in_main(home, [&](MainWindow& in, Cx&) {
+        changes = in.app.settings_changes;
+        if (changes != home.heard_changes) stored = in.store->pref("pets");
+    });
     if (std::exchange(home.heard_changes, changes) == changes) return look_soon(home, cx);
-    const PetsConfig before = home.config;
-    read_again(home);
+    if (stored.empty()) return;
+    const PetsConfig before = std::exchange(home.config, read_pets(stored));
     if (home.config != before) bring_to_desktop(home, cx);
 }
 

@@ -67,6 +67,8 @@ std::string find_tunnel_url(std::string_view line) {
         if (!word.starts_with(kScheme)) continue;
         const std::string_view rest = word.substr(kScheme.size());
         const std::string host = lower_ascii(rest.substr(0, rest.find('/')));
+        // What only looks like one of theirs leads elsewhere, as "evil.example?.ngrok".
+        if (host.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-.:") != host.npos) continue;
         if (host.ends_with(kQuickTunnels) || host.ends_with(kFunnels) || host.contains(".ngrok"))
             return std::string(word.substr(0, word.find_last_not_of('/') + 1));
     }
