@@ -275,12 +275,9 @@ Element card_of(const Bubble& bubble) {
 }
 
 // Clicks beside the card go to what lies below.
-void follow_card(PetBubble& own, const PetCx& cx) {
+void follow_card(PetBubble& own) {
     const auto now = own.window->box_of("pet-card");
-    const bool same = now && own.card && now->x == own.card->x && now->y == own.card->y &&
-                      now->width == own.card->width && now->height == own.card->height;
-    if (!same) cx.next_frame();
-    if (same || !now) return;
+    if (!now || now == own.card) return;
     const float shadow = own.has_shadow ? 18 : 0;
     own.card = now;
     own.window->set_shape(
@@ -310,7 +307,9 @@ ui::Element bubble_view(PetHome& home, PetCx& cx, const std::string& pet) {
     if (!window || !window->bubble || !window->bubble->window) return ui::row();
     PetBubble& own = *window->bubble;
     const Theme& theme = cx.theme();
-    follow_card(own, cx);
+    ui::post(cx.listen([pet](PetHome& in, PetCx&) {  // once it is laid out
+        if (PetWindow* its = in.find(pet); its && its->bubble) follow_card(*its->bubble);
+    }));
     follow_keys(cx, *window);
 
     const Bubble bubble{home, cx, pet, own, theme};
