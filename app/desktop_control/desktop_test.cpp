@@ -13,6 +13,7 @@
 #include "app/state/turn.h"
 #include "base/free_with.h"
 #include "base/net/json_rpc.h"
+#include "base/process/own_forms.h"
 #include "tests/desktop_room/desktop_room.h"
 
 namespace zelk::app {
@@ -62,6 +63,39 @@ TEST_F(DesktopHands, ATitleThatLooksLikeMoreWindowsIsOne) {
     const Child dialog = room.ask("One\xe2\x80\xa8of 0 1 2 3 4 5 6 7 8");
     const std::string seen = use(R"({"action":"inspect_state"})");
     EXPECT_TRUE(seen.starts_with(R"({"ok":true)") && seen.contains(R"("name":"Delete")")) << seen;
+}
+
+// Without a compositor, whatever a window doesn't paint is black.
+TEST_F(DesktopHands, WhatIsShownNeverDarkensTheDesktop) {
+    const Child dialog = room.ask("A question");
+    const std::unique_ptr<xcb_connection_t, FreeWith<xcb_disconnect>> server(xcb_connect(nullptr, nullptr));
+    const xcb_screen_t& screen = *xcb_setup_roots_iterator(xcb_get_setup(server.get())).data;
+    const auto is_dark = [&](int x, int y) {
+        constexpr uint16_t kSide = 30;
+        const std::unique_ptr<xcb_get_image_reply_t, FreeWith<std::free>> picture(
+            xcb_get_image_reply(server.get(),
+                                xcb_get_image(server.get(), XCB_IMAGE_FORMAT_Z_PIXMAP, screen.root,
+                                              int16_t(x), int16_t(y), kSide, kSide, 0xffffff),
+                                nullptr));
+        const uint8_t* bytes = xcb_get_image_data(picture.get());
+        return std::all_of(bytes, bytes + xcb_get_image_data_length(picture.get()),
+                           [](uint8_t byte) { return byte == 0; });
+    };
+    const auto until_light = [&](int x, int y) {
+        const Deadline end = Deadline::in_ms(20'000);
+        while (is_dark(x, y) && !end.passed()) {}
+        return !end.passed();
+    };
+    const int across = screen.width_in_pixels / 2, down = screen.height_in_pixels / 2;
+    ASSERT_TRUE(until_light(across, down));
+    auto overlay = Child::start(
+        {.argv = {std::getenv("ZELK_PROGRAM"), std::string(kOverlayForm)}, .in = Command::Stream::pipe});
+    ASSERT_TRUE(overlay);
+    dprintf(overlay->in().get(), "{\"op\":\"pill\",\"text\":\"Here\"}\n");
+    ASSERT_TRUE(until_light(across, 20));
+    dprintf(overlay->in().get(), "{\"op\":\"hide\"}\n");
+    const Deadline faded = Deadline::in_ms(2'500);
+    while (!faded.passed()) ASSERT_FALSE(is_dark(across, down));
 }
 
 TEST_F(DesktopHands, AStopAmidTypingLeavesNoKeyDownAndTheClipboardAsItWas) {

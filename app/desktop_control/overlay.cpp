@@ -113,6 +113,7 @@ public:
         QSurfaceFormat format;
         format.setAlphaBufferSize(8);
         setFormat(format);
+        if (!see_through_) setMask(kNowhere);
         time_.start();
         timer_.setInterval(kTickMs);
         QObject::connect(&timer_, &QTimer::timeout, [this] { tick(); });
@@ -166,6 +167,7 @@ public:
             has_place_ = true;
             ripples_.push_back({target_, 0, true});
         }
+        still_ = -1;  // what is new is painted at once
         if (!isVisible()) show(), raise();
         if (!timer_.isActive()) before_ = seconds(), timer_.start();
     }
@@ -179,6 +181,9 @@ protected:
     }
 
 private:
+    // A window without any shape would be a whole one.
+    static inline const QRegion kNowhere{-2, -2, 1, 1};
+
     void paint_things(QPainter& p) {
         p.setRenderHint(QPainter::Antialiasing);
         paint_drag(p);
@@ -199,7 +204,7 @@ private:
             p.end();
             solid += QRegion(QBitmap::fromImage(picture.createAlphaMask())).translated(part.topLeft());
         }
-        return solid;
+        return solid.isEmpty() ? kNowhere : solid;
     }
 
     double seconds() const { return double(time_.nsecsElapsed()) / 1e9; }
@@ -253,8 +258,20 @@ private:
         hide();
     }
 
+    bool moves() const {
+        const double now = seconds(), fades = 0.4;
+        const bool steady_callout =
+            !callout_ || (!callout_->size.isEmpty() && now > callout_->since + fades &&
+                          now < callout_->since + callout_->lasts - fades);
+        return alpha_ != wanted_ || !has_place_ || std::hypot(speed_.x(), speed_.y()) > 1 ||
+               !trail_.empty() || !ripples_.empty() || bounce_ > 0 || now < drag_until_ || !steady_callout ||
+               (!pill_.isEmpty() && now > pill_until_ - fades);
+    }
+
     // Only what moves, and what moved a moment ago: a whole screen each time would cost a core.
     void repaint_changed() {
+        constexpr int kSeldom = 8;
+        if (!moves() && ++still_ % kSeldom) return repaint_aura({});
         QRegion now;
         const auto around = [&](QPointF at, int reach) {
             now += QRect(int(at.x()) - reach, int(at.y()) - reach, 2 * reach, 2 * reach);
@@ -274,12 +291,16 @@ private:
         if (!see_through_)
             if (const QRegion solid = solid_parts(now); solid != mask()) setMask(solid);
         now += std::exchange(painted_, now);
+        repaint_aura(now);
+    }
+
+    void repaint_aura(QRegion now) {
         if (see_through_ && ++ticks_ % 4 == 0) {  // it changes slowly
             constexpr int kDeepest = 42;
             now += QRegion(0, 0, width(), height()) -
                    QRegion(kDeepest, kDeepest, width() - 2 * kDeepest, height() - 2 * kDeepest);
         }
-        update(now);
+        if (!now.isEmpty()) update(now);
     }
 
     // Made line by line and then laid there as it is: a gradient, or a picture that is stretched, takes
@@ -455,7 +476,7 @@ private:
     std::optional<Callout> callout_;
     std::vector<Ripple> ripples_;
     QRegion painted_;
-    int ticks_ = 0;
+    int ticks_ = 0, still_ = 0;
 };
 
 }  // namespace
