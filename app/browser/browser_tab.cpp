@@ -161,7 +161,9 @@ Element full_bar(BrowserMemory& memory, Cx& cx, const TaskPages::Known& known, c
     return bar()
         .child(step("pv-back", "arrow-left", "Back", now.can_back, &BrowserPage::back))
         .child(step("pv-fwd", "chevron-right", "Forward", now.can_forward, &BrowserPage::forward))
-        .child(address_box(memory, cx, now.loading))
+        .child(now.url.empty() || now.url == known.address
+                   ? address_box(memory, cx, now.loading)
+                   : address_box(memory, cx, now.loading).tooltip(printable(now.url)))  // where links led
         .child(toggle("pv-inspect", "explore", 14, now.inspecting, theme)
                    .tooltip(translate("Pick an element"))
                    .on_click(
