@@ -7,7 +7,7 @@
 #include "app/settings/providers_page.h"
 #include "app/window/main_window.h"
 #include "app/window/root_view.h"
-#include "base/process/child.h"
+#include "base/git/run.h"
 #include "base/text/cut.h"
 #include "tests/temp_folder.h"
 #include "ui/application.h"
@@ -74,13 +74,9 @@ void diff_shows(benchmark::State& state) {
     std::string code;
     for (int i = 0; i < 2000; ++i) code += "int value" + std::to_string(i) + " = 1;\n";
     home.write("a.cpp", code);
-    for (std::vector<std::string> words : std::vector<std::vector<std::string>>{
-             {"init", "-q"},
-             {"add", "."},
-             {"-c", "user.name=a", "-c", "user.email=a", "commit", "-qm", "a"}}) {
-        words.insert(words.begin(), {"git", "-C", home.path()});
-        (void)run({.argv = words}, {});
-    }
+    for (const std::vector<std::string>& words : std::vector<std::vector<std::string>>{
+             {"init", "-q"}, {"add", "."}, {"-c", "user.name=a", "-c", "user.email=a", "commit", "-qm", "a"}})
+        (void)run(git::persons_git(home.path(), words), {});
     for (size_t at = 0; (at = code.find("= 1;\nint value1", at)) != code.npos; ++at) code[at + 2] = '2';
     home.write("a.cpp", code);
     for (auto _ : state)
