@@ -158,6 +158,9 @@ Element buttons(Cx& cx, const Folio& folio) {
         memory.editing = !memory.editing;
         memory.problem.clear();
         if (!memory.editing) return;
+        memory.selected = shown.id;
+        memory.edited_text = shown.content;
+        memory.edited_version = shown.version;
         ui::CodeEditor& editor = memory.editor.cell().value;
         editor.language = folio_ending(shown.kind);
         editor.load(shown.content);
@@ -218,13 +221,18 @@ Element editor_view(MainWindow& window, Cx& cx, const Folio& folio) {
             .gap(6)
             .child(ui::text_button("fl-save-edit", translate("Save changes"), true, theme)
                        .on_click(cx.listen([folio](MainWindow& in, Cx& now) {
-                           change_folios(in, now,
-                                         [folio, text = std::string(memory_of(in).editor->text())](
-                                             const std::string& scope) -> Result<std::string> {
-                                             const Folio saved = TRY(
-                                                 save_folio(scope, folio.id, folio.title, folio.kind, text));
-                                             return saved.id;
-                                         });
+                           Folio edited = folio;
+                           edited.content = memory_of(in).editor->text();
+                           // The agent wrote it anew meanwhile: both stay.
+                           if (folio.version != memory_of(in).edited_version) {
+                               edited.id.clear();
+                               edited.title += " (v" + std::to_string(folio.version + 1) + ")";
+                           }
+                           change_folios(in, now, [edited](const std::string& scope) -> Result<std::string> {
+                               const Folio saved = TRY(
+                                   save_folio(scope, edited.id, edited.title, edited.kind, edited.content));
+                               return saved.id;
+                           });
                        })))
             .child(ui::text_button("fl-cancel-edit", translate("Cancel"), false, theme)
                        .on_click(cx.listen([](MainWindow& in, Cx& now) {
@@ -287,10 +295,13 @@ void refresh_folios(MainWindow& window, Cx& cx, std::string_view) {
 void open_folio(MainWindow& window, Cx& cx, const std::string& id) {
     if (id.empty()) return refresh_folios(window, cx, {});
     FoliosMemory& memory = memory_of(window);
+    memory.strip.to_element("fl-tab/" + id);
+    // What somebody is typing stays in front of them.
+    if (memory.editing && memory.scope == scope_of(window.app) && memory.editor->text() != memory.edited_text)
+        return refresh_folios(window, cx, {});
     memory.selected = id;
     memory.editing = false;
     memory.slide = 0;
-    memory.strip.to_element("fl-tab/" + id);
     show_panel_tab(window, cx, {"folios", {}});
 }
 

@@ -161,6 +161,17 @@ TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
     EXPECT_TRUE(sees("fl-empty", "No folios yet"));
     ASSERT_TRUE(window->click("fl-new-empty"));
     EXPECT_TRUE(sees("fl-body", "Write specs"));
+    // What is typed stays while the agent writes the same one, and so do both in the end.
+    ASSERT_TRUE(window->click("ib-fl-edit"));
+    window->key("ctrl-a");
+    window->type("Mine");
+    const std::string task = main->app.current_thread_id;
+    (void)save_folio(task, "notes", "Notes", "markdown", "The agent's");
+    main.update([](MainWindow& in, Cx&) { in.app.panel_wish = {"folios", "notes"}; });
+    EXPECT_TRUE(sees("fl-editor", "Editing Notes (v2)"));
+    ASSERT_TRUE(window->click("fl-save-edit"));
+    EXPECT_TRUE(sees("fl-body", "Mine"));
+    EXPECT_EQ(list_folios(task).size(), 2U);
     // Another task has its own.
     window->key("ctrl-n");
     EXPECT_TRUE(sees("fl-empty", "No folios yet"));
