@@ -43,12 +43,12 @@ std::string without_worker(std::string_view action, json::Value input, const Err
 
 // The worker's dialog for the person's permission may stand for three quarters of a minute.
 std::string ask_worker(std::string_view action, json::Value input, const Cancel& cancel) {
-    constexpr milliseconds kLongest{75'000};
+    constexpr milliseconds kLongest{75'000}, kLetter{40};
     std::string members = "\"action\":" + json::quoted(action);
     for (const json::Member& each : input.members())
         if (each.key != "action" && each.key != "id")
             members.append(",").append(json::quoted(each.key)).append(":").append(each.value.raw());
-    const auto answer = desktop().ask(members, kLongest, cancel);
+    const auto answer = desktop().ask(members, kLongest + kLetter * input["text"].text().size(), cancel);
     if (!answer) return without_worker(action, input, answer.error(), cancel);
     std::string text;
     json::Writer out(text);

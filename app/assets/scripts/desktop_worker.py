@@ -409,7 +409,7 @@ class Desktop:
                 return {"ok": True, "via": tool[0]}
         # Few at once, since these are still typed after a stop. It would press "Linefeed", which isn't Enter. For a
         # letter that the keyboard hasn't it changes a key, and programs need time to hear of it.
-        for some in re.findall(r"\n|[\x00-\x09\x0b-\x7f]{1,12}|[^\x00-\x7f]{1,3}", text.replace("\r\n", "\n")):
+        for some in re.findall(r"\n|[\x00-\x09\x0b-\x7f]{1,6}|[^\x00-\x7f]{1,3}", text.replace("\r\n", "\n")):
             go_on()
             pause = "12" if some.isascii() else "60"
             if not (self.xdotool("key", "--clearmodifiers", "Return") if some == "\n" else
@@ -492,7 +492,7 @@ class Desktop:
         for command in (("wl-copy",), ("xclip", "-i", "-selection", "clipboard"), ("xsel", "-ib")):
             if shutil.which(command[0]) and self.feed(command, text):
                 return {"ok": True}
-        return self.fail("Clipboard write unavailable")
+        return {"ok": False, "error": "Clipboard write unavailable"}
 
     @staticmethod
     def feed(command, text):
@@ -986,7 +986,8 @@ class Desktop:
             return self.scroll(request)
         if action == "clipboard_get":
             held = self.clipboard()
-            return self.fail("Clipboard read unavailable") if held is None else {"ok": True, "text": held[:8000]}
+            return {"ok": False, "error": "Clipboard read unavailable"} if held is None else \
+                {"ok": True, "text": held[:8000]}
         if action == "clipboard_set":
             return self.set_clipboard(request["text"] if isinstance(request.get("text"), str) else "")
         if action == "wait":
