@@ -33,6 +33,7 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
 #include "engine/sessions/log/record.h"
+#include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/shell/login_shell.h"
 
 namespace zelk::cli {
@@ -73,9 +74,7 @@ public:
                                               session_.setup.workspace_root));
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
-        if (const auto& login = session_.workshop.login)
-            if (const std::string warning = login->take_warning(); !warning.empty())
-                note("warning: " + warning);
+        tell_what_was_missing();
         if (session_.hooks) {
             const Deadline until = agent::hooks_end_by();
             guard_.give_time(until);
@@ -206,6 +205,21 @@ private:
             return {.outcome = TurnEnd::Outcome::failed, .error = std::move(done).error()};
         session_ = *worker.session();
         return std::move(host.end);
+    }
+
+    void tell_what_was_missing() {
+        const tools::Workshop& workshop = session_.workshop;
+        if (workshop.login)
+            if (const std::string warning = workshop.login->take_warning(); !warning.empty())
+                note("warning: " + warning);
+        Texts skipped;
+        if (workshop.servers)
+            for (const extensions::mcp::ServerState& server : workshop.servers->states())
+                if (server.entry.held == extensions::mcp::Held::waiting_for_approval)
+                    skipped.push_back(printable(server.entry.name));
+        if (!skipped.empty())
+            note("skipped unapproved project MCP servers: " + join(skipped, ", ") +
+                 ". Approve with zelk mcp approve <name> before retrying.");
     }
 
     // Whatever made the turn fail, in one line.

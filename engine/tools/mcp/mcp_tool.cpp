@@ -155,9 +155,13 @@ McpDefinition define_mcp_tool(const CatalogTool& tool, std::string_view instruct
     if (!instructions.empty()) {
         const std::string_view some = fitting(instructions, told.most(kMostBytes));
         text += "\n\nServer instructions: " + escape_markup(some);
-        if (some.size() < instructions.size())
-            text +=
-                "\n" + limit_tag(ContextLimitName::mcp_server_instructions_bytes, told, instructions.size());
+        if (some.size() < instructions.size()) {
+            constexpr auto kLimit = ContextLimitName::mcp_server_instructions_bytes;
+            text += "\n" + limit_tag(kLimit, told, instructions.size());
+            made.notice = fmt::format("The server instructions for {} were cut: they are {} bytes, over {}",
+                                      tool.name, instructions.size(),
+                                      config::context_limit_notice(kLimit, told, told.most(kMostBytes)));
+        }
     }
     made.definition.name = tool.name;
     made.definition.parameters = tool.entry.input_schema;

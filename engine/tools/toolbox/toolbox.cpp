@@ -215,7 +215,7 @@ struct Toolbox {
         McpDefinition made = define_mcp_tool(*tool, known ? known->instructions : std::string(),
                                              settings()->settings.context_limits);
         if (!made.refused.empty()) return with_notice(std::move(made.refused), std::move(made.notice));
-        return answer(json_text(made.definition) + how_to_run());
+        return with_notice(json_text(made.definition) + how_to_run(), std::move(made.notice));
     }
 
     Result<std::optional<ToolOutput>> open_server(const std::string& name, const ToolContext& context) const {
