@@ -91,6 +91,11 @@ void ChildAgent::report(const SessionEvent& event) {
         (void)team_.tell_parent(*this,
                                 quiet_note(quiet->command, quiet->ms, quiet->uses_cpu, quiet->writes_files));
     }
+    if (auto* state = std::get_if<TurnState>(&event)) {
+        const bool stuck = state->state == TurnState::State::need_user;
+        const bool was_stuck = stuck_.exchange(stuck);
+        if (stuck && !was_stuck) (void)team_.tell_parent(*this, trouble_note(*state));
+    }
     if (std::holds_alternative<TurnEnd>(event)) team_.turn_ended(*this);
     if (std::holds_alternative<AtRest>(event)) team_.at_rest(*this);
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -74,6 +75,7 @@ private:
     Ended ended_;
     Activity activity_;
     std::string activity_call_, quiet_command_;
+    std::atomic<bool> stuck_ = false;  // its request waits for somebody
     Texts typed_;
     std::vector<std::pair<uint64_t, Cancel>> watched_;
     uint64_t last_asked_ = 0;  // the number of the last question that the parent was told of

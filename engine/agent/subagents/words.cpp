@@ -9,6 +9,7 @@
 #include "base/text/enum_words.h"
 #include "base/text/redaction/secrets.h"
 #include "base/text/utf8.h"
+#include "engine/agent/events.h"
 #include "engine/conversation/reserved_tags.h"
 
 namespace zelk::agent {
@@ -198,6 +199,17 @@ std::string approval_note(std::string_view name, std::string_view action) {
         "\"deny\" and agent \"{}\"; deny's message tells me why. Ask the user first only when the action is "
         "risky or you cannot judge it.",
         action, name);
+}
+
+std::string trouble_note(const TurnState& trouble) {
+    const std::string_view reason = std::string_view(trouble.message)
+                                        .substr(0, trouble.message.find(" · "));  // then what the person does
+    const bool persons = trouble.need == TurnFailureKind::sign_in || trouble.need == TurnFailureKind::quota ||
+                         trouble.need == TurnFailureKind::daily_limit;
+    return fmt::format("zelk: my last request failed and waits for {} ({}). {}",
+                       persons ? "the user" : "a follow-up", reason,
+                       persons ? "Only the user can continue it from their view, so tell them."
+                               : "A message from you sends it again.");
 }
 
 std::string quiet_note(std::string_view command, uint64_t ms, bool uses_cpu, bool writes_files) {

@@ -9,6 +9,8 @@
 
 namespace zelk::agent {
 
+struct TurnState;
+
 // All that an agent reads about its team, and how a subagent writes to who started it.
 
 enum class ChildOutcome { completed, failed, cancelled, interrupted, lost };
@@ -47,6 +49,8 @@ std::string news_text(News news);
 std::string role_text(std::string_view name, std::string_view parent);
 std::string instructions_text(std::string_view instructions);
 std::string approval_note(std::string_view name, std::string_view action);  // of asked_action()
+// Its request failed, and it waits: for a message, or for what only the person can do.
+std::string trouble_note(const TurnState& trouble);
 std::string quiet_note(std::string_view command, uint64_t ms, bool uses_cpu, bool writes_files);
 
 // The first line that says something, cut to what a list can show; empty: there is none.
