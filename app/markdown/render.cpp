@@ -302,6 +302,7 @@ private:
     Element link_card(const std::string& url, std::string label) {
         auto path = file_url_to_path(url);
         if (!path) path = linked_path(url, look_.folder);
+        if (!path && url.starts_with('/') && !url.starts_with("//")) path = url;
         if (path) return file_chip(*path, label == url || label == *path ? "" : label);
         std::string_view rest = url;
         for (std::string_view start : {"https://", "http://", "www."})

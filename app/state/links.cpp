@@ -12,6 +12,7 @@
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 
@@ -35,6 +36,26 @@ bool is_program(std::string_view path, const struct stat& status) {
     const std::string ending = lower_ascii(file_ending(path));
     if (ending.empty()) return S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0;
     return contains(kPrograms, ending);
+}
+
+// "docs/plan.md", say: no site is called so.
+bool is_relative_path(std::string_view link) {
+    link = link.substr(0, link.find_first_of("#?"));
+    if (link.contains(':') || link.starts_with("//")) return false;
+    const std::string_view first = link.substr(0, link.find('/'));
+    if (first.size() < link.size())
+        return first != "localhost" && (!first.contains('.') || first == "." || first == "..");
+    return is_one_of(lower_ascii(file_ending(link)),
+                     {"md", "markdown", "txt", "html", "svg", "png", "jpg", "csv", "json", "pdf"});
+}
+
+// "javascript:…" and the like are neither; a port is no such thing.
+bool has_scheme(std::string_view link) {
+    const size_t colon = link.find(':');
+    return colon != link.npos && colon > 0 && colon + 1 < link.size() &&
+           std::ranges::all_of(link.substr(0, colon),
+                               [](char c) { return is_letter(static_cast<unsigned char>(c)); }) &&
+           (link[colon + 1] < '0' || link[colon + 1] > '9');
 }
 
 void open_path(App& app, std::string path, std::string_view written) {
@@ -80,6 +101,11 @@ void open_link(App& app, std::string_view address) {
                 [](App&, int) {});
             return;
         }
+    if (is_relative_path(address)) {
+        app.notice = translate("{file} is not in this project", {{"file", address}});
+        return;
+    }
+    if (has_scheme(address)) return;
     if (const std::string full = full_address(address); !full.empty()) open_with_system(full);
 }
 

@@ -1,6 +1,9 @@
+#include <sys/stat.h>
+
 #include "app/browser/task_pages.h"
 #include "app/files/files_tab.h"
 #include "app/panel/panel.h"
+#include "app/state/links.h"
 #include "app/state/submit.h"
 #include "app/studio/documents.h"
 #include "app/studio/text_document.h"
@@ -170,6 +173,22 @@ TEST_F(TextViewTest, TheAgentEditsWhatIsOpenAndWhatIsBeingTyped) {
     ASSERT_TRUE(window->click("tx-undo"));  // what was typed is not lost even so
     window->pass_time(500ms);
     EXPECT_TRUE(window->wait_for([&] { return home.read("work/notes.md").starts_with("First\n\nTwo\nx"); }));
+}
+
+TEST_F(TextViewTest, ALinkToNothingOpensNoSite) {
+    const test::TempEnvironment no_opener{"PATH", home.path().c_str()};
+    home.write("xdg-open", "#!/bin/sh\necho \"$1\" >> " + (home / "opened") + "\n");
+    ASSERT_EQ(::chmod((home / "xdg-open").c_str(), 0755), 0);
+    open();
+    App& app = main.cell().value.app;
+    for (const char* link : {"docs/plan.md", "../a#b", "none.md?x"}) {
+        app.notice.clear();
+        open_link(app, link);
+        EXPECT_EQ(app.notice, std::string(link) + " is not in this project");
+    }
+    for (const char* link : {"javascript:alert(1)", "data:text/html,x"}) open_link(app, link);
+    open_link(app, "example.com/a.md");
+    EXPECT_TRUE(disk_has("opened", "https://example.com/a.md\n"));
 }
 
 TEST_F(TextViewTest, APictureIsDrawnByAChildAndSaysWhatIsWrong) {
