@@ -191,8 +191,13 @@ Result<std::optional<FileStamp>> DocumentFile::write(const std::string& path, co
         if ((old.st_mode & 0222) == 0) return fail("AccessDenied", translate("The file is read-only"));
     }
     UserFileOptions options{.follow_links = true};
-    if (forced) {
+    if (forced) {  // over what is there now, not over what comes while this is written
         make_folders_above(path, 0777);
+        if (const auto before = content_hash(path))
+            options.still = [before = *before](const std::string& file) -> Result<void> {
+                const auto now = TRY(content_hash(file));
+                return now == before ? Result<void>() : fail("FileChanged");
+            };
     } else {
         TRY(is_ours(path));
         options.still = is_ours;
