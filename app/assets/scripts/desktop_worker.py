@@ -306,7 +306,8 @@ class Portal:
 
 class Desktop:
     def __init__(self):
-        self.width, self.height = self.detect_size()
+        self.width, self.height = self.detected = self.detect_size()
+        self.detected_at = time.monotonic()
         self.borrowed = []  # what the clipboard held before we used it
         self.owners = []    # the process of each element that was read last
         self.portal = Portal(lambda: (self.width, self.height))
@@ -319,9 +320,19 @@ class Desktop:
                     return int(width), int(height)
         return 1920, 1080
 
+    def fit_screen(self):
+        """Pictures tell the size best; where it changed since, they are old."""
+        if time.monotonic() - self.detected_at < 3:
+            return
+        size = self.detect_size()
+        if size != self.detected:
+            self.width, self.height = self.detected = size
+        self.detected_at = time.monotonic()
+
     # --- pointer and keys ---
 
     def place(self, request, x="x", y="y"):
+        self.fit_screen()
         width, height = self.portal.size if self.portal.session else (self.width, self.height)
         first, second = float(request.get(x, 0.5)), float(request.get(y, 0.5))
         if not (abs(first) < 1e6 and abs(second) < 1e6):
@@ -368,7 +379,7 @@ class Desktop:
             older = {272: "1", 273: "2", 274: "3"}[button]
             if all(works("ydotool", "click", newer) or works("ydotool", "click", older) for _ in range(count)):
                 return self.done(via, x, y)
-        elif via and self.xdotool("click", "--repeat", str(count), X_BUTTONS[button]):
+        elif via and self.xdotool("click", "--repeat", str(count), "--delay", "20", X_BUTTONS[button]):
             return self.done(via, x, y)
         return self.fail("Pointer control unavailable (approve KDE Remote Desktop permission or install "
                          "ydotool/xdotool).")
@@ -475,7 +486,7 @@ class Desktop:
         clicks = min(max(abs(dy) // 100, 1), 50)
         if works("ydotool", "mousemove", "-w", "--", "0", str(-clicks if dy < 0 else clicks)):
             return {"ok": True, "via": "ydotool"}
-        if self.xdotool("click", "--repeat", str(clicks), "5" if dy < 0 else "4"):
+        if self.xdotool("click", "--repeat", str(clicks), "--delay", "8", "5" if dy < 0 else "4"):
             return {"ok": True, "via": "xdotool"}
         return self.fail("Scroll unavailable.")
 
@@ -561,6 +572,7 @@ class Desktop:
                 shown.remove_from_connection()
 
     def windows(self):
+        self.fit_screen()
         found = self.all_windows()
         for each in found:
             each["title"] = each["title"][:LONGEST_TITLE]
