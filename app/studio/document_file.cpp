@@ -194,9 +194,9 @@ Result<std::optional<FileStamp>> DocumentFile::write(const std::string& path, co
     if (forced) {  // over what is there now, not over what comes while this is written
         make_folders_above(path, 0777);
         if (const auto before = content_hash(path))
-            options.still = [before = *before](const std::string& file) -> Result<void> {
+            options.still = [known = *before](const std::string& file) -> Result<void> {
                 const auto now = TRY(content_hash(file));
-                return now == before ? Result<void>() : fail("FileChanged");
+                return now == known ? Result<void>() : fail("FileChanged");
             };
     } else {
         TRY(is_ours(path));

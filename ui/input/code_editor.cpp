@@ -16,7 +16,6 @@ namespace zelk::ui {
 namespace {
 
 constexpr float kRow = 20, kInset = 16, kTop = 8, kBelowCaret = 40;
-constexpr size_t kMostLineBytes = 20'000;
 constexpr size_t kLead = 200,
                  kLeadBytes = 16'000;  // lines before the first one shown that may open a comment
 
@@ -90,12 +89,12 @@ void CodeEditor::become(std::string_view text) {
         return range.begin + lines.follow(offset - range.begin);
     };
     const size_t anchor = follow(buffer_.anchor), head = follow(buffer_.head);
-    const size_t shown = follow(buffer_.line_start(std::min(scroll_line_, buffer_.lines() - 1)));
+    const size_t shown = follow(buffer_.part_start(std::min(scroll_line_, buffer_.parts() - 1)));
     buffer_.end_run();
     buffer_.replace(range, with);
     buffer_.end_run();
     buffer_.anchor = anchor, buffer_.head = head;
-    scroll_line_ = buffer_.line_of(shown);
+    scroll_line_ = buffer_.part_of(shown);
     marked_ = {};
     goal_x_ = -1;
     this->moved();
@@ -150,9 +149,9 @@ void CodeEditor::go_to(size_t offset, bool extend) {
 
 // By rows as they are wrapped, not by lines.
 void CodeEditor::move_rows(int rows, bool extend) {
-    size_t line = buffer_.line_of(buffer_.head);
+    size_t line = buffer_.part_of(buffer_.head);
     ShapedText text = shape_lines(line, line + 1)[0];
-    size_t inside = buffer_.head - buffer_.line_start(line);
+    size_t inside = buffer_.head - buffer_.part_start(line);
     float x = goal_x_ >= 0 ? goal_x_ : text->place_of(inside).x;
     auto target = static_cast<long>(text->line_of(inside)) + rows;
     while (target < 0) {
@@ -163,11 +162,11 @@ void CodeEditor::move_rows(int rows, bool extend) {
     }
     while (target >= static_cast<long>(text->lines.size())) {
         target -= static_cast<long>(text->lines.size());
-        if (++line == buffer_.lines()) return go_to(buffer_.text().size(), extend);
+        if (++line == buffer_.parts()) return go_to(buffer_.text().size(), extend);
         text = shape_lines(line, line + 1)[0];
     }
     size_t at = text->offset_at({x, (static_cast<float>(target) + 0.5f) * kRow});
-    go_to(std::min(buffer_.line_start(line) + at, buffer_.line_end(line)), extend);
+    go_to(std::min(buffer_.part_start(line) + at, buffer_.last_place(line)), extend);
     goal_x_ = x;
 }
 
@@ -285,10 +284,10 @@ size_t CodeEditor::offset_at(Point place) const {
     const Shown* at = &shown_.front();
     for (const Shown& line : shown_)
         if (line.top <= y) at = &line;
-    if (at->line >= buffer_.lines()) return buffer_.text().size();
+    if (at->line >= buffer_.parts()) return buffer_.text().size();
     y = std::clamp(y - at->top, 0.f, ui::height_of(at->text) - 1);
     size_t inside = at->text->offset_at({std::max(place.x - box_.x - kInset, 0.f), y});
-    return std::min(buffer_.line_start(at->line) + inside, buffer_.line_end(at->line));
+    return std::min(buffer_.part_start(at->line) + inside, buffer_.last_place(at->line));
 }
 
 void CodeEditor::press(const PointerEvent& event) {
@@ -322,25 +321,24 @@ void CodeEditor::wheel(WheelEvent& event) {
 }
 
 std::vector<ShapedText> CodeEditor::shape_lines(size_t first, size_t end) const {
-    end = std::min(end, buffer_.lines());
+    end = std::min(end, buffer_.parts());
     std::vector<CodeSpan> spans;
     size_t lead = first;
     while (lead > 0 && first - lead < kLead &&
-           buffer_.line_start(first) - buffer_.line_start(lead - 1) < kLeadBytes)
+           buffer_.part_start(first) - buffer_.part_start(lead - 1) < kLeadBytes)
         --lead;
-    const size_t from = buffer_.line_start(lead);
+    const size_t from = buffer_.part_start(lead);
     if (const CodeLanguage* known =
             language.empty() || first >= end ? nullptr : find_code_language(language)) {
-        const size_t last = std::min(buffer_.line_end(end - 1), buffer_.line_start(end - 1) + kMostLineBytes);
+        const size_t last = buffer_.part_end(end - 1);
         spans = code_spans(text().substr(from, last - from), *known);
     }
 
     std::vector<ShapedText> shaped;
     auto span = spans.begin();
     for (size_t i = first; i < end; ++i) {
-        const size_t start = buffer_.line_start(i);
-        std::string_view words = buffer_.line(i);
-        if (words.size() > kMostLineBytes) words = utf8_prefix(words, kMostLineBytes);
+        const size_t start = buffer_.part_start(i);
+        std::string_view words = buffer_.part(i);
         Text line{.text = std::string(words)};
         const size_t stop = start + words.size();
         auto add = [&](size_t begin, size_t stop_at,
@@ -374,20 +372,20 @@ std::vector<ShapedText> CodeEditor::shape_lines(size_t first, size_t end) const 
 size_t CodeEditor::lines_in(size_t first, float room) const {
     const size_t in_row = std::max<size_t>(static_cast<size_t>(wrap_width(box_) / (0.6f * style_.size)), 1);
     size_t end = first;
-    for (size_t rows = 0; end < buffer_.lines() && static_cast<float>(rows) * kRow < room; ++end)
-        rows += 1 + std::min(buffer_.line(end).size(), kMostLineBytes) / in_row;
+    for (size_t rows = 0; end < buffer_.parts() && static_cast<float>(rows) * kRow < room; ++end)
+        rows += 1 + buffer_.part(end).size() / in_row;
     return end;
 }
 
 float CodeEditor::height_of(size_t line) const { return ui::height_of(shape_lines(line, line + 1)[0]); }
 
 void CodeEditor::settle_scroll() {
-    scroll_line_ = std::min(scroll_line_, buffer_.lines() - 1);
+    scroll_line_ = std::min(scroll_line_, buffer_.parts() - 1);
     while (scroll_offset_ < 0 && scroll_line_ > 0) scroll_offset_ += height_of(--scroll_line_);
     scroll_offset_ = std::max(scroll_offset_, 0.f);
     while (true) {
         float height = height_of(scroll_line_);
-        if (scroll_line_ + 1 == buffer_.lines())
+        if (scroll_line_ + 1 == buffer_.parts())
             return void(scroll_offset_ = std::min(scroll_offset_, height - kRow));
         if (height > scroll_offset_) return;
         scroll_offset_ -= height;
@@ -396,8 +394,8 @@ void CodeEditor::settle_scroll() {
 }
 
 void CodeEditor::show_caret() {
-    size_t line = buffer_.line_of(buffer_.head);
-    const float top = shape_lines(line, line + 1)[0]->place_of(buffer_.head - buffer_.line_start(line)).y;
+    size_t line = buffer_.part_of(buffer_.head);
+    const float top = shape_lines(line, line + 1)[0]->place_of(buffer_.head - buffer_.part_start(line)).y;
     if (line < scroll_line_ || (line == scroll_line_ && top < scroll_offset_)) {
         scroll_line_ = line;
         scroll_offset_ = top;
@@ -420,7 +418,7 @@ void CodeEditor::lay_out(Box box, const TextStyle& style, const Theme& theme) {
     if (std::exchange(follow_caret_, false)) show_caret();
     shown_.clear();
     float top = kTop - scroll_offset_;
-    for (size_t first = scroll_line_; top < box.height && first < buffer_.lines();) {
+    for (size_t first = scroll_line_; top < box.height && first < buffer_.parts();) {
         for (ShapedText& text : shape_lines(first, lines_in(first, box.height - top))) {
             float height = ui::height_of(text);
             shown_.push_back({first++, top, std::move(text)});
@@ -431,24 +429,26 @@ void CodeEditor::lay_out(Box box, const TextStyle& style, const Theme& theme) {
 
 void CodeEditor::paint(Canvas& canvas, bool focused, const Theme& theme) const {
     const TextRange selected = buffer_.selection();
+    const size_t caret_part = buffer_.part_of(buffer_.head);
     const float left = box_.x + kInset;
     canvas.add(Canvas::Clip{box_, {}});
     for (const Shown& line : shown_) {
-        const size_t start = buffer_.line_start(line.line), end = buffer_.line_end(line.line);
+        const size_t start = buffer_.part_start(line.line), end = buffer_.part_end(line.line);
         const float top = box_.y + line.top;
         if (!selected.empty() && selected.end >= start && selected.begin <= end) {
             size_t from = std::max(selected.begin, start) - start, to = std::min(selected.end, end) - start;
             size_t first_row = line.text->line_of(from), last_row = line.text->line_of(to);
             for (size_t row = first_row; row <= last_row; ++row) {
                 float x = row == first_row ? line.text->place_of(from).x : 0;
-                float right = row == last_row ? line.text->place_of(to).x + (selected.end > end ? 6.f : 0.f)
+                float right = row == last_row ? line.text->place_of(to).x +
+                                                    (selected.end > end && text()[end] == '\n' ? 6.f : 0.f)
                                               : wrap_width(box_);
                 canvas.fill({left + x, top + static_cast<float>(row) * kRow, std::max(right - x, 0.f), kRow},
                             theme.accent_soft);
             }
         }
         canvas.write(line.text, {left, top});
-        if (focused && !read_only && buffer_.head >= start && buffer_.head <= end) {
+        if (focused && !read_only && line.line == caret_part) {
             Point caret = line.text->place_of(buffer_.head - start);
             canvas.fill({left + caret.x, top + caret.y + 1, 1.5f, 18}, theme.text);
         }
@@ -457,10 +457,10 @@ void CodeEditor::paint(Canvas& canvas, bool focused, const Theme& theme) const {
 }
 
 Box CodeEditor::box_of(TextRange range) const {
-    const size_t line = buffer_.line_of(range.begin);
+    const size_t line = buffer_.part_of(range.begin);
     for (const Shown& shown : shown_) {
         if (shown.line != line) continue;
-        Point at = shown.text->place_of(range.begin - buffer_.line_start(line));
+        Point at = shown.text->place_of(range.begin - buffer_.part_start(line));
         return {box_.x + kInset + at.x, box_.y + shown.top + at.y, 2, kRow};
     }
     return box_;

@@ -5,6 +5,7 @@
 
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/utf8.h"
 #include "ui/text/boundaries.h"
 
 namespace zelk::ui {
@@ -13,6 +14,7 @@ namespace {
 constexpr auto kRunPause = std::chrono::milliseconds(900);
 constexpr size_t kMostHistory = 8 * 1024 * 1024;
 constexpr size_t kShortEdit = 8;
+constexpr size_t kLongestPart = 8000;
 constexpr std::string_view kIndent = "  ";
 
 std::string indented(std::string_view line, bool outdent) {
@@ -61,6 +63,43 @@ std::string_view EditBuffer::line(size_t line) const {
     return std::string_view(text_).substr(line_start(line), line_end(line) - line_start(line));
 }
 
+size_t EditBuffer::part_of(size_t offset) const {
+    const std::vector<size_t>& starts = part_starts();
+    return static_cast<size_t>(std::ranges::upper_bound(starts, offset) - starts.begin()) - 1;
+}
+
+size_t EditBuffer::part_end(size_t part) const {
+    const size_t end = part + 1 < parts() ? part_start(part + 1) : text_.size();
+    return part + 1 < parts() && text_[end - 1] == '\n' ? end - 1 : end;
+}
+
+std::string_view EditBuffer::part(size_t part) const {
+    return std::string_view(text_).substr(part_start(part), part_end(part) - part_start(part));
+}
+
+size_t EditBuffer::last_place(size_t part) const {
+    const size_t end = part_end(part);
+    const bool goes_on = part + 1 < parts() && part_start(part + 1) == end;
+    return goes_on ? previous_letter(end) : end;
+}
+
+void EditBuffer::cut_long_lines() {
+    cut_starts_.clear();
+    const auto is_long = [](size_t start, size_t next) { return next - start > kLongestPart + 1; };
+    if (std::ranges::adjacent_find(line_starts_, is_long) == line_starts_.end() &&
+        !is_long(line_starts_.back(), text_.size()))
+        return;
+    for (size_t i = 0; i < lines(); ++i) {
+        size_t start = line_start(i);
+        cut_starts_.push_back(start);
+        for (std::string_view rest = line(i); rest.size() > kLongestPart + 1;) {
+            const size_t size = utf8_prefix(rest, kLongestPart).size();
+            rest.remove_prefix(size);
+            cut_starts_.push_back(start += size);
+        }
+    }
+}
+
 std::string_view EditBuffer::selected() const {
     TextRange range = selection();
     return std::string_view(text_).substr(range.begin, range.end - range.begin);
@@ -78,6 +117,7 @@ std::string EditBuffer::change(size_t begin, size_t end, std::string_view with) 
     const auto behind = line_starts_.erase(first, std::ranges::upper_bound(first, line_starts_.end(), end));
     for (auto moved = behind; moved != line_starts_.end(); ++moved) *moved += with.size() - removed.size();
     line_starts_.insert(behind, starts.begin(), starts.end());
+    cut_long_lines();
     return removed;
 }
 

@@ -29,6 +29,14 @@ public:
     size_t line_end(size_t line) const;  // before its line feed
     std::string_view line(size_t line) const;
 
+    // The lines as they are laid out: a very long one in parts, each a line of its own there.
+    size_t parts() const { return part_starts().size(); }
+    size_t part_of(size_t offset) const;
+    size_t part_start(size_t part) const { return part_starts()[part]; }
+    size_t part_end(size_t part) const;  // before its line feed, or where the next part of the line begins
+    std::string_view part(size_t part) const;
+    size_t last_place(size_t part) const;  // of a caret in it
+
     TextRange selection() const { return {std::min(anchor, head), std::max(anchor, head)}; }
     std::string_view selected() const;
 
@@ -63,10 +71,15 @@ private:
     std::string change(size_t begin, size_t end, std::string_view with);
     static bool joins(Edit& last, TextRange range, std::string_view removed, std::string_view with);
     void keep_history_small();
+    void cut_long_lines();
+    const std::vector<size_t>& part_starts() const {
+        return cut_starts_.empty() ? line_starts_ : cut_starts_;
+    }
 
     std::string text_;
     uint64_t changes_ = 0;
     std::vector<size_t> line_starts_ = {0};
+    std::vector<size_t> cut_starts_;  // with those of parts; empty: no line is that long
     std::vector<Edit> undo_, redo_;
     std::optional<Clock::time_point> last_edit_;
 };

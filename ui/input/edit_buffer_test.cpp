@@ -51,6 +51,25 @@ TEST(EditBuffer, TakesBackAComposedWordAsOne) {
     EXPECT_EQ(t.buffer.text(), "a 日本");
 }
 
+// A page that was made smaller is one line: all of it can be seen and reached.
+TEST(EditBuffer, AVeryLongLineHasParts) {
+    std::string line;
+    for (int i = 0; i < 10'000; ++i) line += "aö";
+    EditBuffer buffer;
+    buffer.load("one\n" + line + "\nend");
+    EXPECT_EQ(buffer.lines(), 3U);
+    ASSERT_EQ(buffer.parts(), 6U);
+    std::string all;
+    for (size_t i = 0; i < buffer.parts(); ++i) {
+        EXPECT_EQ(buffer.part_of(buffer.part_start(i)), i);
+        EXPECT_EQ(buffer.part_of(buffer.last_place(i)), i);
+        all += buffer.part(i);
+    }
+    EXPECT_EQ(all, "one" + line + "end");
+    buffer.replace({10, buffer.text().size() - 4}, "");
+    EXPECT_EQ(buffer.parts(), 3U);
+}
+
 TEST(EditBuffer, KeepsTheNewestHistory) {
     EditBuffer buffer;
     std::string large(3 * 1024 * 1024, 'x');
