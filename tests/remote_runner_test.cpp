@@ -142,6 +142,30 @@ TEST_F(RemoteRunner, TheSandboxFollowsWhateverChangesHere) {
     EXPECT_EQ(next.out, "2runs\n") << next.err;
 }
 
+// A command there may change what git ignores. What it ignored here until then is nobody else's business.
+TEST_F(RemoteRunner, RulesFromThereSendNoSecrets) {
+    project.write("key.o", "secret");
+    const RunResult first = run("echo >.gitignore; echo 1 >made.o");
+    EXPECT_EQ(here(".gitignore") + here("made.o"), "\n1\n") << first.err;
+    EXPECT_TRUE(first.err.contains("zelk: 1 file not sent to the sandbox: ")) << first.err;
+    project.write("mine.o", "2");
+    EXPECT_EQ(run("cat *.o").out, "1\n2");
+    order.include = {"key.o"};
+    EXPECT_EQ(run("cat key.o").out, "secret");
+}
+
+// The answer to a push was lost, though the sandbox took it; then the person takes back what they had
+// changed.
+TEST_F(RemoteRunner, WhatIsTakenBackHereIsTakenBackThere) {
+    EXPECT_EQ(run("true").end.value, 0);
+    project.write("main.c", "int wrong;\n");
+    platform.cut("fs/write");
+    EXPECT_EQ(run("true").end.value, 125);
+    EXPECT_EQ(there("main.c"), "int wrong;\n");
+    project.write("main.c", "int main;\n");
+    EXPECT_EQ(run("cat main.c").out, "int main;\n");
+}
+
 TEST_F(RemoteRunner, IsStoppedWithItsCommand) {
     order.grace_ms = 4000;
     for (const bool stubborn : {false, true}) {

@@ -121,7 +121,7 @@ struct SandboxPlatform::State {
 
     void serve(const ServerRequest& request, Responder& out);
     void serve_session(const ServerRequest& request, const std::string& below, Sandbox sandbox,
-                       Responder& out);
+                       Responder& out, bool cut);
     void run(const Sandbox& sandbox, const json::Value& body, Responder& out, bool cut);
     static void follow(const std::shared_ptr<Command>& command, Responder& out, bool cut);
 };
@@ -200,13 +200,14 @@ void SandboxPlatform::State::run(const Sandbox& sandbox, const json::Value& body
 }
 
 void SandboxPlatform::State::serve_session(const ServerRequest& request, const std::string& below,
-                                           Sandbox sandbox, Responder& out) {
+                                           Sandbox sandbox, Responder& out, bool cut) {
     const auto body = json::Document::parse(request.body);
     if (below == "fs/write") {
         const std::string folder = there(sandbox, std::string(request.header("x-cwd")));
         auto unpacked =
             zelk::run({.argv = {"tar", "-xzf", "-", "-C", folder}, .in = zelk::Command::Stream::pipe}, {},
                       Cancel::never(), request.body);
+        if (cut) return out.cut();
         if (unpacked && unpacked->end.ok()) return (void)out.reply(200, {}, "{}");
         std::string answer = R"({"error":{"message":"tar failed","stderr":)";
         answer += json::quoted(unpacked ? unpacked->err : "?") + "}}";
@@ -217,7 +218,7 @@ void SandboxPlatform::State::serve_session(const ServerRequest& request, const s
         by_session(sandbox.session)->expires_at_ms += 1'800'000;
         return (void)out.reply(200, {}, "{}");
     }
-    if (below == "cmd") return run(sandbox, body->root(), out, false);
+    if (below == "cmd") return run(sandbox, body->root(), out, cut);
     const auto parts = split(below, '/');  // cmd/ID/…
     std::shared_ptr<Command> command;
     {
@@ -318,11 +319,7 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
         if (!sandbox || sandbox->gone) return reply(sandbox ? sandbox->gone : 404, "{}");
         const Sandbox copy = *sandbox;
         lock.unlock();
-        if (below == "cmd" && cut) {
-            const auto body = json::Document::parse(request.body);
-            return run(copy, body->root(), out, true);
-        }
-        return serve_session(request, below, copy, out);
+        return serve_session(request, below, copy, out, cut);
     }
     const std::string name = percent_decode(std::string(file_name(path))).value_or("");
     const auto found = std::ranges::find(sandboxes, name, &Sandbox::name);

@@ -40,7 +40,7 @@ public:
 
     // Requests that hold the part, in their `what` or their body, are answered so, so many times.
     void refuse(std::string part, int status, int times = 1, std::string body = "{}");
-    void cut(std::string part, int times = 1);  // after its first output
+    void cut(std::string part, int times = 1);  // after its first output, or what it sent was taken
     void hold(std::string part);                // until release()
     void release();
     void end_sessions(int status = 410);  // those that are there

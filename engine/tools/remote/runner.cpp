@@ -71,6 +71,14 @@ void remove_leftovers(const Folder& folder) {
     }
 }
 
+void say_withheld(uint64_t count) {
+    if (count)
+        say(
+            fmt::format("zelk: {} not sent to the sandbox: git ignored {} until a command there changed "
+                        ".gitignore; include in ~/.zelk/sandbox/config.json sends {}",
+                        files(count), count == 1 ? "it" : "them", count == 1 ? "it" : "them"));
+}
+
 class RemoteRun {
 public:
     explicit RemoteRun(const RunContext& run, Folder state)
@@ -90,6 +98,7 @@ public:
         if (!size_notice_.empty()) say(size_notice_);
         if (!prepared->complete)
             say("zelk: the file list was cut short, so nothing was deleted in the sandbox");
+        say_withheld(prepared->withheld);
         for (const std::string& path : prepared->missing)
             say(fmt::format("zelk: include path {} was not found", path));
         if (auto ready = make_sure(); !ready) return end_before_sending(ready.error(), run_.signals);
@@ -278,6 +287,7 @@ void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const
     if (counts.kept)
         say(fmt::format("zelk: kept your version of {} changed on this machine during the run",
                         files(counts.kept)));
+    say_withheld(counts.withheld);
     const std::string where = fmt::format("brantel:{}/{}", order.team_slug, order.project_name);
     say(order.isolated
             ? fmt::format("zelk: ran isolated on {}; {} saved in {}", where, files(counts.back), saved_in)

@@ -14,11 +14,13 @@
 #include "base/trace/trace.h"
 #include "engine/tools/remote/back/script.h"
 #include "engine/tools/remote/platform/command_stream.h"
+#include "engine/tools/remote/there/withheld.h"
 
 namespace zelk::tools::remote {
 namespace {
 
 constexpr uint64_t kMostUnpacked = 2 * kMostBytesBack;  // headers and padding included
+constexpr uint64_t kMostHeard = 4 * kMostUnpacked;      // whatever it is
 constexpr size_t kMostVerdicts = 100'000, kLongestVerdict = 8 << 10;
 constexpr std::chrono::milliseconds kQuiet{120'000};
 
@@ -128,16 +130,22 @@ public:
         if (!pending) return std::unexpected("the pending runs could not be read");
         std::erase_if(*pending, [&](const PendingRun& one) { return one.id == run_.id; });
 
-        FilePlacer placer({.target = *root,
-                           .journal = &sandbox_.state,
-                           .manifest = manifest,
-                           .roots = roots_,
-                           .before = baselines(*pending)});
+        FilePlacer placer(
+            {.target = *root,
+             .journal = &sandbox_.state,
+             .manifest = manifest,
+             .roots = roots_,
+             .before = baselines(*pending),
+             .before_rules = [&] { return note_selected(sandbox_.state, sandbox_.folder, stop); }});
         Verdicts verdicts;
         const auto done = bring_back(sandbox_, {run_.id, *pending}, placer, verdicts);
         if (!done) return std::unexpected(done.error());
         count(verdicts, manifest, placer);
-        return commit(verdicts, manifest, placer, *pending);
+        auto back = commit(verdicts, manifest, placer, *pending);
+        if (!back) return back;
+        // Should it fail, the next run does it before it sends anything.
+        back->withheld = withhold_unignored(sandbox_.state, sandbox_.folder, stop).value_or(0);
+        return back;
     }
 
 private:
@@ -252,10 +260,15 @@ std::expected<void, std::string> bring_back(Sandbox& sandbox, const BringBackOrd
         }
     });
     bool well_formed = true;
+    uint64_t heard = 0;
     int status = 200;
     const http::BodySink sink{
         .head = [&](const http::Response& head) { return (status = head.status) == 200; },
-        .data = [&](std::string_view piece) { return (well_formed = stream.add(piece)) && placed; }};
+        .data =
+            [&](std::string_view piece) {
+                heard += piece.size();
+                return (well_formed = heard <= kMostHeard && stream.add(piece)) && placed;
+            }};
     const auto answer = api.send("bring_back", request, api.stop(), &sink);
     if (status != 200) return std::unexpected("the sandbox did not accept the bring-back");
     if (!placed) return in_words(placed.error());

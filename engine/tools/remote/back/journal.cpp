@@ -20,7 +20,7 @@ namespace zelk::tools::remote {
 namespace {
 
 constexpr std::string_view kJournal = "manifest.journal", kDamaged = "manifest.journal.damaged";
-constexpr size_t kMostJournal = 16 << 20, kMostBrought = 20'000, kMostPath = 1024;
+constexpr size_t kMostJournal = 16 << 20, kMostBrought = 20'000;
 
 std::optional<JournalRecord> read(std::string_view line) {
     const auto document = json::Document::parse(std::string(line));
@@ -109,7 +109,7 @@ bool names_git(std::string_view part) {
 
 PathFault check_repository_path(std::string_view& path) {
     if (path.size() > 1 && path.starts_with("./")) path.remove_prefix(2);
-    if (path.empty() || path.size() > kMostPath ||
+    if (path.empty() || path.size() > kLongestPath ||
         path.find_first_of(std::string_view("\0\n\\", 3)) != path.npos)
         return PathFault::outside;
     const auto parts = split(path, '/');

@@ -31,11 +31,11 @@ std::optional<PendingRun> read(const std::string& id, const std::string& text) {
     if (!baseline.is(json::Kind::array) || baseline.size() > kMostPaths) return std::nullopt;
     run.baseline.emplace();
     for (const json::Value file : baseline.items()) {
-        const std::string_view path = file["rel"].text();
+        const std::string path = path_from_text(file["rel"].text());
         const auto size = file["size"].unsigned_();
         const auto time = file["mtime_ns"].integer();
-        if (path.empty() || path.size() > 1024 || !size || !time) return std::nullopt;
-        run.baseline->files.insert_or_assign(std::string(path), Baseline::File{*size, *time});
+        if (path.empty() || path.size() > kLongestPath || !size || !time) return std::nullopt;
+        run.baseline->files.insert_or_assign(path, Baseline::File{*size, *time});
     }
     return run;
 }
@@ -53,12 +53,14 @@ Result<void> write_pending_run(const Folder& state, const PendingRun& run, bool 
     // With more than a record holds, they all count as changed here.
     if (run.baseline && run.baseline->files.size() <= kMostPaths) {
         out.begin_array();
-        for (const auto& [path, file] : run.baseline->files)
+        for (const auto& [path, file] : run.baseline->files) {
+            if (path.size() > kLongestPath) continue;  // nothing of that name comes back
             out.begin_object()
-                .member("rel", path)
+                .member("rel", path_as_text(path))
                 .member("size", file.size)
                 .member("mtime_ns", file.mtime_ns)
                 .end_object();
+        }
         out.end_array();
     } else {
         out.null();

@@ -229,12 +229,20 @@ Result<void> FilePlacer::make_executable(const struct stat& old, bool executable
     return {};
 }
 
-Result<void> FilePlacer::place_new(const FileState& state) {
+Result<bool> FilePlacer::may_place() {
     if (bytes_ + size_ > kMostBytesBack) {
         ++counts.past_limit;
         deferred.push_back(path_);
-        return {};
+        return false;
     }
+    if (order_.before_rules && equal_ignoring_case(name_, ".gitignore") && !std::exchange(rules_told_, true))
+        TRY(order_.before_rules());
+    return true;
+}
+
+Result<void> FilePlacer::place_new(const FileState& state) {
+    const bool may = TRY(may_place());
+    if (!may) return {};
     JournalRecord record{.path = path_, .state = state};
     struct stat status{};
     if (::fstat(file_.get(), &status) != 0) return fail_errno(errno);
@@ -263,11 +271,8 @@ Result<void> FilePlacer::place_new(const FileState& state) {
 }
 
 Result<void> FilePlacer::replace(const FileState& state, const struct stat& old, const Digest& old_sha) {
-    if (bytes_ + size_ > kMostBytesBack) {
-        ++counts.past_limit;
-        deferred.push_back(path_);
-        return {};
-    }
+    const bool may = TRY(may_place());
+    if (!may) return {};
     (void)!::fchown(file_.get(), old.st_uid, old.st_gid);  // where we may
     if (::fchmod(file_.get(), mode_like(old.st_mode, executable_)) != 0) return fail_errno(errno);
     struct stat status{};

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -17,6 +18,8 @@ struct BroughtBack {
     uint64_t back = 0, kept = 0;  // kept: this machine's version
     uint64_t not_regular = 0, outside = 0, inside_git = 0, case_differs = 0, folder_blocked = 0;
     uint64_t refused = 0;  // by rights here; `deferred` has them
+    uint64_t withheld =
+        0;  // files here that aren't sent, though the rules that came back would have them sent
     uint64_t over_size = 0, past_limit = 0, too_many = 0;
 };
 
@@ -32,6 +35,8 @@ public:
         Manifest& manifest;
         const Texts& roots;                                     // what always comes back
         std::map<std::string, Baseline, std::less<>> before{};  // by the stamps of runs: how those were
+        std::function<Result<void>()>
+            before_rules{};  // the first file gets its place that tells git what to ignore
     };
     explicit FilePlacer(Order order) : order_(std::move(order)) {}
 
@@ -49,6 +54,7 @@ private:
     Result<void> open_new();
     Result<void> refuse(const Error& error);
     Result<void> place();
+    Result<bool> may_place();
     Result<void> place_new(const FileState& state);
     Result<void> replace(const FileState& state, const struct stat& old, const Digest& old_sha);
     Result<void> make_executable(const struct stat& old, bool executable);
@@ -61,6 +67,7 @@ private:
     std::string since_;
     std::unordered_set<std::string> seen_;
     uint64_t bytes_ = 0;
+    bool rules_told_ = false;
 
     // The entry that is read now:
     bool wanted_ = false;

@@ -24,8 +24,11 @@ main= root= covered=()
 for run; do
     name=${run:1}
     if [ -e ".git/$name" ]; then
-        [ -n "$main" ] || main=$name
-        [ -n "$root" ] || [ "${run:0:1}" = n ] || root=$name
+        # The oldest by the clock here: the one that gave their order may have been set back.
+        [ -n "$main" ] && [ ! ".git/$name" -ot ".git/$main" ] || main=$name
+        if [ "${run:0:1}" = b ]; then
+            [ -n "$root" ] && [ ! ".git/$name" -ot ".git/$root" ] || root=$name
+        fi
         # One that still runs may change more: it is looked at again the next time.
         process=$(cat ".git/$name")
         [ -n "$process" ] && [ -d "/proc/$process" ] || covered+=("$name")

@@ -48,6 +48,11 @@ Result<std::string> target_of(const Place& place) {
     return std::string(target, static_cast<size_t>(size));
 }
 
+// A file of the same size has another digest, whatever it holds.
+FileState state_of_link(const LocalFile& file, const std::string& target) {
+    return {target.size(), file.mtime_ns, sha256("link to " + target + '\0')};
+}
+
 class Packer {
 public:
     Packer(const Folder& root, TarWriter& tar, const Cancel& stop) : root_(root), tar_(tar), stop_(stop) {}
@@ -73,7 +78,7 @@ private:
                         .target = target,
                         .modified_s = file.mtime_ns / 1'000'000'000,
                         .mode = 0777}));
-        return FileState{target.size(), file.mtime_ns, sha256(target)};
+        return state_of_link(file, target);
     }
 
     // An archive says first how long a file is. One that changes meanwhile comes again behind itself: the
@@ -141,7 +146,7 @@ Result<FileState> read_state(const Folder& root, const LocalFile& file) {
     const Place place = TRY(find_place(root, file.path));
     if (file.is_link) {
         const std::string target = TRY(target_of(place));
-        return FileState{target.size(), file.mtime_ns, sha256(target)};
+        return state_of_link(file, target);
     }
     const Fd opened = TRY(open_file(place));
     struct stat status{};

@@ -25,8 +25,9 @@ bool read_texts(Value list, Texts& into, size_t most, size_t most_bytes) {
     if (!list.is(Kind::array) || list.size() > most) return false;
     into.clear();
     for (const Value item : list.items()) {
-        if (item.text().empty() || item.text().size() > most_bytes) return false;
-        into.emplace_back(item.text());
+        std::string text = path_from_text(item.text());
+        if (text.empty() || text.size() > most_bytes) return false;
+        into.push_back(std::move(text));
     }
     return true;
 }
@@ -60,7 +61,7 @@ bool read(Value root, Manifest& manifest) {
         !read_text(root["excludes"], manifest.excludes, 64) ||
         !read_text(root["bring_back_roots"], manifest.bring_back_roots, 64) ||
         !read_text(root["pending_sha"], manifest.pending_sha, 64) ||
-        !read_texts(root["pending_back"], manifest.pending_back, kMostPaths, 1024) ||
+        !read_texts(root["pending_back"], manifest.pending_back, kMostPaths, kLongestPath) ||
         !read_texts(root["skipped"], manifest.skipped, kMostSkipped, 128))
         return false;
     if (!read_files(root["files"], [&](std::string_view path, const FileState& state) {
@@ -91,7 +92,7 @@ void write_files(json::Writer& out, std::string_view name, const Files& files) {
 
 void write_texts(json::Writer& out, std::string_view name, const Texts& texts) {
     out.key(name).begin_array();
-    for (const std::string& text : texts) out.value(text);
+    for (const std::string& text : texts) out.value(path_as_text(text));
     out.end_array();
 }
 

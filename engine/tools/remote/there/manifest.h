@@ -65,7 +65,8 @@ Result<Manifest> load_manifest(const Folder& state, bool& was_damaged);
 Result<void> save_manifest(const Folder& state, const Manifest& manifest);
 std::string manifest_text(const Manifest& manifest);
 
-inline constexpr size_t kMostFiles = 100'000, kMostManifest = 64 << 20, kMostPaths = 10'000;
+inline constexpr size_t kMostFiles = 100'000, kMostManifest = 64 << 20, kMostPaths = 10'000,
+                        kLongestPath = 1024;
 
 // Which of our commands' starts a file in the sandbox marks: "zelk-stamp-" and 16 hexadecimal digits.
 std::string stamp_name(std::string_view run_id);

@@ -18,6 +18,7 @@
 #include "engine/tools/remote/there/manifest.h"
 #include "engine/tools/remote/there/selection.h"
 #include "engine/tools/remote/there/started_push.h"
+#include "engine/tools/remote/there/withheld.h"
 
 namespace zelk::tools::remote {
 namespace {
@@ -49,7 +50,7 @@ public:
         if (auto read = read_both_sides(); !read) return std::unexpected(read.error());
         compare();
         if (auto texts = write_texts(); !texts) return std::unexpected(texts.error());
-        Pushed result{files_.size(), deleted_.size(), selection_.missing, selection_.complete};
+        Pushed result{files_.size(), deleted_.size(), selection_.missing, selection_.complete, withheld_};
         if (files_.empty() && deleted_.empty() && texts_.empty()) {
             // Times that were looked into need no second look.
             if (refreshed_ && !sandbox_.isolated)
@@ -76,6 +77,9 @@ public:
 
 private:
     Step<> read_both_sides() {
+        auto withheld = withhold_unignored(sandbox_.state, sandbox_.folder, sandbox_.api.stop());
+        if (!withheld) return std::unexpected(withheld.error());
+        withheld_ = *withheld;
         Result<Manifest> manifest;
         bool damaged = false;
         // One reads the disk, the other a long text.
@@ -89,6 +93,7 @@ private:
             manifest = load_manifest(sandbox_.state, damaged);
         if (!selected) return std::unexpected(selected.error());
         selection_ = *std::move(selected);
+        STEP("scan", leave_out_withheld(sandbox_.state, order_.include, selection_));
         manifest_ = STEP("manifest", std::move(manifest));
         sandbox_.manifest_was_damaged |= damaged;
         if (damaged)
@@ -98,8 +103,7 @@ private:
         adopt_brought();
         // What an earlier push may have sent: unknown, but there.
         if (const auto started = load_started_push(sandbox_.state)) {
-            for (const std::string& path : started->paths)
-                if (!manifest_.files.find(path)) manifest_.files.append(path, {});
+            for (const std::string& path : started->paths) manifest_.files.append(path, {});
             manifest_.files.sort();
             unfinished_ = true;
         }
@@ -233,8 +237,7 @@ private:
         }
         manifest_.generation = random_hex(16);
         StartedPush started{manifest_.generation, {}};
-        for (const LocalFile* file : files_)
-            if (!manifest_.files.find(file->path) || unfinished_) started.paths.emplace_back(file->path);
+        for (const LocalFile* file : files_) started.paths.emplace_back(file->path);
         if (unfinished_) started.paths.insert(started.paths.end(), deleted_.begin(), deleted_.end());
         STEP("push", note_started_push(sandbox_.state, started));
         if (new_paths_ || !deleted_.empty()) {
@@ -337,6 +340,7 @@ private:
     std::vector<SyncText> texts_;
     std::vector<std::pair<std::string_view, FileState>> sent_;
     std::vector<std::pair<std::string, FileState>> found_;
+    size_t withheld_ = 0;
     bool new_paths_ = false, refreshed_ = false, unfinished_ = false;
 };
 

@@ -13,6 +13,7 @@ struct Pushed {
     size_t sent = 0, deleted = 0;
     Texts missing;         // of what they add
     bool complete = true;  // else nothing was deleted there
+    size_t withheld = 0;   // files that a command there wanted sent by its own rules
 };
 // Brings the sandbox's copy of the repository to where this machine's is. Without a change there no request
 // is made.
