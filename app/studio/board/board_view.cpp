@@ -33,6 +33,7 @@ struct BoardView {
     ui::Scroll menu_scroll;
     std::string menu;  // "bd-more", "bd-color" or none
     bool space_held = false, had_bom = false;
+    bool first_load = true, takes_focus = false;
     ui::Task exporting;
 };
 using BoardCx = ui::Cx<BoardView>;
@@ -77,6 +78,8 @@ DocumentReader reader(const ui::Weak<BoardView>& weak) {
                 view.had_bom = had_bom;
                 view.board.editable = true;
                 view.board.load(std::move(*board));
+                // One that was just made has the keys.
+                view.takes_focus = std::exchange(view.first_load, false) && view.board.items().empty();
             });
         };
         return document;
@@ -363,6 +366,7 @@ Element dock(BoardView& view, BoardCx& cx) {
 }
 
 Element body(BoardView& view, BoardCx& cx, MainWindow&, Cx&, float) {
+    if (std::exchange(view.takes_focus, false)) focus_canvas(view, cx);
     const Theme& theme = cx.theme();
     const BoardEditor& board = view.board;
     Element all = ui::column().fill_rest().clip().fill(theme.bg).child(canvas(view, cx));

@@ -208,6 +208,8 @@ Element selection_status_strip(SheetView& view, SheetCx& cx) {
 Element body(SheetView& view, SheetCx& cx, MainWindow&, Cx&, float width) {
     view.layout.width = width;
     if (view.slow_sheet) return loading_sign(cx.theme());
+    if (const auto window = cx.window(); window && std::exchange(view.takes_focus, false))
+        window->focus(view.grid_focus);
     Element all = ui::column().id("sheet").fill_rest();
     if (view.filter_open) all.add(filter_bar(view, cx));
     if (view.table.row_count() > 0 || view.editable())

@@ -83,6 +83,7 @@ struct SheetView {
     std::string open_menu;
     ui::Scroll menu_scroll;
     ui::Focus grid_focus;
+    bool first_load = true, takes_focus = false;
 
     std::shared_ptr<ui::TextClient> typing;  // what an input method writes where no cell is open yet
     ui::Entity<ui::TextInput> cell_editor, filter_input;

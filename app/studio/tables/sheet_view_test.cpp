@@ -183,9 +183,9 @@ TEST_F(SheetViewTest, IsSelectedByMouse) {
 
 TEST_F(SheetViewTest, ANewSheetGrows) {
     show("a.csv", "\n");
-    press(150, 60);  // beyond the spare row and column
-    press(50, 30);
-    window->type("7\n=A1*6\n");
+    window->type("7\n");  // the keys are its own
+    press(400, 300);      // beyond the spare row and column
+    window->type("=A1*6\n");
     press(150, 30);
     window->type("x");
     window->key("tab");

@@ -272,6 +272,10 @@ void apply_loaded_table(SheetView& view, SheetCx& cx, SheetDocument document) {
         view.sort_direction = SortDirection::none;
         view.editing = false;
     }
+    // One that was just made has the keys.
+    if (std::exchange(view.first_load, false))
+        view.takes_focus =
+            view.editable() && view.table.row_count() <= 1 && columns == 1 && view.table.cell(0, 0).empty();
     calculate(view, cx);
     refresh_grid(view);
     refresh_row_filter(view, cx, true);
