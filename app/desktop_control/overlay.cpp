@@ -32,7 +32,7 @@ const QColor kPrimary(47, 110, 245), kBright(59, 130, 246), kSky(96, 165, 250), 
     kPale(186, 230, 253), kPaper(248, 252, 255), kInk(15, 23, 42);
 
 constexpr double kRound = 2 * M_PI;
-constexpr int kTickMs = 24;
+constexpr int kTickMs = 24, kShapeTickMs = 40;  // a new shape costs twice as much
 
 QColor faded(QColor colour, double alpha) {
     colour.setAlpha(std::clamp(int(alpha), 0, 255));
@@ -115,7 +115,7 @@ public:
         setFormat(format);
         if (!see_through_) setMask(kNowhere);
         time_.start();
-        timer_.setInterval(kTickMs);
+        timer_.setInterval(see_through_ ? kTickMs : kShapeTickMs);
         QObject::connect(&timer_, &QTimer::timeout, [this] { tick(); });
     }
 

@@ -416,6 +416,8 @@ class Desktop:
                 time.sleep(0.008)
             return {"ok": True, "via": "portal"}
         for tool in (("wtype", "--", text), ("ydotool", "type", "--", text)):
+            if tool[0] == "ydotool" and not text.isascii():
+                continue  # it leaves such letters out and ends well
             if works(*tool):
                 return {"ok": True, "via": tool[0]}
         # Few at once, since these are still typed after a stop. It would press "Linefeed", which isn't Enter. For a

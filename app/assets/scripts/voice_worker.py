@@ -37,9 +37,15 @@ def warm_up(request):
 
 
 def understand(request):
-    parts, _ = ears().transcribe(request["path"], language=request.get("language") or None, beam_size=1,
-                                 vad_filter=True)
-    return {"text": " ".join(part.text.strip() for part in parts).strip()}
+    try:
+        parts, _ = ears().transcribe(request["path"], language=request.get("language") or None, beam_size=1,
+                                     vad_filter=True)
+        return {"text": " ".join(part.text.strip() for part in parts).strip()}
+    finally:  # whoever asked may have been killed meanwhile
+        try:
+            os.unlink(request["path"])
+        except OSError:
+            pass
 
 
 def say(request):
