@@ -421,24 +421,30 @@ private:
             if (end == part.npos) break;
             if (part[end] != '^' || end == at) continue;
             append(part.substr(0, at - 1));
-            append(raised_text(part.substr(at, end - at)));
+            const std::string_view power = part.substr(at, end - at);
+            const std::string raised = raised_text(power);
+            append(raised.empty() ? power : raised);  // "2^nd^": never half of a word
             part.remove_prefix(end + 1);
             at = 0;
         }
         append(part);
     }
 
-    // The parser takes "~below~" for "~~gone~~". What stands before the first text of such a span tells.
+    // The parser takes "H~2~O" for "~~gone~~". What stands around the first text of such a span tells: words
+    // that can't stand below the line are crossed out with one sign, too.
     void read_tildes(const char* text) {
         const char *const begin = source.data(), *const end = begin + source.size();
         if (std::less<>()(text, begin) || std::less<>()(end, text)) return;
+        const std::string_view rest(text, end);
         for (size_t i = spans_.size(); i-- > known_spans_;) {
             if (spans_[i] != MD_SPAN_DEL) continue;
             while (text > begin && text[-1] != '~') --text;  // marks of what begins within
             size_t tildes = 0;
             for (; text > begin && text[-1] == '~'; --text) ++tildes;
-            if (tildes == 1) lowered_from_ = std::min(lowered_from_, i);
-            for (size_t k = i; tildes > 1 && k < styles_.size(); ++k) styles_[k].strike = true;
+            const std::string_view inner = rest.substr(0, rest.find('~'));
+            const bool is_low = tildes == 1 && !inner.contains(' ') && !lowered_text(inner).empty();
+            if (is_low) lowered_from_ = std::min(lowered_from_, i);
+            for (size_t k = i; !is_low && k < styles_.size(); ++k) styles_[k].strike = true;
         }
         known_spans_ = spans_.size();
     }

@@ -73,8 +73,10 @@ TEST(Markdown, ReadsDocuments) {
              Case{"$$x^2$$", "math: x²"},
              Case{"| a | b |\n|---|---|\n| see ![it](i.png) | $$x^2$$ |\n",
                   "table / a; b; / see <->i.png it>; <i x²>;"},
-             Case{"H~2~O, ~~*no*~~, ~~a~n~ b~~, x^2^ and 2^10, [^a][^b], \\^2^, `a^2^`, https://a.b/^2^",
-                  "p: H₂O, <is no>, <s aₙ b>, x² and 2^10, [^a][^b], ^2^, <c a^2^>, <->https://a.b/^2^ "
+             Case{"H~2~O, ~~*no*~~, ~~a~n~ b~~, x^2^, ~done~, 2^nd^ and 2^10, [^a][^b], \\^2^, `a^2^`, "
+                  "https://a.b/^2^",
+                  "p: H₂O, <is no>, <s aₙ b>, x², <s done>, 2nd and 2^10, [^a][^b], ^2^, <c a^2^>, "
+                  "<->https://a.b/^2^ "
                   "a.b/^2^>"},
              Case{"so $\\alpha_i$ is", "p: so <i αᵢ> is"},
          }) {

@@ -68,16 +68,16 @@ std::string_view take_argument(std::string_view& text) {
     return std::exchange(text, {}).substr(1);
 }
 
-// The text in small raised or lowered signs; unless `in_part`, empty when one of its characters has none.
+// The text in small raised or lowered signs; empty when one of its characters has none.
 template <size_t N>
-std::string in_signs(std::string_view text, const Sign (&signs)[N], bool in_part = false) {
+std::string in_signs(std::string_view text, const Sign (&signs)[N]) {
     std::string out;
     while (!text.empty()) {
         std::string_view one = next_character(text);
         text.remove_prefix(one.size());
         const Sign* found = std::ranges::find(signs, one, &Sign::name);
-        if (found == std::end(signs) && one != " " && !in_part) return {};
-        out += found == std::end(signs) ? one : found->text;
+        if (found == std::end(signs) && one != " ") return {};
+        out += one == " " ? one : found->text;
     }
     return out;
 }
@@ -147,7 +147,7 @@ std::string convert(std::string_view tex, int depth) {
 }  // namespace
 
 std::string math_text(std::string_view tex) { return convert(tex, 0); }
-std::string raised_text(std::string_view text) { return in_signs(text, kRaised, true); }
-std::string lowered_text(std::string_view text) { return in_signs(text, kLowered, true); }
+std::string raised_text(std::string_view text) { return in_signs(text, kRaised); }
+std::string lowered_text(std::string_view text) { return in_signs(text, kLowered); }
 
 }  // namespace zelk::app
