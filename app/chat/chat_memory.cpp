@@ -4,9 +4,9 @@
 
 namespace zelk::app {
 
-const std::vector<MarkdownBlock>& ChatMemory::read(std::string_view text, bool keeps_lines) {
-    Read& kept = documents[std::hash<std::string_view>()(text) + keeps_lines];
-    if (kept.used == 0 || kept.text != text) kept = {std::string(text), read_markdown(text, keeps_lines)};
+const std::vector<MarkdownBlock>& ChatMemory::read(std::string_view text, bool as_typed) {
+    Read& kept = documents[std::hash<std::string_view>()(text) + as_typed];
+    if (kept.used == 0 || kept.text != text) kept = {std::string(text), read_markdown(text, as_typed)};
     kept.used = frame;
     return kept.blocks;
 }

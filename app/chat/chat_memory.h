@@ -68,7 +68,7 @@ struct ChatMemory {
     void toggle(const std::string& key) {
         if (!open.erase(key)) open.insert(key);
     }
-    const std::vector<MarkdownBlock>& read(std::string_view text, bool keeps_lines = false);
+    const std::vector<MarkdownBlock>& read(std::string_view text, bool as_typed = false);
     void begin_frame();  // forgets documents that weren't shown for a while
 };
 

@@ -69,7 +69,7 @@ class Reader {
 public:
     std::vector<Block> blocks;
     std::string_view source;
-    bool keeps_lines = false;
+    bool as_typed = false;
     std::vector<std::string> notes;  // the names of footnotes that there are
     bool has_terms = false;
 
@@ -194,12 +194,13 @@ public:
         switch (type) {
             case MD_TEXT_HTML: break;  // never shown, not even as text
             case MD_TEXT_BR: append("\n"); break;
-            case MD_TEXT_SOFTBR: append(keeps_lines ? "\n" : " "); break;
+            case MD_TEXT_SOFTBR: append(as_typed ? "\n" : " "); break;
             case MD_TEXT_NULLCHAR: append("\ufffd"); break;
             case MD_TEXT_ENTITY: {
                 std::string known;
-                if (auto character = named_character(part.substr(1, part.size() - 2)))
-                    append_utf8(known, *character);
+                const auto character =
+                    as_typed ? std::nullopt : named_character(part.substr(1, part.size() - 2));
+                if (character) append_utf8(known, *character);
                 append(known.empty() ? part : known);
                 break;
             }
@@ -483,9 +484,9 @@ std::string shorten_url(std::string_view url) {
     return end < path.size() ? shown + "..." : shown;
 }
 
-std::vector<MarkdownBlock> read_markdown(std::string_view text, bool keeps_lines) {
+std::vector<MarkdownBlock> read_markdown(std::string_view text, bool as_typed) {
     Reader reader;
-    reader.keeps_lines = keeps_lines;
+    reader.as_typed = as_typed;
     MarkedText marked = mark_notes_and_terms(text);
     if (!marked.text.empty()) {
         text = marked.text;
@@ -494,6 +495,7 @@ std::vector<MarkdownBlock> read_markdown(std::string_view text, bool keeps_lines
     }
     MD_PARSER parser{};
     parser.flags = MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;
+    if (as_typed) parser.flags |= MD_FLAG_NOHTML;
     parser.enter_block = [](MD_BLOCKTYPE type, void* detail, void* to) {
         return static_cast<Reader*>(to)->enter(type, detail), 0;
     };

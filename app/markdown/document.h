@@ -50,9 +50,9 @@ struct MarkdownBlock {
 };
 
 // Reads a whole document. Raw HTML is left out; bare web addresses become links with a short text. However
-// deep a text nests, the blocks don't: a view may follow them down. `keeps_lines`: a line's end is one, as
-// people mean it where they type.
-std::vector<MarkdownBlock> read_markdown(std::string_view text, bool keeps_lines = false);
+// deep a text nests, the blocks don't: a view may follow them down. `as_typed`: lines end
+// where they do, and tags and named characters stay what somebody typed.
+std::vector<MarkdownBlock> read_markdown(std::string_view text, bool as_typed = false);
 
 // "example.com/path" with long paths cut.
 std::string shorten_url(std::string_view url);

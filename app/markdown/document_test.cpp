@@ -83,6 +83,8 @@ TEST(Markdown, ReadsDocuments) {
         EXPECT_EQ(written(read_markdown(c.text)), c.read) << c.text;
     }
     EXPECT_EQ(written(read_markdown("one\ntwo", true)), "p: one\ntwo");
+    EXPECT_EQ(written(read_markdown("<div>\nwhy is <b>this</b> &lt; <!-- no --> *big*?\n</div>", true)),
+              "p: <div>\nwhy is <b>this</b> &lt; <!-- no --> <i big>?\n</div>");
 }
 
 int depth_of(const std::vector<MarkdownBlock>& blocks) {
