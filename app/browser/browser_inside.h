@@ -72,7 +72,7 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     } wish;                                 // what it is to show
     uint64_t visits = 0;                    // how often that was said…
     bool started = false, arrived = false;  // …and what has come of the last time
-    bool own_request = false;  // the next file that its outermost frame asks for is one that we want
+    std::vector<std::string> asked_for;     // the files that somebody else than the page itself wanted
     std::string context, target,
         frame;        // the browser's names for its surroundings, its place and what it shows
     Session session;  // once it can be spoken with

@@ -7,7 +7,10 @@
 #include "app/browser/browser_inside.h"
 #include "app/browser/console_lines.h"
 #include "app/browser/film_page.h"
+#include "base/contains.h"
 #include "base/files/file.h"
+#include "base/files/resolve_path.h"
+#include "base/net/url.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "ui/state/cx.h"
@@ -19,7 +22,7 @@ namespace {
 
 using Wish = BrowserPage::Inside::Wish;
 
-constexpr size_t kMostLines = 200, kKeptLines = 160, kToldLines = 80;
+constexpr size_t kMostLines = 200, kKeptLines = 160, kToldLines = 80, kMostAskedFor = 32;
 constexpr std::string_view kCrashed = "This page has crashed.",
                            kRefused = "The browser couldn't open a page.";
 
@@ -86,12 +89,25 @@ void once(std::atomic<bool>& due, void (*f)()) {
     });
 }
 
+// Where a file's address leads, however it is written.
+std::string file_of(std::string_view address) {
+    constexpr std::string_view kScheme = "file://";
+    if (lower_ascii(address.substr(0, kScheme.size())) != kScheme) return {};
+    address = address.substr(kScheme.size(), address.find_first_of("?#") - kScheme.size());
+    const auto path = percent_decode(address.substr(std::min(address.find('/'), address.size())));
+    return path ? normal_path("/", *path) : "";
+}
+
 // A page could show any file in a frame, or go there, and an agent that may not read it would have its
-// picture.
-bool is_page(std::string_view address) {
-    const std::string path = lower_ascii(address.substr(0, address.find_first_of("?#")));
-    return std::ranges::any_of(std::array{".html", ".htm", ".xhtml", ".svg", ".pdf", "/"},
-                               [&](std::string_view ending) { return path.ends_with(ending); });
+// picture. What is called a page may be a link to something else.
+bool is_page(const std::string& path) {
+    const std::string real = real_path(path).value_or(path);
+    auto is_called_one = [](std::string_view name) {
+        const std::string lower = lower_ascii(name);
+        return std::ranges::any_of(std::array{".html", ".htm", ".xhtml", ".svg", ".pdf"},
+                                   [&](std::string_view ending) { return lower.ends_with(ending); });
+    };
+    return is_folder(real) || (is_called_one(path) && is_called_one(real));
 }
 
 bool can_show(std::string_view address) {
@@ -262,7 +278,6 @@ void BrowserPage::Inside::go() {
         address = "file://" + file;
     }
     state.inspecting = false;
-    own_request = true;
     ask(
         "Page.navigate", [&](json::Writer& to) { to.member("url", address); },
         [self, visit = visits](json::Value arrived) {
@@ -294,13 +309,15 @@ void BrowserPage::Inside::take(std::string_view method, json::Value event) {
         picture_width = static_cast<float>(event["metadata"]["deviceWidth"].number().value_or(0));
         picture_height = static_cast<float>(event["metadata"]["deviceHeight"].number().value_or(0));
     } else if (method == "Fetch.requestPaused") {
-        const std::string_view file = event["request"]["url"].text();
-        const bool allowed = (is_outermost() && std::exchange(own_request, false)) || is_page(file);
+        const std::string_view address = event["request"]["url"].text();
+        const std::string file = file_of(address);
+        const bool allowed =
+            !file.empty() && ((is_outermost() && contains(asked_for, file)) || is_page(file));
         ask(allowed ? "Fetch.continueRequest" : "Fetch.failRequest", [&](json::Writer& to) {
             to.member("requestId", event["requestId"].text());
             if (!allowed) to.member("errorReason", "AccessDenied");
         });
-        if (!allowed) log(console_line("warn", "A page may not show this file by itself", file));
+        if (!allowed) log(console_line("warn", "A page may not show this file by itself", address));
     } else if (method == "Page.frameStartedLoading" && is_outermost()) {
         state.loading = started = true;
         change();
@@ -376,7 +393,6 @@ void BrowserPage::Inside::take_history() {
 
 void BrowserPage::Inside::go_to_entry(int64_t entry) {
     if (entry == 0) return;
-    own_request = true;
     ask("Page.navigateToHistoryEntry", [entry](json::Writer& to) { to.member("entryId", entry); });
 }
 
@@ -453,7 +469,13 @@ std::shared_ptr<const PageState> BrowserPage::now() const {
 
 void BrowserPage::open(std::string address) {
     std::lock_guard lock(inside_->browser->mutex);
-    if (can_show(address)) inside_->begin(Wish::address, std::move(address));
+    if (!can_show(address)) return;
+    auto& asked = inside_->asked_for;
+    if (std::string file = file_of(address); !file.empty() && !contains(asked, file)) {
+        if (asked.size() == kMostAskedFor) asked.erase(asked.begin());
+        asked.push_back(std::move(file));
+    }
+    inside_->begin(Wish::address, std::move(address));
 }
 
 void BrowserPage::show(std::string html) {
@@ -473,7 +495,7 @@ void BrowserPage::reload() {
         return page.begin(page.wish.kind, page.wish.text);
     page.expect_answer();
     page.started = page.arrived = false;
-    page.state.loading = page.own_request = true;
+    page.state.loading = true;
     page.ask("Page.reload");
     page.change();
 }

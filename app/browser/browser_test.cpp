@@ -13,6 +13,7 @@
 #include "app/browser/chromium.h"
 #include "app/browser/console_lines.h"
 #include "app/browser/local_servers.h"
+#include "base/contains.h"
 #include "base/json/json.h"
 #include "base/net/http_server.h"
 #include "base/process/environment.h"
@@ -251,14 +252,23 @@ TEST_F(RealBrowser, ASelectBoxOpensInsideThePicture) {
 // Else an agent would see in its picture what it may not read.
 TEST_F(RealBrowser, APageShowsNoFilesByItself) {
     home.write("secret.txt", "12345");
+    ASSERT_EQ(::symlink("secret.txt", (home / "linked.html").c_str()), 0);
     file("part.html", "<script>console.log('a part')</script>");
     const auto page = open(file("a.html",
                                 "<iframe src='part.html'></iframe><iframe src='secret.txt'></iframe>"
+                                "<iframe src='linked.html'></iframe>"
                                 "<script>setTimeout(() => location = 'secret.txt', 300)</script>"));
-    EXPECT_TRUE(comes([&] { return page->now()->console.size() == 3; }));
-    EXPECT_EQ(std::ranges::count(page->now()->console,
-                                 "[warn] A page may not show this file by itself (secret.txt)"),
-              2);
+    auto refused = [&](std::string_view name) {
+        return std::ranges::count(page->now()->console,
+                                  fmt::format("[warn] A page may not show this file by itself ({})", name));
+    };
+    EXPECT_TRUE(comes([&] { return refused("secret.txt") == 2; }));
+    EXPECT_EQ(refused("linked.html"), 1);
+    EXPECT_TRUE(contains(page->now()->console, "[log] a part (part.html:1)"));
+    EXPECT_TRUE(comes([&] { return page->now()->url.ends_with("/secret.txt") && !page->now()->loading; }));
+    page->reload();
+    EXPECT_TRUE(comes([&] { return refused("secret.txt") > 2; }))
+        << testing::PrintToString(page->now()->console);
     page->open("file://" + (home / "secret.txt"));  // the person
     ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
     EXPECT_TRUE(page->summary(soon(), Cancel::never())->contains("12345"));
