@@ -8,6 +8,7 @@
 #include "base/net/http_server.h"
 #include "base/sync/deadline.h"
 #include "base/sync/thread.h"
+#include "base/text/cut.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
@@ -46,8 +47,8 @@ protected:
         if (method == "getUpdates") {
             result = "[]";
             if (request.body.contains("message") && !updates.empty()) {
-                result = "[" + updates.front() + "]";
-                updates.pop_front();
+                result = "[" + join(std::vector(updates.begin(), updates.end()), ",") + "]";
+                updates.clear();
             } else if (request.body.contains("message")) {
                 changed.wait_for(lock, std::chrono::milliseconds(200));
             }

@@ -34,6 +34,8 @@ using std::chrono::seconds;
 
 constexpr seconds kPoll{25}, kPause{10};
 constexpr int64_t kFreshSeconds = 120, kAtOnce = 5;
+// Strangers may write thousands of messages. One by one they would keep the owner's until those are old.
+constexpr int kAtATime = 100;
 constexpr std::string_view kPrompt =
     "You are Zelk, texting the user directly on Telegram. Talk like a sharp, friendly human teammate — "
     "direct, "
@@ -109,7 +111,7 @@ public:
         const FileLock lock = TRY(take_lock());
         const Projects projects = known_projects(*store_);
         folder_ = projects.empty() ? current_folder().value_or(".") : projects[0].folder;
-        const json::Document me = TRY(api_.call("getMe", "{}", stop_));
+        const json::Document me = TRY(introduce());
         (void)api_.call("setMyCommands", commands(), stop_);
         const std::string name = me["result"]["username"] ? json::compact(me["result"]["username"]) : "null";
         (void)write_all(1, fmt::format("Listening as {} in {}. Ctrl+C stops the bridge.\n", name, folder_));
@@ -127,6 +129,17 @@ private:
         return FileLock::take(state.folder, name, {}, stop_);
     }
 
+    // A window that opens before there is a network starts us, too.
+    Result<json::Document> introduce() {
+        for (;;) {
+            auto me = api_.call("getMe", "{}", stop_);
+            if (me || me.error() != "TelegramUnreachable") return me;
+            say(me.error().text);
+            pause(kPause, stop_);
+            if (stop_.requested()) return fail("Cancelled");
+        }
+    }
+
     static std::string commands() {
         std::string body;
         json::Writer out(body);
@@ -140,8 +153,8 @@ private:
     Result<void> poll() {
         const auto updates =
             api_.call("getUpdates",
-                      fmt::format(R"({{"timeout":{},"limit":1,"offset":{},"allowed_updates":["message"]}})",
-                                  kPoll.count(), offset_),
+                      fmt::format(R"({{"timeout":{},"limit":{},"offset":{},"allowed_updates":["message"]}})",
+                                  kPoll.count(), kAtATime, offset_),
                       stop_, kPoll);
         if (!updates) {
             if (stop_.requested()) return {};
@@ -149,13 +162,14 @@ private:
             pause(kPause, stop_);
             return {};
         }
-        const json::Value update = (*updates)["result"][0];
-        if (!update) return {};
-        const auto id = update["update_id"].integer();
-        if (!id) return fail("NoUpdateId", "Missing Telegram update ID");
-        offset_ = *id + 1;
-        if (const json::Value message = update["message"]; is_for_us(message))
-            take(std::string(trim_white_space(message["text"].text())));
+        for (const json::Value update : (*updates)["result"].items()) {
+            const auto id = update["update_id"].integer();
+            if (!id) return fail("NoUpdateId", "Missing Telegram update ID");
+            offset_ = *id + 1;
+            if (const json::Value message = update["message"]; is_for_us(message))
+                take(std::string(trim_white_space(message["text"].text())));
+            if (stop_.requested()) break;
+        }
         return {};
     }
 

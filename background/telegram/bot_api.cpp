@@ -43,7 +43,9 @@ Result<json::Document> send(const Secret& token, std::string_view method, std::s
     auto answer = response && response->status >= 200 && response->status < 300
                       ? json::Document::parse(std::move(response->body))
                       : fail("TelegramFailed");
-    if (!answer) return fail("TelegramFailed", "Check bot token, network and webhook settings");
+    if (!answer)
+        return fail(response ? "TelegramFailed" : "TelegramUnreachable",
+                    "Check bot token, network and webhook settings");
     if (!(*answer)["ok"].boolean().value_or(false))
         return fail("TelegramRefused", "Telegram rejected the request");
     return answer;
