@@ -71,7 +71,8 @@ TEST_F(FileTest, AUsersFileStaysPrivateBehindItsLinkWhileItIsReplaced) {
     const UserFileOptions options{.follow_links = true,
                                   .still = [&](const std::string& target) -> Result<void> {
                                       EXPECT_EQ(target, *real_path(at("secret")));
-                                      for (const std::string& name : *folder.names())
+                                      const auto names = folder.names().value();
+                                      for (const std::string& name : names)
                                           if (name != "link") {
                                               EXPECT_EQ(mode_of(name), 0600U) << name;
                                           }

@@ -115,9 +115,15 @@ TEST_F(ForkTest, BringsChildrenAlong) {
     EXPECT_EQ((*copy)->state().last_interrupted->second, InterruptReason::cancel);
 
     request.children.push_back({"nobody", "w"});
-    size_t before = (*store->root())->names()->size();
+    const auto sessions = [&] {  // the index is written beside them, whenever it likes
+        const auto names = (*store->root())->names().value();
+        return std::ranges::count_if(names, [](const std::string& name) {
+            return !name.starts_with('.') && !name.starts_with("index");
+        });
+    };
+    const auto before = sessions();
     EXPECT_EQ(fork_session(store, request).error(), "NotFound");
-    EXPECT_LE((*store->root())->names()->size(), before + 1);  // .trash, but no half fork
+    EXPECT_EQ(sessions(), before) << "half a fork";
 }
 
 }  // namespace
