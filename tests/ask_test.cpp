@@ -201,7 +201,8 @@ TEST_F(Ask, ShowsOnATerminalWhatHappens) {
     test::Terminal terminal(command({"go"}), {.before = "half a row"});
     EXPECT_EQ(terminal.wait_for_end(), 0);
     std::string shown = terminal.scrollback() + "\n" + terminal.screen();
-    EXPECT_TRUE(shown.starts_with("half a row\n  Some bold words.\n")) << shown;
+    EXPECT_TRUE(shown.starts_with("half a row\nzelk v")) << shown;
+    EXPECT_TRUE(shown.contains(" · tiny · zelk ask --help\n\n  Some bold words.\n")) << shown;
     EXPECT_TRUE(shown.contains("note.txt")) << shown;
     for (int i = 0; i < 40; ++i) {
         std::string row = "row " + std::to_string(i) + "\n";

@@ -77,7 +77,8 @@ tui::Theme theme_here(std::string_view setting, std::string& trouble) {
 
 }  // namespace
 
-std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour, const std::string& workspace) {
+std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour, const std::string& workspace,
+                                         std::string about) {
     std::string_view terminal = environment_variable("TERM");
     auto size = is_terminal(STDOUT_FILENO) ? size_now() : std::nullopt;
     if (!size || terminal.empty() || terminal == "dumb") return nullptr;
@@ -85,6 +86,7 @@ std::unique_ptr<LiveView> LiveView::open(std::string_view theme, bool colour, co
     auto view = std::make_unique<LiveView>(*size, theme_here(theme, trouble),
                                            colour ? tui::colours_of_terminal() : tui::Colours::none);
     view->transcript_.set_tools(nullptr, workspace);
+    view->about_ = std::move(about);
     if (!trouble.empty())
         view->take(agent::SessionText{agent::SessionText::Kind::attention, std::move(trouble), "theme", {}});
     return view;
@@ -139,6 +141,15 @@ std::string LiveView::start_row() {
     return std::string(static_cast<size_t>(size_.columns), ' ') + "\r\x1b[K";
 }
 
+std::string LiveView::head() {
+    if (about_.empty()) return {};
+    std::string out = "\x1b[?7l";
+    tui::RowWriter(out, size_.columns, colours_)
+        .write({{.text = "zelk", .style = {.bold = true}, .link = {}},
+                {.text = " " + std::exchange(about_, {}), .style = tui::quiet(theme_.dim), .link = {}}});
+    return out + "\x1b[?7h\r\n\r\n";
+}
+
 // Up from the cursor, over as many rows as the terminal made of ours since they were written.
 std::string LiveView::to_start() {
     int up = 0;
@@ -156,7 +167,7 @@ bool LiveView::is_out_of_sight() const {
 
 std::string LiveView::paint() {
     if (is_out_of_sight()) return {};  // what it misses comes with the foreground, or at the end
-    std::string out = start_row();
+    std::string out = start_row() + head();
     if (auto now = size_now(); now && *now != size_) {
         out += to_start();
         size_ = *now;

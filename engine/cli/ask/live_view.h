@@ -15,8 +15,10 @@ namespace zelk::cli {
 // between two writes, so however the process ends, the terminal is in order.
 class LiveView {
 public:
-    // For the terminal at standard output; none where it can't move its cursor.
-    static std::unique_ptr<LiveView> open(std::string_view theme, bool colour, const std::string& workspace);
+    // For the terminal at standard output; none where it can't move its cursor. `about`: the run, in the
+    // first row.
+    static std::unique_ptr<LiveView> open(std::string_view theme, bool colour, const std::string& workspace,
+                                          std::string about);
     LiveView(tui::Size size, const tui::Theme& theme, tui::Colours colours);
     ~LiveView();
 
@@ -29,12 +31,14 @@ public:
 private:
     bool is_out_of_sight() const;
     std::string start_row();
+    std::string head();      // once
     std::string to_start();  // of what may still change
 
     tui::Size size_;
     const tui::Theme theme_;
     const tui::Colours colours_;
     tui::Transcript transcript_;
+    std::string about_;
     std::string_view activity_ = "• Working";
     size_t final_blocks_ = 0;       // that were written
     std::vector<tui::Line> shown_;  // below them

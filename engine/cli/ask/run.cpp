@@ -14,6 +14,7 @@
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "base/version.h"
 #include "engine/agent/session_setup.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/turn_hooks.h"
@@ -71,7 +72,7 @@ public:
         host.credential = credential_;
         if (options_.mode == AskMode::text)
             output_.begin_view(LiveView::open(settings_->now()->settings.theme, !options_.no_color,
-                                              session_.setup.workspace_root));
+                                              session_.setup.workspace_root, about()));
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
         tell_what_was_missing();
@@ -205,6 +206,16 @@ private:
             return {.outcome = TurnEnd::Outcome::failed, .error = std::move(done).error()};
         session_ = *worker.session();
         return std::move(host.end);
+    }
+
+    std::string about() const {
+        const ModelChoice& choice = session_.route.model;
+        std::string text = "v" ZELK_VERSION " · ";
+        text += choice.model.empty() ? "(no model selected)" : printable(choice.model);
+        if (choice.effort != "auto") text += " · " + printable(choice.effort);
+        if (choice.ultrafast_mode || choice.fast_mode)
+            text += choice.ultrafast_mode ? " · ultrafast" : " · fast";
+        return text + " · zelk ask --help";
     }
 
     void tell_what_was_missing() {
