@@ -37,9 +37,10 @@ Result<void> write_new(const std::string& path, std::string_view bytes, mode_t m
 // "notes (unsaved).md", or the next free name.
 std::optional<std::string> write_unsaved(const std::string& folder, std::string_view name,
                                          std::string_view bytes, mode_t mode) {
+    constexpr std::string_view kBoard = ".zelkboard.json";  // it has to open as one again
     const std::string_view ending = file_ending(name);
-    const std::string stem(name.substr(0, name.size() - (ending.empty() ? 0 : ending.size() + 1)));
-    const std::string last = ending.empty() ? "" : "." + std::string(ending);
+    const size_t size = name.ends_with(kBoard) ? kBoard.size() : ending.empty() ? 0 : ending.size() + 1;
+    const std::string stem(name.substr(0, name.size() - size)), last(name.substr(name.size() - size));
     for (int n = 1; n < kMostNames; ++n) {
         std::string path =
             join_path(folder, stem + (n == 1 ? " (unsaved)" : " (unsaved " + std::to_string(n) + ")") + last);

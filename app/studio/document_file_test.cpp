@@ -108,6 +108,12 @@ TEST_F(DocumentFileTest, BothVersionsStandUntilOneIsChosen) {
     ASSERT_TRUE(comes([&] { return file->state().disk_state == DiskState::changed_on_disk; }));
     EXPECT_EQ(file->save_beside(), home / "a (unsaved 2)");
     EXPECT_EQ(on_disk("a (unsaved 2)"), "mine");
+
+    home.write("b.zelkboard.json", "two");
+    const auto board = open("b.zelkboard.json");
+    ASSERT_TRUE(comes([&] { return words == "two"; }));
+    type(*board, "mine");
+    EXPECT_EQ(board->save_beside(), home / "b (unsaved).zelkboard.json");
 }
 
 TEST_F(DocumentFileTest, NothingIsReplacedUnderTheHand) {
