@@ -603,9 +603,10 @@ class Desktop:
             if not fields:
                 continue
             window, pid, x, y, width, height, rest = fields.groups()
-            app, machine, title = (rest + " ").partition(" %s " % os.uname().nodename)
-            if not machine:
-                app, _, title = (rest + "  ").split(" ", 2)
+            rest = rest[:2 * LONGEST_TITLE]
+            # Its class may have blanks; then comes where it runs, which some don't say.
+            parts = re.match(r"(.*?) +(?:%s|N/A) (.*)" % re.escape(os.uname().nodename), rest + " ", re.DOTALL)
+            app, title = parts.groups() if parts else re.split(" +", rest + "   ", maxsplit=2)[::2]
             found.append({"title": title.strip(), "app": self.class_of(app.strip()), "pid": int(pid),
                           "active": str(int(window, 16)) == active, "id": window,
                           "x": int(x), "y": int(y), "width": int(width), "height": int(height)})
