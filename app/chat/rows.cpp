@@ -343,6 +343,7 @@ MarkdownLook markdown_look(MainWindow& window, Cx& cx, std::string name, const s
         const std::string path = site_icon_path(address);
         return path.empty() ? ui::Image() : picture_of(window, cx, path, 28);
     };
+    look.scroll = [cx](const std::string& table) { return cx.state<ui::Scroll>("scroll-" + table); };
     const std::string font = window.store ? window.store->text("reply_font") : "";
     if (font == "mono") look.font = ui::kMono;
     if (font == "system") look.font = ui::font_named("Sans Serif");  // whatever the desktop takes for it

@@ -17,6 +17,8 @@ namespace {
 using ui::Align, ui::Colour, ui::Edges, ui::Element, ui::Length, ui::Theme, ui::Weight;
 using Block = MarkdownBlock;
 
+constexpr size_t kFewColumns = 4;  // they fit, if need be with broken words
+
 struct Alert {
     std::string_view name, label;
     Colour dark, light;
@@ -235,7 +237,8 @@ private:
         const std::vector<TableColumn>& columns = piece.columns;
         const float top = piece.begins ? 12 : 0, bottom = piece.ends ? 12 : 0;
         Element all = ui::column().width(ui::percent(100)).gap(1).radius({top, top, bottom, bottom}).clip();
-        float size = look_.size - 1;
+        float size = look_.size - 1, room = 0;
+        for (const TableColumn& column : columns) room += room_for(column, size);
         for (size_t i = 0; i < block.rows.size(); ++i) {
             const bool is_head = i == 0 && piece.begins;
             Element line =
@@ -243,7 +246,7 @@ private:
             for (size_t k = 0; k < columns.size(); ++k) {
                 Element cell = ui::column()
                                    .fill_rest()
-                                   .basis(20 + 0.6f * size * static_cast<float>(columns[k].word))
+                                   .basis(room_for(columns[k], size))
                                    .grow(static_cast<float>(columns[k].text))
                                    .padding(10, 7);
                 if (k < block.rows[i].size())
@@ -253,7 +256,17 @@ private:
             }
             all.add(std::move(line));
         }
-        return all;
+        if (!look_.scroll || columns.size() <= kFewColumns) return all;
+        const std::string name = look_.table ? "table-" + std::to_string(piece.number) : next_name("table");
+        return ui::row()
+            .id(name + "-" + next_name("part"))
+            .width(ui::percent(100))
+            .scroll_x(look_.scroll(name))
+            .child(std::move(all).min_width(room).rigid());
+    }
+
+    static float room_for(const TableColumn& column, float size) {
+        return 20 + 0.66f * size * static_cast<float>(column.word);
     }
 
     Element image(const Block& block) {

@@ -25,6 +25,7 @@ std::vector<TableColumn> table_columns(const MarkdownBlock& table);
 struct TablePiece {
     std::vector<TableColumn> columns;
     bool begins = true, ends = true;
+    size_t number = 0;  // of the table: its pieces scroll sideways together
     bool operator==(const TablePiece&) const = default;
 };
 
@@ -40,6 +41,8 @@ struct MarkdownLook {
     // A picture or a film in the text, under that name. None: a chip with its address stands there.
     std::function<ui::Element(const MediaSource& source, std::string id)> media;
     std::function<ui::Image(const std::string& address)> site_icon;  // empty where none is known
+    // Where a table that is too wide for its words stands, under that name. None: it is never wider.
+    std::function<ui::Scroll(const std::string& name)> scroll;
     // The one block that is shown is such a piece.
     const TablePiece* table = nullptr;
     const CodePiece* code = nullptr;

@@ -130,6 +130,7 @@ std::vector<MarkdownBlock> cut_holder(MarkdownBlock whole) {
 std::vector<PageBlock> page_blocks(std::vector<MarkdownBlock> blocks) {
     std::vector<PageBlock> page;
     page.reserve(blocks.size());
+    size_t tables = 0;  // long ones
     for (MarkdownBlock& block : blocks) {
         if (is_long(block)) {
             add_pieces(page, cut_holder(std::move(block)));
@@ -138,7 +139,8 @@ std::vector<PageBlock> page_blocks(std::vector<MarkdownBlock> blocks) {
             const size_t first = page.size();
             add_pieces(page, cut_table(std::move(block)));
             for (size_t i = first; i < page.size(); ++i)
-                page[i].table = TablePiece{columns, !page[i].goes_on, !page[i].more};
+                page[i].table = TablePiece{columns, !page[i].goes_on, !page[i].more, tables};
+            ++tables;
         } else if (block.kind == MarkdownBlock::code && block.words.text.size() > kLongCode) {
             const auto whole = std::make_shared<const std::string>(block.words.text);
             const size_t first = page.size();
