@@ -942,10 +942,11 @@ class Desktop:
 
     def tabs(self, browser):
         try:
-            with urllib.request.urlopen("http://127.0.0.1:9222/json/list", timeout=0.6) as answer:
+            straight = urllib.request.build_opener(urllib.request.ProxyHandler({}))
+            with straight.open("http://127.0.0.1:9222/json/list", timeout=0.6) as answer:
                 pages = json.loads(answer.read(1 << 20))
             return {"ok": True, "source": "cdp", "tabs": [
-                {key: text_of(page.get(key)) for key in ("title", "url", "id")} for page in pages
+                {key: text_of(page.get(key))[:LONGEST_TITLE] for key in ("title", "url", "id")} for page in pages
                 if page.get("type") == "page"]}
         except Exception:
             shown = self.read_ui(browser or "firefox", 60)
@@ -1013,7 +1014,7 @@ class Desktop:
 
 def main():
     # What libraries print goes where nobody reads answers.
-    answers = os.fdopen(os.dup(1), "w", buffering=1)
+    answers = os.fdopen(os.dup(1), "w", buffering=1, encoding="utf-8", errors="replace")
     os.dup2(2, 1)
     desktop = Desktop()
 
@@ -1037,7 +1038,7 @@ def main():
                     desktop.portal.forget()
             if isinstance(request, dict) and "id" in request:
                 reply = dict(reply, id=request["id"])
-            answers.write(json.dumps(reply, separators=(",", ":")) + "\n")
+            answers.write(json.dumps(reply, separators=(",", ":"), ensure_ascii=False) + "\n")
     finally:
         end()
 
