@@ -128,6 +128,21 @@ TEST_F(RemoteRunner, WhatHappensHereMeanwhileStays) {
     EXPECT_EQ(next.out, "mine1") << next.err;
 }
 
+// Deleted here for a command that then never began, while another is at work there.
+TEST_F(RemoteRunner, WhatIsDeletedHereDoesNotRiseAgain) {
+    project.write("old", "1");
+    auto child = Child::start(command("echo 2 >>old; echo began; until [ -e go ]; do sleep 0.01; done"));
+    ASSERT_TRUE(child);
+    char room[64];
+    ASSERT_GT(read(child->out().get(), room, sizeof room), 0);
+    std::filesystem::remove(project / "old");
+    platform.refuse("never", 500);
+    EXPECT_EQ(run("never").end.value, 255);
+    std::ofstream(platform.repository() + "/go") << "";
+    EXPECT_TRUE(child->wait()->ok());
+    EXPECT_EQ(here("old") + there("old"), "--");
+}
+
 // A file there becomes a folder here and the other way round; what is gone here goes there.
 TEST_F(RemoteRunner, TheSandboxFollowsWhateverChangesHere) {
     project.write("a", "1"), project.write("b/c", "1"), project.write("d/e", "1");
@@ -137,6 +152,12 @@ TEST_F(RemoteRunner, TheSandboxFollowsWhateverChangesHere) {
     project.write("a/x", "2"), project.write("b", "2");
     const RunResult now = run("cat a/x b; [ -e d/e ] || echo gone; mkdir kept; rm b; mkdir b; touch b/new");
     EXPECT_EQ(now.out, "22gone\n") << now.err;
+    std::filesystem::remove_all(project / "a");
+    std::filesystem::create_symlink("main.c", project / "a");
+    EXPECT_EQ(run("cat a").out, "int main;\n") << "a link where a folder was";
+    std::filesystem::remove(project / "a");
+    project.write("a/x", "2");
+    EXPECT_EQ(run("cat a/x").out, "2");
     ASSERT_EQ(chmod((project / "a/x").c_str(), 0755), 0);
     const RunResult next = run("cat b; [ -x a/x ] && echo runs");
     EXPECT_EQ(next.out, "2runs\n") << next.err;

@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "engine/tools/remote/back/script.h"
 #include "engine/tools/remote/platform/command_stream.h"
+#include "engine/tools/remote/there/deleted.h"
 #include "engine/tools/remote/there/withheld.h"
 
 namespace zelk::tools::remote {
@@ -25,7 +26,7 @@ constexpr size_t kMostVerdicts = 100'000, kLongestVerdict = 8 << 10;
 constexpr std::chrono::milliseconds kQuiet{120'000};
 
 std::string script() {
-    std::string text = kBringBackScript;
+    std::string text = std::string(kDeleteThere) + kBringBackScript;
     const auto fill = [&](std::string_view name, uint64_t number) {
         for (size_t at; (at = text.find(name)) != text.npos;)
             text.replace(at, name.size(), std::to_string(number));

@@ -13,6 +13,7 @@
 #include "base/sync/thread.h"
 #include "base/trace/trace.h"
 #include "engine/tools/remote/platform/command_stream.h"
+#include "engine/tools/remote/there/deleted.h"
 #include "engine/tools/remote/there/manifest.h"
 
 namespace zelk::tools::remote {
@@ -32,12 +33,8 @@ constexpr std::array<milliseconds, 7> kPauses{milliseconds(0),     milliseconds(
 // $1: marks the run's start, and holds the command's process; $2: where it runs; $3: the command. What this
 // machine deleted goes first, unless it has come back since. Files that the command writes are newer than the
 // mark, however coarse their times.
-constexpr std::string_view kWrapper = R"(for f in .git/zelk-delete-*; do
-    [ -f "$f" ] || continue
-    LC_ALL=C comm -z -23 <(LC_ALL=C sort -z -u "$f") <(LC_ALL=C sort -z .git/zelk-pushed 2>/dev/null) |
-        xargs -0 -r rm -f -- && rm -f -- "$f" || echo "zelk: could not apply $f" >&2
-done
-mkdir -p -- "$2" && printf %s "$$" >"$1" && sleep 0.05 && cd -- "$2" || {
+constexpr std::string_view kWrapper =
+    R"(mkdir -p -- "$2" && printf %s "$$" >"$1" && sleep 0.05 && cd -- "$2" || {
     echo "zelk: did not run: the sandbox could not prepare the cwd" >&2
     exit 125
 }
@@ -47,7 +44,7 @@ std::string body_of(const Sandbox& sandbox, const RemoteCommand& command) {
     std::string body;
     json::Writer out(body);
     out.begin_object().member("command", "bash").key("args").begin_array();
-    out.value("-c").value(kWrapper).value("zelk");
+    out.value("-c").value(std::string(kDeleteThere).append(kWrapper)).value("zelk");
     out.value(sandbox.folder + "/.git/" + stamp_name(command.run_id)).value(command.cwd).value(command.text);
     out.end_array().member("cwd", sandbox.folder).key("env").begin_object();
     for (const auto& [name, value] : command.environment) out.member(name, value);

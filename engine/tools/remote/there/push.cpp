@@ -25,6 +25,7 @@ namespace {
 
 constexpr uint64_t kMostBytes = 512 << 20, kMostInChunk = 32 << 20;
 constexpr unsigned kHashingThreads = 8;
+constexpr int kMostRepairs = 3;  // a command may be at work there, and somebody here
 
 // Why the sandbox refused what can be repaired.
 enum class Repair { folder, session };
@@ -312,7 +313,8 @@ private:
         if (answer.status == 400) {
             const auto body = json::Document::parse(answer.body);
             const std::string_view said = body ? (*body)["error"]["stderr"].text() : std::string_view();
-            if (said.contains("Cannot open")) repair = Repair::folder;
+            // "Cannot open", but also a link or a folder that can't be made where something else is.
+            if (said.contains("Cannot ")) repair = Repair::folder;
         }
         if (answer.status == 404 || answer.status == 410) repair = Repair::session;
         if (repair) return false;
@@ -379,7 +381,8 @@ rm -f .git/zelk-clear)",
 }  // namespace
 
 Step<Pushed> push_files(Sandbox& sandbox, const PushOrder& order) {
-    bool made_folder = false, cleared = false;
+    bool made_folder = false;
+    int cleared = 0;
     for (;;) {
         Push push(sandbox, order);
         auto pushed = push.run();
@@ -400,7 +403,7 @@ Step<Pushed> push_files(Sandbox& sandbox, const PushOrder& order) {
             {.step = "push", .words = {"bash", "-c", R"([ -d "$1/.git" ])", "zelk", sandbox.folder}});
         if (!there) return std::unexpected(there.error());
         if (there->exit_code == 0) {
-            if (std::exchange(cleared, true)) return std::unexpected(push.refusal);
+            if (++cleared > kMostRepairs) return std::unexpected(push.refusal);
             if (auto done = clear_the_way(sandbox, push.paths()); !done) return std::unexpected(done.error());
             continue;
         }
