@@ -175,6 +175,22 @@ TEST_F(RemoteRunner, RulesFromThereSendNoSecrets) {
     EXPECT_EQ(run("cat key.o").out, "secret");
 }
 
+// Who works in their home folder keeps their keys, and gets no rules from there.
+TEST_F(RemoteRunner, ZelksOwnFolderIsNoPartOfAProject) {
+    const test::SandboxPlatform other{zelk.home.path()};
+    zelk.home.write(".zelk/keys.json", "secret");
+    zelk.home.write("notes", "1");
+    order = test::runner_order(other, zelk, zelk.home.path());
+    const auto done = zelk::run(
+        test::remote_command(other, zelk, order,
+                             "cat notes; mkdir -p .zelk && cat .zelk/* 2>/dev/null; echo {} >.zelk/mcp.json"),
+        {.deadline = Deadline::in_ms(60'000)});
+    ASSERT_TRUE(done);
+    EXPECT_EQ(done->out, "1") << done->err;
+    EXPECT_TRUE(done->err.contains("1 file not brought back: outside the repository")) << done->err;
+    EXPECT_FALSE(std::filesystem::exists(zelk.home / ".zelk/mcp.json"));
+}
+
 // The answer to a push was lost, though the sandbox took it; then the person takes back what they had
 // changed.
 TEST_F(RemoteRunner, WhatIsTakenBackHereIsTakenBackThere) {

@@ -137,6 +137,7 @@ public:
              .manifest = manifest,
              .roots = roots_,
              .before = baselines(*pending),
+             .off_limits = own_folder_below(sandbox_.folder),
              .before_rules = [&] { return note_selected(sandbox_.state, sandbox_.folder, stop); }});
         Verdicts verdicts;
         const auto done = bring_back(sandbox_, {run_.id, *pending}, placer, verdicts);

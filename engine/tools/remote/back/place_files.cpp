@@ -58,6 +58,10 @@ Result<void> FilePlacer::begin(const TarEntry& entry) {
         case PathFault::outside: ++counts.outside; return {};
         case PathFault::none: break;
     }
+    if (!order_.off_limits.empty() && is_inside(path, order_.off_limits)) {
+        ++counts.outside;
+        return {};
+    }
     if (entry.size > kMostBytesBack) {
         ++counts.over_size;
         return {};

@@ -35,8 +35,9 @@ public:
         Manifest& manifest;
         const Texts& roots;                                     // what always comes back
         std::map<std::string, Baseline, std::less<>> before{};  // by the stamps of runs: how those were
-        std::function<Result<void>()>
-            before_rules{};  // the first file gets its place that tells git what to ignore
+        std::string off_limits{};                               // a folder into which nothing comes
+        // The first file gets its place that tells git what to ignore.
+        std::function<Result<void>()> before_rules{};
     };
     explicit FilePlacer(Order order) : order_(std::move(order)) {}
 

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/config.h"
@@ -170,6 +171,12 @@ void walk_folder(const Folder& folder, const std::string& path, WalkBudget& budg
 
 }  // namespace
 
+std::string own_folder_below(const std::string& root) {
+    const auto own = real_path(state_folder());
+    if (!own || *own == root || !is_inside(*own, root)) return {};
+    return std::string(relative_to(root, *own));
+}
+
 int64_t mtime_of(const struct stat& status) {
     int64_t time = 0;
     if (__builtin_mul_overflow(int64_t{status.st_mtim.tv_sec}, int64_t{1'000'000'000}, &time) ||
@@ -245,6 +252,8 @@ Step<Selection> select_files(const std::string& root, const Texts& added, const 
         const auto twice = std::ranges::unique(selection.files, {}, &LocalFile::path);
         selection.files.erase(twice.begin(), twice.end());
     }
+    if (const std::string own = own_folder_below(root); !own.empty())
+        std::erase_if(selection.files, [&](const LocalFile& file) { return is_inside(file.path, own); });
     selection.complete =
         !walk->incomplete && !walk->truncated && selection.excludes_complete && !budget.exhausted;
     if (stop.requested()) return refuse("scan", std::string("cancelled"));

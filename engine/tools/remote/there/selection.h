@@ -27,6 +27,7 @@ struct Selection {
     bool complete = true;  // else what isn't there may only not have been found
     std::shared_ptr<void> texts;
 };
+// What lies in zelk's own folder is never among them, should the project hold that: it has keys and rules.
 Step<Selection> select_files(const std::string& root, const Texts& added, const Cancel& stop);
 
 // Goes through a file, or all files of a folder, whatever git says of them; links aren't followed. False:
@@ -47,6 +48,9 @@ struct Place {
 };
 Result<Place> find_place(const Folder& root, std::string_view path);
 Result<Fd> open_file(const Place& place);  // to read; only a regular one
+
+// That folder's path below this one; empty: it is elsewhere.
+std::string own_folder_below(const std::string& root);
 
 int64_t mtime_of(const struct stat& status);
 
