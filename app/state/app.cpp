@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "app/browser/task_pages.h"
@@ -46,6 +48,19 @@ bool crashed_last_time(background::AppStore& store) {
     return true;
 }
 
+// Of documents whose own folder was full or gone when the window closed. Says so once.
+bool left_words(background::AppStore& store) {
+    time_t newest = 0;
+    std::error_code none;
+    for (const auto& file : std::filesystem::directory_iterator(state_path("unsaved"), none))
+        if (struct stat status{}; ::stat(file.path().c_str(), &status) == 0)
+            newest = std::max(newest, status.st_mtim.tv_sec);
+    const auto seen = json::Document::parse(store.pref("unsaved_seen"));
+    if (newest <= (seen ? seen->root().integer().value_or(0) : 0)) return false;
+    (void)store.set_pref("unsaved_seen", std::to_string(newest));
+    return true;
+}
+
 void show_changed_store(App& app) {
     hear_of_memories(app);
     read_lists(app);
@@ -68,6 +83,9 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
         app.notice = translate(
             "Settings and drafts can't be kept in {file}: {reason}",
             {{"file", std::string(state_folder_label()) + "/zelk.db"}, {"reason", store.problem()}});
+    else if (left_words(store))
+        app.notice = translate("What could not be saved last time is in {folder}",
+                               {{"folder", std::string(state_folder_label()) + "/unsaved"}});
     else if (crashed_last_time(store))
         app.notice = translate("Zelk quit unexpectedly last time. The report is in Settings, About.");
     if (!store.flag("memory_md_migrated") && store.in_database([](background::Database& database) {
