@@ -9,6 +9,7 @@
 #include "base/json/values.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/secrets.h"
+#include "base/text/utf8.h"
 
 namespace zelk::tools {
 namespace {
@@ -45,7 +46,9 @@ std::string_view without_data(std::string_view text) {
     if (const size_t cut = text.rfind(kCut);
         cut != text.npos && text.ends_with(" bytes]\n") && text.find('\n', cut + 1) == text.size() - 1)
         end = cut;
-    for (size_t at = 0; (at = text.find(kData, at)) != text.npos && at + kData.size() <= end; ++at) {
+    size_t looks = 8;  // a server may write it as often as it likes
+    for (size_t at = 0; looks-- > 0 && (at = text.find(kData, at)) != text.npos && at + kData.size() <= end;
+         ++at) {
         const std::string_view data = text.substr(at + kData.size(), end - at - kData.size());
         json::Document document;
         if (document.read(data) || json::fault_at(data) == data.size()) return text.substr(0, at);
@@ -143,7 +146,7 @@ std::string mcp_failure(std::string_view output) {
     const std::string text = message.starts_with(kInvalidArguments)
                                  ? rejected_arguments(message.substr(kInvalidArguments.size()))
                                  : std::string(message);
-    return cut_end(collapse_white_space(redact_secrets(text)), kMostBytes);
+    return cut_end(collapse_white_space(redact_secrets(utf8_prefix(text, 4096))), kMostBytes);
 }
 
 }  // namespace zelk::tools
