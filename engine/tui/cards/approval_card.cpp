@@ -342,16 +342,17 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
         if (blanks) foot.emplace_back();
         foot.push_back(rule_row(columns, theme));
     }
-    if (height >= kScreenWithReview) foot.push_back(hints(columns, theme, attention));
+    const bool hinted = height >= kScreenWithReview;
 
     const int all = static_cast<int>(request.size());
-    const int room = std::max(height - static_cast<int>(head.size() + foot.size()), 0);
+    const int room = std::max(height - hinted - static_cast<int>(head.size() + foot.size()), 0);
     const int last = std::max(all - room, 0);
     scrolled_ = std::clamp(scrolled_, 0, last);
     const int first = change() ? last - scrolled_ : scrolled_;
     end_seen_ |= first == last && room > 0;
     scrolls_ = last > 0;
     page_ = std::max(room - 1, 1);
+    if (hinted) foot.push_back(hints(columns, theme, attention));
 
     std::vector<Line> rows = std::move(head);
     const auto from = request.begin() + first;

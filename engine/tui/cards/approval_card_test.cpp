@@ -64,6 +64,7 @@ TEST(ApprovalCard, ShowsAllOfAFileChangeOnItsOwnScreen) {
     EXPECT_NE(screen.find("   60 + line 60;\n┄"), std::string::npos) << screen;
     EXPECT_NE(screen.find("Apply this change?"), std::string::npos) << screen;
     EXPECT_NE(screen.find("Edit src/a.c +60 -0"), std::string::npos) << screen;
+    EXPECT_NE(screen.find("wheel scroll"), std::string::npos) << screen;
     for (int i = 0; i < 10; ++i) card.key({.kind = Key::Kind::page_up});
     screen = text_of(card.screen({80, 24}, theme));
     EXPECT_TRUE(screen.starts_with("      1 + line 1;\n")) << screen;
