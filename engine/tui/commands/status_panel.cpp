@@ -50,7 +50,7 @@ std::vector<Detail> status_of(const AgentTab& tab, const providers::CredentialSt
     };
     add("Session", !tab.store() ? "none · this shell can't save sessions"
                                 : tab.session_id() + (tab.was_used() ? " · saved" : " · not saved yet"));
-    add("Title", tab.title());
+    add("Title", one_line(tab.title(), 100));  // it may be a whole prompt
     add("Model", model.model);
     add("Effort", model.effort.empty() || model.effort == "auto" ? "default" : model.effort);
     add("Provider", provider_name(model.provider));
