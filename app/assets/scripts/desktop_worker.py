@@ -308,6 +308,7 @@ class Desktop:
     def __init__(self):
         self.width, self.height = self.detected = self.detect_size()
         self.detected_at = time.monotonic()
+        self.no_ydotool = False
         self.borrowed = []  # what the clipboard held before we used it
         self.owners = []    # the process of each element that was read last
         self.portal = Portal(lambda: (self.width, self.height))
@@ -341,13 +342,13 @@ class Desktop:
             first, second = first * width, second * height
         return min(max(first, 0), width - 1), min(max(second, 0), height - 1)
 
-    def move_by_tool(self, x, y):
-        if works("ydotool", "mousemove", "--absolute", "-x", str(x), "-y", str(y)) or \
-                works("ydotool", "mousemove", str(x), str(y)):
-            return "ydotool"
-        if self.xdotool("mousemove", str(x), str(y)):
-            return "xdotool"
-        return None
+    def move_by_ydotool(self, x, y):
+        if self.no_ydotool:
+            return False
+        done = works("ydotool", "mousemove", "--absolute", "-x", str(x), "-y", str(y)) or \
+            works("ydotool", "mousemove", str(x), str(y))
+        self.no_ydotool = not done and not WAYLAND  # there is another way, which needs no second try of this one
+        return done
 
     @staticmethod
     def xdotool(*words):
@@ -360,7 +361,8 @@ class Desktop:
             self.portal.move(x, y)
             return self.done("portal", x, y)
         x, y = self.place(request)
-        via = self.move_by_tool(int(x), int(y))
+        at = int(x), int(y)
+        via = "ydotool" if self.move_by_ydotool(*at) else "xdotool" if self.xdotool("mousemove", *map(str, at)) else ""
         return self.done(via, x, y) if via else self.fail(
             "RemoteDesktop portal declined and neither ydotool nor xdotool is installed.")
 
@@ -373,14 +375,14 @@ class Desktop:
             self.portal.click(button, count)
             return self.done("portal", x, y)
         x, y = self.place(request)
-        via = self.move_by_tool(int(x), int(y))
-        if via == "ydotool":
+        if self.move_by_ydotool(int(x), int(y)):
             newer = {272: "0xC0", 273: "0xC1", 274: "0xC2"}[button]
             older = {272: "1", 273: "2", 274: "3"}[button]
             if all(works("ydotool", "click", newer) or works("ydotool", "click", older) for _ in range(count)):
-                return self.done(via, x, y)
-        elif via and self.xdotool("click", "--repeat", str(count), "--delay", "20", X_BUTTONS[button]):
-            return self.done(via, x, y)
+                return self.done("ydotool", x, y)
+        if self.xdotool("mousemove", str(int(x)), str(int(y)), "click", "--repeat", str(count), "--delay", "20",
+                        X_BUTTONS[button]):
+            return self.done("xdotool", x, y)
         return self.fail("Pointer control unavailable (approve KDE Remote Desktop permission or install "
                          "ydotool/xdotool).")
 
