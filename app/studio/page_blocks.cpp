@@ -20,6 +20,15 @@ void add_pieces(std::vector<PageBlock>& page, std::vector<MarkdownBlock> pieces)
         page.push_back({std::move(pieces[i]), i > 0, i + 1 < pieces.size()});
 }
 
+// Of a cell the beginning: it can't be cut between two pieces.
+void shorten(InlineText& words) {
+    if (words.text.size() <= kLongWords) return;
+    words.text.resize(utf8_prefix(words.text, kLongWords).size());
+    std::erase_if(words.styles, [&](const InlineStyle& style) { return style.begin >= words.text.size(); });
+    for (InlineStyle& style : words.styles) style.end = std::min(style.end, words.text.size());
+    words.text += "…";
+}
+
 std::vector<MarkdownBlock> cut_table(MarkdownBlock table) {
     std::vector<MarkdownBlock> pieces;
     for (auto& row : table.rows) {
@@ -132,6 +141,7 @@ std::vector<PageBlock> page_blocks(std::vector<MarkdownBlock> blocks) {
     page.reserve(blocks.size());
     size_t tables = 0;  // long ones
     for (MarkdownBlock& block : blocks) {
+        for (auto& row : block.rows) std::ranges::for_each(row, shorten);
         if (is_long(block)) {
             add_pieces(page, cut_holder(std::move(block)));
         } else if (block.kind == MarkdownBlock::table && block.rows.size() > kLongTable) {
@@ -147,7 +157,8 @@ std::vector<PageBlock> page_blocks(std::vector<MarkdownBlock> blocks) {
             add_pieces(page, cut_code(block));
             for (size_t i = first; i < page.size(); ++i)
                 page[i].code = CodePiece{whole, !page[i].goes_on, !page[i].more};
-        } else if (block.kind == MarkdownBlock::paragraph && block.words.text.size() > kLongWords) {
+        } else if ((block.kind == MarkdownBlock::paragraph || block.kind == MarkdownBlock::heading) &&
+                   block.words.text.size() > kLongWords) {
             add_pieces(page, cut_paragraph(block.words));
         } else {
             page.push_back({std::move(block)});

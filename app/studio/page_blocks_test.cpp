@@ -69,6 +69,19 @@ TEST(PageBlocks, WhatHoldsManyBlocksIsCutWithItsMarks) {
     EXPECT_GT(paragraphs, 6001U);
 }
 
+TEST(PageBlocks, NoCellOrHeadingIsLaidOutWithABookInIt) {
+    std::string book;
+    for (int i = 0; i < 10'000; ++i) book += "**ö** x ";
+    for (const PageBlock& each :
+         page_blocks(read_markdown("# " + book + "\n\n|a|\n|---|\n|" + book + "|\n"))) {
+        EXPECT_LE(each.block.words.text.size(), 8000U);
+        for (const auto& row : each.block.rows) {
+            EXPECT_LE(row[0].text.size(), 8003U);
+            for (const InlineStyle& style : row[0].styles) EXPECT_LE(style.end, row[0].text.size());
+        }
+    }
+}
+
 TEST(PageBlocks, OfALongListOnlyThePieceWithTheChangeIsMadeAnew) {
     std::string before, after;
     for (int i = 0; i < 1000; ++i) {
