@@ -104,7 +104,10 @@ std::optional<uint64_t> FullView::behind(uint64_t page) {
 void FullView::add(Result<sessions::TurnPage> page) {
     reading_ = false;
     failed_ = !page;
-    if (failed_) return;
+    if (failed_) {
+        start_wanted_ = false;
+        return;
+    }
     if (page->begin < transcript_.begin_in_log()) pages_[page->begin] = std::move(*page);
     if (std::exchange(start_wanted_, false)) return to_start();
     move(std::exchange(owed_, 0));
@@ -187,6 +190,7 @@ void FullView::to_end() {
 
 bool FullView::key(const Key& key) {
     using Kind = Key::Kind;
+    if (key.kind == Kind::page_up || key.kind == Kind::home) failed_ = false;  // once more
     switch (key.kind) {
         case Kind::up: move(-1); break;
         case Kind::down: move(1); break;
@@ -209,12 +213,11 @@ Layer::View FullView::view(const Room& room, const Theme& theme) {
     lines.resize(static_cast<size_t>(page_rows_) + 1);
     const std::string_view about = part_read_                             ? "reading a long output…  "
                                    : reading_ && (owed_ || start_wanted_) ? "reading earlier turns…  "
-                                   : failed_                              ? "earlier turns can't be read  "
                                                                           : "";
-    if (columns > 2)
-        lines.push_back({{"  " + one_line(std::string(about) + "esc close · pgup/pgdn scroll", columns - 2),
-                          theme.dim,
-                          {}}});
+    const std::string hint = failed_ && about.empty()
+                                 ? "couldn't load older history · pgup to retry · esc close"
+                                 : std::string(about) + "esc close · pgup/pgdn scroll";
+    if (columns > 2) lines.push_back({{"  " + one_line(hint, columns - 2), theme.dim, {}}});
     return {.rows = std::move(lines), .place = View::Place::screen};
 }
 
