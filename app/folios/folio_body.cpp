@@ -209,7 +209,7 @@ FoliosMemory::Body read_folio_body(const Folio& folio, const std::string& folder
 }
 
 void open_folio_preview(MainWindow& window, Cx& cx, const Folio& folio) {
-    const auto page = write_folio_preview(folio);
+    const auto page = write_folio_preview(window.memory.of<FoliosMemory>().scope, folio);
     if (!page) return;
     const std::string address = file_address(*page);
     Browser::of_window().reaches(address) ? open_in_browser(window, cx, address)

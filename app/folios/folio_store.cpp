@@ -26,7 +26,7 @@ constexpr std::string_view kPolicy =
     R"(<meta http-equiv="Content-Security-Policy" content="default-src 'self' data: blob: 'unsafe-inline'; )"
     R"(connect-src 'none';">)";
 
-std::string folder_of(std::string_view scope) {
+std::string name_of(std::string_view scope) {
     std::string name;
     for (char c : scope) {
         if ((c & 0xc0) == 0x80) continue;  // the rest of a letter
@@ -34,7 +34,11 @@ std::string folder_of(std::string_view scope) {
             (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
         name += stays ? c : '_';
     }
-    return state_path("folios/" + (name.empty() ? "default" : name));
+    return name.empty() ? "default" : name;
+}
+std::string folder_of(std::string_view scope) { return state_path("folios/" + name_of(scope)); }
+std::string previews_of(std::string_view scope) {
+    return state_path("cache/folio-preview/" + name_of(scope));
 }
 
 std::optional<Folio> read_folio(const Folder& folder, const std::string& name) {
@@ -173,7 +177,10 @@ void delete_folio(std::string_view scope, std::string_view id) {
         (void)folder->remove_file(folio_slug(id) + ".json");
 }
 
-void delete_folios(std::string_view scope) { remove_path_tree(folder_of(scope)); }
+void delete_folios(std::string_view scope) {
+    remove_path_tree(folder_of(scope));
+    remove_path_tree(previews_of(scope));
+}
 
 std::string folio_kind_label(std::string_view kind) {
     const Kind* known = find_kind(kind);
@@ -216,9 +223,8 @@ std::string folio_preview_page(const Folio& folio) {
     return content.substr(0, at).append(kPolicy).append(content, at);
 }
 
-Result<std::string> write_folio_preview(const Folio& folio) {
-    return write_file(state_path("cache/folio-preview/" + folio_slug(folio.id) + ".html"),
-                      folio_preview_page(folio));
+Result<std::string> write_folio_preview(std::string_view scope, const Folio& folio) {
+    return write_file(previews_of(scope) + "/" + folio_slug(folio.id) + ".html", folio_preview_page(folio));
 }
 
 Result<std::string> export_folio(const Folio& folio, const std::string& folder) {

@@ -33,7 +33,7 @@ std::string folio_kind_label(std::string_view kind);
 std::string_view folio_ending(std::string_view kind);  // of a file with its content
 
 // A page that a browser can show without the page reaching anything. Its path.
-Result<std::string> write_folio_preview(const Folio& folio);
+Result<std::string> write_folio_preview(std::string_view scope, const Folio& folio);
 std::string folio_preview_page(const Folio& folio);
 // The folio as a file of the project, or of Zelk's own folder without one. Its path.
 Result<std::string> export_folio(const Folio& folio, const std::string& folder);
