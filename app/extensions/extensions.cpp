@@ -82,7 +82,7 @@ bool McpServerRow::is_connected() const {
 }
 
 Result<std::string> run_own_command(const background::AppStore& store, const std::vector<std::string>& words,
-                                    const std::string& folder) {
+                                    const std::string& folder, std::string_view otherwise) {
     Command command = background::engine_command(store, words);
     command.cwd = folder;
     const auto run = zelk::run(std::move(command), {});
@@ -90,7 +90,7 @@ Result<std::string> run_own_command(const background::AppStore& store, const std
     if (run->end.ok()) return to_valid_utf8(run->out);
     std::string why = last_line(to_valid_utf8(run->out));
     if (why.empty()) why = last_line(to_valid_utf8(run->err));
-    return fail("CommandFailed", why.empty() ? translate("Could not complete that") : why);
+    return fail("CommandFailed", why.empty() ? translate(otherwise) : why);
 }
 
 void read_servers(MainWindow& window, Cx& cx) {
@@ -144,14 +144,16 @@ void sign_in_to_server(MainWindow& window, Cx& cx, const std::string& name) {
     if (!memory.busy.empty()) return;
     memory.busy = name;
     say_on_page(window, translate("Opening sign-in for {name} in your browser…", {{"name", name}}));
-    cx.run([store = window.store, folder = current_folder(window.app),
-            name](const Cancel&) { return run_own_command(*store, {"mcp", "login", name}, folder); },
-           [name](MainWindow& in, Cx& now, const Result<std::string>& done) {
-               finish(in, now);
-               if (!done) return show_outcome(in, std::unexpected(done.error()));
-               const std::string said = last_line(*done);
-               say_on_page(in, said.empty() ? translate("Signed in to {name}", {{"name", name}}) : said);
-           })
+    cx.run(
+          [store = window.store, folder = current_folder(window.app), name](const Cancel&) {
+              return run_own_command(*store, {"mcp", "login", name}, folder, "Could not complete sign-in");
+          },
+          [name](MainWindow& in, Cx& now, const Result<std::string>& done) {
+              finish(in, now);
+              if (!done) return show_outcome(in, std::unexpected(done.error()));
+              const std::string said = last_line(*done);
+              say_on_page(in, said.empty() ? translate("Signed in to {name}", {{"name", name}}) : said);
+          })
         .detach();
     cx.notify();
 }

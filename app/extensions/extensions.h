@@ -51,7 +51,8 @@ bool comes_into_sight(Cx& cx, std::string_view page);
 
 // The program's own command line, in the project. Its answer; else its last word on what went wrong.
 Result<std::string> run_own_command(const background::AppStore& store, const std::vector<std::string>& words,
-                                    const std::string& folder);
+                                    const std::string& folder,
+                                    std::string_view otherwise = "Could not complete that");
 // One at a time; `busy` names it. All lists are read again behind it. `success` is English.
 void change_extensions(MainWindow& window, Cx& cx, std::string busy, std::vector<std::string> words,
                        std::string_view success,

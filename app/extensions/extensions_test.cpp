@@ -111,7 +111,7 @@ protected:
             if (request.target == "/listing/mcp?page=1")
                 out.reply(200, {}, std::string(kListing));
             else if (request.target.starts_with("/plugins/"))
-                out.reply(200, {}, R"({"manifest":{"command":"echo","args":["hello"]}})");
+                out.reply(200, {}, R"({"manifest":{"command":"echo","args":["hello","to\u202e you"]}})");
             else
                 out.reply(404, {}, "");
         });
@@ -126,7 +126,7 @@ TEST_F(ExtensionsTest, WhatACatalogueNamesRunsOnlyAfterAYes) {
     open_page("servers");
     ASSERT_TRUE(sees("settings-page", "Acme Web Tools V2"));
     ASSERT_TRUE(window->click("mkt-inst-0/0"));
-    ASSERT_TRUE(sees("mcp-proposal", "echo hello"));
+    ASSERT_TRUE(sees("mcp-proposal", "echo hello 'to\\u{202e} you'"));
     EXPECT_EQ(home.read(".zelk/mcp.json"), "");
     ASSERT_TRUE(window->click("mcp-proposal-add"));
     ASSERT_TRUE(sees("settings-notice", "Server added"));

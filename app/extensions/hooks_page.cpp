@@ -7,6 +7,7 @@
 #include "app/state/composer.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -51,12 +52,12 @@ auto runs(Cx& cx, std::vector<std::string> words) {
 Element hook_row(Cx& cx, const HookRow& hook, size_t i) {
     const Theme& theme = cx.theme();
     const bool on = hook.status != "disabled";
-    return settings_row(
-        hook.event + (hook.matcher.empty() ? "" : " · " + hook.matcher),
-        (hook.command.empty() ? "" : hook.command + " · ") + translate(status_label(hook.status)),
-        ui::toggle_switch("hook/" + std::to_string(i), on, theme)
-            .on_click(runs(cx, {"hook", on ? "disable" : "enable", hook.id})),
-        theme);
+    return settings_row(hook.event + (hook.matcher.empty() ? "" : " · " + printable(hook.matcher)),
+                        (hook.command.empty() ? "" : printable(hook.command, Keep::lines) + " · ") +
+                            translate(status_label(hook.status)),
+                        ui::toggle_switch("hook/" + std::to_string(i), on, theme)
+                            .on_click(runs(cx, {"hook", on ? "disable" : "enable", hook.id})),
+                        theme);
 }
 
 }  // namespace

@@ -187,6 +187,14 @@ std::optional<ServerDefinition> definition_at(const std::string& address, int lo
     return manifest ? find_definition(manifest->root()) : std::nullopt;
 }
 
+// Nobody could say yes to what is longer.
+bool is_readable(const ServerDefinition& definition) {
+    constexpr size_t kLongest = 4000;
+    size_t size = definition.url.size();
+    for (const std::string& word : definition.command) size += word.size() + 1;
+    return size <= kLongest;
+}
+
 std::optional<ServerDefinition> fetch_definition(const MarketItem& item, const Cancel& stop) {
     if (item.from_registry) {
         std::vector<std::string> parts;
@@ -357,7 +365,7 @@ Result<NamedServer> find_server(const MarketItem& item, const Cancel& stop) {
         server.definition.url = *item.deployment_url;
         return server;
     }
-    if (auto definition = fetch_definition(item, stop)) {
+    if (auto definition = fetch_definition(item, stop); definition && is_readable(*definition)) {
         server.definition = *std::move(definition);
         return server;
     }

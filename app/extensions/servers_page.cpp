@@ -4,8 +4,10 @@
 #include "app/extensions/market_view.h"
 #include "app/settings/blocks.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
+#include "base/text/shell_quote.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 
@@ -63,6 +65,11 @@ void add_typed_server(MainWindow& window, Cx& cx) {
     change_extensions(window, cx, name, words_to_add(name, definition), "Server added");
 }
 
+// Word by word, with nothing in it that wouldn't be seen.
+std::string shown_definition(const ServerDefinition& definition) {
+    return printable(definition.url.empty() ? shell_join(definition.command) : definition.url);
+}
+
 // What a catalogue wants to have run or talked to, before it is.
 Element proposal(Cx& cx, const NamedServer& server) {
     const Theme& theme = cx.theme();
@@ -80,10 +87,8 @@ Element proposal(Cx& cx, const NamedServer& server) {
                    .text_size(14, 20)
                    .weight(ui::Weight::semibold)
                    .colour(theme.text))
-        .child(ui::text(remote ? server.definition.url : join(server.definition.command, " "))
-                   .mono()
-                   .text_size(12.5f, 18)
-                   .colour(theme.text_soft))
+        .child(
+            ui::text(shown_definition(server.definition)).mono().text_size(12.5f, 18).colour(theme.text_soft))
         .child(ui::row()
                    .gap(8)
                    .child(ui::text_button("mcp-proposal-add", translate("Add"), true, theme)

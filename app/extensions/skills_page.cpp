@@ -72,15 +72,19 @@ Result<std::string> import_skills(const std::string& source, const Cancel& stop)
 
 Element skill_row(Cx& cx, const OwnSkill& skill, size_t i) {
     const Theme& theme = cx.theme();
-    return settings_row(skill.name, short_text(skill.description),
-                        ui::icon_button("rm-skill-" + std::to_string(i), "trash", 15, theme)
-                            .tooltip(translate("Move to the trash"))
-                            .on_click(cx.listen([folder = skill.folder](MainWindow& in, Cx& now) {
-                                show_outcome(in, move_to_trash(folder), "Skill moved to ~/.zelk/trash");
-                                read_skills(in);
-                                now.notify();
-                            })),
-                        theme);
+    Element actions = ui::row().rigid().gap(2).align(ui::Align::center);
+    actions.add(text_action("sk-open/" + std::to_string(i), translate("Open"), theme)
+                    .on_click([path = join_path(skill.folder, "SKILL.md")](ui::PointerEvent&) {
+                        open_with_system(path);
+                    }));
+    actions.add(ui::icon_button("rm-skill-" + std::to_string(i), "trash", 15, theme)
+                    .tooltip(translate("Move to the trash"))
+                    .on_click(cx.listen([folder = skill.folder](MainWindow& in, Cx& now) {
+                        show_outcome(in, move_to_trash(folder), "Skill moved to ~/.zelk/trash");
+                        read_skills(in);
+                        now.notify();
+                    })));
+    return settings_row(skill.name, short_text(skill.description), std::move(actions), theme);
 }
 
 }  // namespace
