@@ -59,13 +59,13 @@ void count_untracked(const std::string& folder, ChangedFile& file) {
     if (text && is_utf8(*text)) file.added = split_lines(*text).size();
 }
 
-Result<std::vector<ChangedFile>> read_files(const std::string& folder, const git::Repository& repository,
-                                            const Cancel& cancel) {
+Result<void> read_files(GitStatus& all, const std::string& folder, const git::Repository& repository,
+                        const Cancel& cancel) {
     const std::string& prefix = repository.prefix;
-    std::vector<ChangedFile> files;
+    std::vector<ChangedFile>& files = all.files;
     const std::string status =
         TRY(ask_in_time(folder, {"status", "--porcelain", "--untracked-files=all", "-z", "--", "."}, cancel));
-    if (status.empty()) return files;
+    if (status.empty()) return {};
     CountTable counts;
     add_counts(counts, ask_git(folder, {"diff", "--relative", "--numstat", "-z", "--", "."}, cancel));
     add_counts(counts,
@@ -75,11 +75,15 @@ Result<std::vector<ChangedFile>> read_files(const std::string& folder, const git
     for (std::string_view entry : entries)
         if (entry.starts_with(" M ")) modified.emplace_back(entry.substr(3));
     const auto untouched = git::untouched_files(repository, modified);
-    for (size_t i = 0; i < entries.size() && files.size() < kMostFiles; ++i) {
+    for (size_t i = 0; i < entries.size(); ++i) {
         if (entries[i].size() <= 3 || untouched.contains(std::string(entries[i].substr(3)))) continue;
         std::string_view path = entries[i].substr(3);  // from the work tree on
         const std::string letters(trim(entries[i].substr(0, 2)));
         if (letters.starts_with('R') || letters.starts_with('C')) ++i;  // its old name stands behind it
+        if (files.size() == kMostFiles) {
+            ++all.unlisted;
+            continue;
+        }
         if (!prefix.empty() && path.starts_with(prefix + "/")) path.remove_prefix(prefix.size() + 1);
         ChangedFile file{.path = std::string(path), .status = letters};
         const Counts count = counts[file.path];
@@ -89,7 +93,7 @@ Result<std::vector<ChangedFile>> read_files(const std::string& folder, const git
         file.path = to_valid_utf8(file.path);
         files.push_back(std::move(file));
     }
-    return files;
+    return {};
 }
 
 std::string first_line(std::string_view output) {
@@ -129,7 +133,7 @@ Result<GitStatus> read_git_status(const std::string& folder, const Cancel& cance
     auto known = git::know_repository(folder, cancel);
     if (!known && known.error() == "Timeout") return fail("Timeout");
     if (!known) return status;
-    status.files = TRY(read_files(folder, known->repository, cancel));
+    TRY(read_files(status, folder, known->repository, cancel));
     const std::string head = TRY(ask_in_time(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel));
     status.branch = to_valid_utf8(trim(head));
     const std::string branches =

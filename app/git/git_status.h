@@ -12,7 +12,8 @@ struct ChangedFile {
 };
 struct GitStatus {
     std::vector<ChangedFile> files;
-    std::string branch;  // empty: none
+    size_t unlisted = 0;  // changed files that are too many to show
+    std::string branch;   // empty: none
     std::vector<std::string> branches;
 };
 

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "app/state/folder_state.h"
+#include "base/files/folder.h"
 #include "base/git/run.h"
 #include "tests/temp_folder.h"
 
@@ -67,6 +68,11 @@ TEST(Git, SaysWhatChangedInAFolder) {
     EXPECT_TRUE(read_git_status(folder, never)->files.empty());
     EXPECT_TRUE(
         commit_all(folder, "Third", never).error().text.contains("trunk"));  // there is nothing to commit
+    for (int i = 0; i < 125; ++i) home.write("work/many/" + std::to_string(i), "x");
+    status = *read_git_status(folder, never);
+    EXPECT_EQ(status.files.size() + status.unlisted, 125u);
+    EXPECT_EQ(status.unlisted, 5u);
+    remove_path_tree(home / "work/many");
     home.write("work/fresh.txt", "not yet");
     home.write("work/sub/new name.txt", "4\n");
     EXPECT_TRUE(commit_all(folder + "/sub", "Below", never));

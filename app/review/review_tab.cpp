@@ -83,6 +83,7 @@ Element counts(uint64_t added, uint64_t removed, const Theme& theme) {
 
 Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entries) {
     const Theme& theme = cx.theme();
+    const size_t files = entries.size() + window.app.git.unlisted;
     LineTotals all;
     const ReviewEntry* edited = nullptr;
     for (const ReviewEntry& entry : entries) {
@@ -99,9 +100,8 @@ Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entr
                            "ed-live", 0.42f));
         line.add(ui::row().fill_rest());
     } else {
-        line.add(ui::text(entries.size() == 1
-                              ? translate("1 file edited")
-                              : translate("{n} files edited", {{"n", std::to_string(entries.size())}}))
+        line.add(ui::text(files == 1 ? translate("1 file edited")
+                                     : translate("{n} files edited", {{"n", std::to_string(files)}}))
                      .fill_rest()
                      .weight(ui::Weight::medium)
                      .colour(theme.text_soft));
@@ -194,6 +194,8 @@ void plan_rows(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entri
         if (diff.rows.size() > kMostLines) plan.push_back({Row::more, i, 0, of});
         if (diff.rows.empty()) plan.push_back({Row::none, i, 0, of});
     }
+    if (const size_t unlisted = window.app.git.unlisted; unlisted > 0)
+        plan.push_back({Row::unlisted, 0, unlisted, 0});
     const auto [old_end, new_end] = std::ranges::mismatch(memory.plan, plan);
     const auto same = static_cast<size_t>(new_end - plan.begin());
     size_t behind = 0;
@@ -312,6 +314,8 @@ Element list_row(MainWindow& window, Cx& cx, size_t i) {
         case Row::file: return file_row(memory, cx, entry, row.entry, current_folder(window.app));
         case Row::none: return note_row(translate("No textual changes"), theme);
         case Row::line: return line_row(memory.diffs[entry.path].rows[row.line_number], theme);
+        case Row::unlisted:
+            return note_row(translate("and {n} more", {{"n", std::to_string(row.line_number)}}), theme);
         case Row::more: break;
     }
     const size_t more = memory.diffs[entry.path].rows.size() - kMostLines;
@@ -322,7 +326,7 @@ Element list_row(MainWindow& window, Cx& cx, size_t i) {
 
 TabHead review_head(MainWindow& window, Cx&, std::string_view) {
     go_on_undoing(window);
-    return {translate("Review"), "tab-review", entries_of(window).size()};
+    return {translate("Review"), "tab-review", entries_of(window).size() + window.app.git.unlisted};
 }
 
 void refresh_review(MainWindow& window, Cx&, std::string_view) {

@@ -29,7 +29,7 @@ struct ReviewMemory {
     uint64_t refreshed = 0;
 
     struct Row {
-        enum Kind : uint8_t { file, line, more, none } kind{};
+        enum Kind : uint8_t { file, line, more, none, unlisted } kind{};
         size_t entry = 0, line_number = 0;
         size_t of = 0;  // a hash of the path
         bool operator==(const Row& other) const {
