@@ -170,7 +170,9 @@ TEST_F(RemoteRunner, RulesFromThereSendNoSecrets) {
     EXPECT_EQ(here(".gitignore") + here("made.o"), "\n1\n") << first.err;
     EXPECT_TRUE(first.err.contains("zelk: 1 file not sent to the sandbox: ")) << first.err;
     project.write("mine.o", "2");
-    EXPECT_EQ(run("cat *.o").out, "1\n2");
+    const RunResult second = run("cat *.o");
+    EXPECT_EQ(second.out, "1\n2") << second.err;
+    EXPECT_TRUE(second.err.contains("zelk: 1 file not sent to the sandbox: ")) << second.err;
     order.include = {"key.o"};
     EXPECT_EQ(run("cat key.o").out, "secret");
 }

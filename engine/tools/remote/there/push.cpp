@@ -78,9 +78,8 @@ public:
 
 private:
     Step<> read_both_sides() {
-        auto withheld = withhold_unignored(sandbox_.state, sandbox_.folder, sandbox_.api.stop());
-        if (!withheld) return std::unexpected(withheld.error());
-        withheld_ = *withheld;
+        const auto noted = withhold_unignored(sandbox_.state, sandbox_.folder, sandbox_.api.stop());
+        if (!noted) return std::unexpected(noted.error());
         Result<Manifest> manifest;
         bool damaged = false;
         // One reads the disk, the other a long text.
@@ -94,7 +93,7 @@ private:
             manifest = load_manifest(sandbox_.state, damaged);
         if (!selected) return std::unexpected(selected.error());
         selection_ = *std::move(selected);
-        STEP("scan", leave_out_withheld(sandbox_.state, order_.include, selection_));
+        withheld_ = STEP("scan", leave_out_withheld(sandbox_.state, order_.include, selection_));
         manifest_ = STEP("manifest", std::move(manifest));
         sandbox_.manifest_was_damaged |= damaged;
         if (damaged)

@@ -57,15 +57,14 @@ Step<size_t> withhold_unignored(const Folder& state, const std::string& root, co
     return count;
 }
 
-Result<void> leave_out_withheld(const Folder& state, const Texts& added, Selection& selection) {
+Result<size_t> leave_out_withheld(const Folder& state, const Texts& added, Selection& selection) {
     const auto withheld = TRY(load(state, kWithheld));
-    if (!withheld) return {};
-    std::erase_if(selection.files, [&](const LocalFile& file) {
+    if (!withheld) return 0;
+    return std::erase_if(selection.files, [&](const LocalFile& file) {
         return withheld->contains(file.path) && std::ranges::none_of(added, [&](const std::string& path) {
                    return is_inside(file.path, path);
                });
     });
-    return {};
 }
 
 }  // namespace zelk::tools::remote

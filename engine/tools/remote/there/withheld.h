@@ -11,6 +11,7 @@ namespace zelk::tools::remote {
 Result<void> note_selected(const Folder& state, const std::string& root, const Cancel& stop);
 // After that, or after we were killed in between: how many files would have been sent with the next command.
 Step<size_t> withhold_unignored(const Folder& state, const std::string& root, const Cancel& stop);
-Result<void> leave_out_withheld(const Folder& state, const Texts& added, Selection& selection);
+// How many those are.
+Result<size_t> leave_out_withheld(const Folder& state, const Texts& added, Selection& selection);
 
 }  // namespace zelk::tools::remote
