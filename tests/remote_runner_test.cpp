@@ -262,6 +262,11 @@ TEST_F(RemoteRunner, RepairsASessionOnceAndSendsNothingTwice) {
     EXPECT_EQ(last_line(lost.err),
               "zelk: result unknown: the command may have run; zelk did not send it again");
 
+    project.write("main.c", "int full;\n");
+    platform.refuse("fs/write", 400, 2,
+                    R"({"error":{"stderr":"tar: main.c: Cannot write: No space left on device"}})");
+    EXPECT_EQ(run("true").err, "zelk: did not run: sending files failed: the sandbox has no space left\n");
+
     for (const auto& [part, status, said] : std::initializer_list<std::tuple<const char*, int, const char*>>{
              {"/cmd", 401,
               "zelk: did not run: Brantel rejected the login (401). Run `brantel whoami` or `brantel "

@@ -131,7 +131,8 @@ Result<bool> FilePlacer::find_folder() {
 
 // Some file systems find a file by a name that differs in case.
 bool FilePlacer::has_exact_name(const Folder& folder, std::string_view where, const std::string& name) {
-    if (names_.empty() || listed_ != where) {
+    // Somebody may have made it since.
+    if (listed_ != where || !names_.contains(name)) {
         listed_ = where;
         names_.clear();
         if (auto names = folder.names()) names_.insert(names->begin(), names->end());

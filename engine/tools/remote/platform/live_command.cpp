@@ -34,7 +34,7 @@ constexpr std::array<milliseconds, 7> kPauses{milliseconds(0),     milliseconds(
 // machine deleted goes first, unless it has come back since. Files that the command writes are newer than the
 // mark, however coarse their times.
 constexpr std::string_view kWrapper =
-    R"(mkdir -p -- "$2" && printf %s "$$" >"$1" && sleep 0.05 && cd -- "$2" || {
+    R"(mkdir -p -- "$2" && { printf %s "$$" >"$1" || [ -e "$1" ]; } 2>/dev/null && sleep 0.05 && cd -- "$2" || {
     echo "zelk: did not run: the sandbox could not prepare the cwd" >&2
     exit 125
 }

@@ -12,6 +12,7 @@
 #include "base/json/json.h"
 #include "base/sync/thread.h"
 #include "base/sync/workers.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/tools/remote/back/pending.h"
 #include "engine/tools/remote/there/chunk.h"
@@ -40,6 +41,17 @@ bool was_told(const std::string& digest, std::string_view text) {
 std::unexpected<Refusal> refuse_packing(const Error& error) {
     if (error.text.empty()) return refuse("push", error);
     return refuse("push", error.text + ": " + error_reason(error.name));
+}
+
+std::string said_by_tar(const Answer& answer) {
+    const auto body = json::Document::parse(answer.body);
+    return std::string(body ? (*body)["error"]["stderr"].text() : std::string_view());
+}
+
+Refusal refusal_of(const SandboxApi& api, const Answer& answer) {
+    Refusal refusal = api.refusal("push", answer);
+    if (said_by_tar(answer).contains("No space left")) refusal.message = "the sandbox has no space left";
+    return refusal;
 }
 
 class Push {
@@ -75,6 +87,8 @@ public:
         for (const LocalFile* file : files_) paths.emplace_back(file->path);
         return paths;
     }
+
+    const Texts& deleted() const { return deleted_; }
 
 private:
     Step<> read_both_sides() {
@@ -308,13 +322,9 @@ private:
         if (!answered) return refuse("push", answered.error().error);
         const Answer answer{answered->status, std::move(answered->body)};
         if (answer.ok()) return true;
-        refusal = api.refusal("push", answer);
-        if (answer.status == 400) {
-            const auto body = json::Document::parse(answer.body);
-            const std::string_view said = body ? (*body)["error"]["stderr"].text() : std::string_view();
-            // "Cannot open", but also a link or a folder that can't be made where something else is.
-            if (said.contains("Cannot ")) repair = Repair::folder;
-        }
+        refusal = refusal_of(api, answer);
+        // "Cannot open", but also a link or a folder that can't be made where something else is.
+        if (answer.status == 400 && said_by_tar(answer).contains("Cannot ")) repair = Repair::folder;
         if (answer.status == 404 || answer.status == 410) repair = Repair::session;
         if (repair) return false;
         return std::unexpected(refusal);
@@ -345,6 +355,19 @@ private:
     bool new_paths_ = false, refreshed_ = false, unfinished_ = false;
 };
 
+// What is gone here may be what fills the disk there, and the list that would tell so finds no room any more.
+Step<> make_room(Sandbox& sandbox, const Texts& deleted) {
+    constexpr size_t kMostWords = 64 << 10;
+    std::vector<std::string> words{"bash", "-c", R"(cd "$1" && shift && rm -f -- "$@")", "zelk",
+                                   sandbox.folder};
+    size_t size = 0;
+    for (const std::string& path : deleted)
+        if (is_utf8(path) && (size += path.size() + 1) <= kMostWords) words.push_back(path);
+    if (size == 0) return {};
+    const auto removed = sandbox.run({.step = "push", .words = std::move(words)});
+    return removed ? Step<>() : std::unexpected(removed.error());
+}
+
 // What a command made there may have the name of a folder here, or the other way round: this machine's
 // counts.
 Step<> clear_the_way(Sandbox& sandbox, const Texts& paths) {
@@ -361,7 +384,7 @@ Step<> clear_the_way(Sandbox& sandbox, const Texts& paths) {
     auto answered = sandbox.api.send("push", request, sandbox.api.stop());
     if (!answered) return refuse("push", answered.error().error);
     if (answered->status < 200 || answered->status > 299)
-        return std::unexpected(sandbox.api.refusal("push", {answered->status, std::move(answered->body)}));
+        return std::unexpected(refusal_of(sandbox.api, {answered->status, std::move(answered->body)}));
     const auto cleared = sandbox.run({.step = "push",
                                       .words = {"bash", "-c", R"(cd "$1" || exit 1
 while IFS= read -r -d '' path; do
@@ -403,6 +426,7 @@ Step<Pushed> push_files(Sandbox& sandbox, const PushOrder& order) {
         if (!there) return std::unexpected(there.error());
         if (there->exit_code == 0) {
             if (++cleared > kMostRepairs) return std::unexpected(push.refusal);
+            if (auto made = make_room(sandbox, push.deleted()); !made) return std::unexpected(made.error());
             if (auto done = clear_the_way(sandbox, push.paths()); !done) return std::unexpected(done.error());
             continue;
         }
