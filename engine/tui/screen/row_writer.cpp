@@ -22,7 +22,10 @@ struct RowWriter::Cell {
                span->link == other.span->link;
     }
     // Terminals disagree about the columns of such characters: a row that has one is written anew.
-    bool is_doubtful() const { return columns != 1 || text.size() > 3; }
+    bool is_doubtful() const {
+        constexpr unsigned char kIcons = 0xee;  // from here on: those of patched fonts, which may take two
+        return columns != 1 || text.size() > 3 || static_cast<unsigned char>(text[0]) >= kIcons;
+    }
     bool is_blank() const {
         const Style& style = span->style;
         return text == " " && style.background == Colour{} && !style.underline && !style.strike &&
