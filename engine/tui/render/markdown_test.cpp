@@ -2,6 +2,7 @@
 
 #include "engine/tui/render/inline_markdown.h"
 #include "engine/tui/render/markdown_rows.h"
+#include "engine/tui/render/table_rows.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 
@@ -91,6 +92,13 @@ TEST(MarkdownRows, TablesFitAnyWidth) {
               "    four\n");
     EXPECT_EQ(rows("|Key|Long heading|\n|-|-|\n|a\tb|c|\n", 12).find('\t'), std::string::npos);
     EXPECT_EQ(rows("a | b\nno table", 20), "  a | b\n  no table\n");
+}
+
+TEST(MarkdownRows, ProseGivesWayToValues) {
+    const ColumnNeeds path{50, 50, false}, number{5, 5, false}, text{200, 10, true};
+    EXPECT_EQ(fit_table({path, number, text}, 90), (std::vector{50, 5, 35}));
+    EXPECT_EQ(fit_table({path, number, text}, 60), (std::vector{35, 5, 20}));
+    EXPECT_EQ(fit_table({text, text}, 90), (std::vector{45, 45}));
 }
 
 TEST(MarkdownRows, LongLinesHangBelowTheirText) {

@@ -68,12 +68,17 @@ public:
 
 private:
     std::vector<ColumnNeeds> measure() const {
+        constexpr int kLong = 20;
         std::vector<ColumnNeeds> needs(count_);
+        std::vector<size_t> long_cells(count_);
         for (const auto& row : cells_) {
             for (size_t c = 0; c < count_; ++c) {
                 std::string text;
                 for (const Span& span : row[c]) text += span.text;
-                needs[c].natural = std::max(needs[c].natural, display_width(text));
+                const int width = display_width(text);
+                needs[c].natural = std::max(needs[c].natural, width);
+                long_cells[c] += width >= kLong;
+                needs[c].prose = long_cells[c] > 0 && 2 * long_cells[c] >= cells_.size();
                 for (std::string_view word : split(text, ' '))
                     needs[c].longest_word = std::max(needs[c].longest_word, display_width(word));
             }
@@ -209,7 +214,21 @@ std::vector<int> fit_table(const std::vector<ColumnNeeds>& needs, int room) {
     if (room <= 0) return {};
     if (sum(widths) <= room) return widths;
     if (sum(least) > room) return {};
-    // Short values stay whole; the widest column gives way first.
+    // Values stay whole where each column of prose still gets its share, or up to 16.
+    const int share = room / static_cast<int>(needs.size());
+    int whole = 0, least_values = 0;
+    for (size_t i = 0; i < needs.size(); ++i) {
+        const int prose = std::min(widths[i], std::max(share, 16));
+        whole += needs[i].prose ? prose : widths[i];
+        least_values += needs[i].prose ? prose : least[i];
+    }
+    const bool mixed = std::ranges::count(needs, needs[0].prose, &ColumnNeeds::prose) != std::ssize(needs);
+    for (size_t i = 0; mixed && i < needs.size(); ++i) {
+        if (whole <= room && !needs[i].prose) least[i] = widths[i];
+        if (whole > room && least_values <= room && needs[i].prose)
+            least[i] = widths[i] = std::min(widths[i], std::max(share, 16));
+    }
+    // The widest column gives way first.
     for (int excess = sum(widths) - room; excess > 0;) {
         int widest = 0, next = 0, count = 0;
         for (size_t i = 0; i < widths.size(); ++i)

@@ -13,9 +13,10 @@ void table_rows(std::string_view table, int columns, const Theme& theme, const F
 // What is known of a column before its width is chosen, in terminal columns.
 struct ColumnNeeds {
     int natural{}, longest_word{};
+    bool prose{};  // most of its cells are long
 };
-// Widths that fit into `room` together: the widest columns give way first, down to their longest word (or
-// 16). Empty when that isn't enough.
+// Widths that fit into `room` together: prose gives way before values, and the widest columns before others,
+// down to their longest word (or 16). Empty when that isn't enough.
 std::vector<int> fit_table(const std::vector<ColumnNeeds>& needs, int room);
 
 }  // namespace zelk::tui
