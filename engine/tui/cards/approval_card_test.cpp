@@ -46,6 +46,22 @@ TEST(ApprovalCard, AnswersWithTheChoiceAndItsNote) {
     EXPECT_FALSE(command_card("make").key(typed("y")));  // text is for the composer
 }
 
+TEST(ApprovalCard, TellsOnceThatANoteIsFull) {
+    ApprovalCard card = command_card("make");
+    ASSERT_TRUE(card.view({80, 24}, 20, built_in_theme(true)).whole);
+    auto refused = [&](const Key& key) {
+        EXPECT_TRUE(card.key(key));
+        return card.take_refusal();
+    };
+    card.key({.kind = Key::Kind::tab});
+    EXPECT_FALSE(refused(typed(std::string(4096, 'a'))));
+    EXPECT_TRUE(refused(typed("b")));
+    EXPECT_FALSE(refused(typed("b")));
+    EXPECT_FALSE(refused({.kind = Key::Kind::backspace}));
+    EXPECT_FALSE(refused(typed("b")));
+    EXPECT_TRUE(refused(typed("b")));
+}
+
 TEST(ApprovalCard, ShowsAllOfAFileChangeOnItsOwnScreen) {
     auto change = std::make_shared<CommittedFilePresentation>();
     change->path = "src/a.c";

@@ -1,6 +1,7 @@
 #include "engine/tui/cards/text_field.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/display.h"
 #include "base/text/width.h"
@@ -61,15 +62,20 @@ TextField::Taken TextField::key(const Key& key) {
         return Taken::yes;
     };
     auto erase = [&](Motion motion) {
-        if (TextRange range = doomed(buffer_, motion); !range.empty()) buffer_.erase(range);
+        if (TextRange range = doomed(buffer_, motion); !range.empty()) {
+            buffer_.erase(range);
+            refused_ = false;
+        }
         return Taken::yes;
     };
     const bool word = key.alt || key.ctrl;
     switch (key.kind) {
         case Kind::text:
         case Kind::paste: {
-            if (text().size() + key.text.size() > kLimit) return Taken::full;
-            return buffer_.insert(key.text) ? Taken::yes : Taken::full;
+            if (text().size() + key.text.size() > kLimit || !buffer_.insert(key.text))
+                return std::exchange(refused_, true) ? Taken::yes : Taken::full;
+            refused_ = false;
+            return Taken::yes;
         }
         case Kind::backspace: return erase(word ? Motion::word_left : Motion::left);
         case Kind::delete_: return erase(word ? Motion::word_right : Motion::right);

@@ -14,7 +14,8 @@ class TextField {
 public:
     static constexpr size_t kLimit = 4096;
 
-    enum class Taken { no, yes, full };  // full: the text would have grown past its limit and is as it was
+    // full: the text would have grown past its limit and is as it was. Once, until something else changes it.
+    enum class Taken { no, yes, full };
     Taken key(const Key& key);
 
     const std::string& text() const { return buffer_.text(); }
@@ -28,6 +29,7 @@ public:
 
 private:
     TextBuffer buffer_;
+    bool refused_{};
 };
 
 // What stands in a field where nothing was written yet, the cursor on its first character.
