@@ -4,6 +4,8 @@
 #include <iterator>
 
 #include "engine/tui/commands/command_table.h"
+#include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
 #include "engine/tui/view/status_rows.h"
 
 namespace zelk::tui {
@@ -66,8 +68,13 @@ Layer::View PromptArea::view(const Room& room, const Theme& theme) {
     View view{.rows = {rule_row(room.columns, theme)}, .cursor = text.cursor};
     ++view.cursor->row;
     std::ranges::move(text.rows, std::back_inserter(view.rows));
-    if (!listing()) return view;
+    if (!has_rows_below()) return view;
     view.rows.push_back(rule_row(room.columns, theme));
+    if (!listing()) {
+        view.rows.push_back(
+            fit_line({{"  ", {}, {}}, {std::string(palette_.remark()), theme.dim, {}}}, room.columns));
+        return view;
+    }
     const int left = std::min(rows, room.terminal.rows - 5) - static_cast<int>(view.rows.size()) + 1;
     const int height = std::clamp(left, 1, 8);
     std::ranges::move(palette_.open() ? palette_.view(room.columns, height, theme)

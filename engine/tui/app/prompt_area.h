@@ -37,6 +37,8 @@ public:
     }
 
     bool listing() const { return palette_.open() || files_.open() || skills_.open(); }
+    // Also where there is only something to say about what isn't found.
+    bool has_rows_below() const { return listing() || !palette_.remark().empty(); }
     // What enter means: the text, or the command that is selected.
     std::string line() const { return palette_.open() ? palette_.line(composer_) : composer_.text(); }
 

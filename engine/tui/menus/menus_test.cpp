@@ -224,6 +224,28 @@ TEST(SlashPalette, CompletesCommandsAndArguments) {
     }
 }
 
+TEST(SlashPalette, SaysWhatIsntFoundAndGoesBackAWord) {
+    SlashPalette palette({[](const CommandEntry&) -> std::vector<PaletteWord> {
+        return {{.name = "zelk/large", .next = {{"low"}, {"high"}}}};
+    }});
+    Composer composer;
+    auto type = [&](std::string_view text) {
+        composer.set_text(std::string(text));
+        palette.update(composer);
+        return palette.remark();
+    };
+    EXPECT_EQ(type("/model qqq"), "no matching models");
+    EXPECT_EQ(type("/model zelk/large qqq"), "no matching effort");
+    EXPECT_EQ(type("/copy qqq"), "no matching copy targets");
+    EXPECT_TRUE(palette.key({Kind::escape}, composer));
+    EXPECT_EQ(palette.remark(), "");
+    EXPECT_EQ(type("/rename qqq"), "");
+    EXPECT_EQ(type("/model zelk/large "), "");
+    EXPECT_TRUE(palette.key({Kind::left}, composer));
+    EXPECT_EQ(composer.shown(), "/model ");
+    EXPECT_FALSE(palette.key({Kind::left}, composer));
+}
+
 TEST(SlashPalette, ClosesUntilTheTextChanges) {
     SlashPalette palette;
     Composer composer;

@@ -29,6 +29,23 @@ bool is_same_word(string_view a, string_view b) {
     return a.size() == b.size() && starts_with_ignoring_case(a, b);
 }
 
+// Of the words that follow a command, and of those that follow them.
+string_view nothing_found(string_view line) {
+    struct Row {
+        string_view command, first, second;
+    };
+    constexpr Row kRows[] = {{"/model", "no matching models", "no matching effort"},
+                             {"/effort", "no matching effort", ""},
+                             {"/copy", "no matching copy targets", ""},
+                             {"/login", "no matching providers", "no matching sign-in methods"},
+                             {"/provider", "no matching providers", "no matching sign-in methods"}};
+    const size_t end = line.find(' ');
+    const auto row = std::ranges::find(kRows, line.substr(0, end), &Row::command);
+    if (row == std::end(kRows)) return {};
+    const auto words = std::ranges::count(line, ' ');
+    return words == 1 ? row->first : words == 2 ? row->second : string_view();
+}
+
 std::vector<ListView::Item> matching_words(string_view words, string_view typed) {
     std::vector<ListView::Item> items;
     while (!words.empty()) {
@@ -48,6 +65,7 @@ void SlashPalette::update(const Composer& composer) {
     stale_ = false;
     open_ = chosen_by_enter_ = moved_ = false;
     meant_.clear();
+    remark_ = {};
     before_.clear();
     going_on_.clear();
     text_ = text.substr(0, kLongestLine);
@@ -125,6 +143,7 @@ void SlashPalette::list_words(const std::vector<PaletteWord>& words, string_view
     list_.filter(typed);
     list_.select(std::string(selected));
     open_ = true;
+    if (!typed.empty() && !words.empty()) remark_ = nothing_found(before_);
     // What merely looks like the typed word isn't taken for it.
     meant_ = selected;
     if (!selected.empty() || typed.empty()) return;
@@ -138,9 +157,22 @@ void SlashPalette::list_words(const std::vector<PaletteWord>& words, string_view
 }
 
 bool SlashPalette::key(const Key& key, Composer& composer) {
+    if (key.kind == Key::Kind::escape && !remark().empty()) {
+        remark_ = {};
+        return true;
+    }
     if (!open()) return false;
     if (key.kind == Key::Kind::escape) {
         open_ = false;
+        remark_ = {};
+        return true;
+    }
+    // Behind a whole word the cursor has nowhere better to go.
+    if (key == Key{Key::Kind::left} && std::ranges::count(before_, ' ') > 1 && composer.shown() == before_ &&
+        composer.cursor() == before_.size()) {
+        const size_t word = before_.find_last_of(' ', before_.size() - 2) + 1;
+        composer.replace(0, before_.size(), before_.substr(0, word));
+        update(composer);
         return true;
     }
     if (key.kind != Key::Kind::tab || key.shift) {

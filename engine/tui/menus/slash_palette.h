@@ -1,6 +1,7 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -40,8 +41,11 @@ public:
     // After everything that may have changed the composer. Cheap when it hasn't.
     void update(const Composer& composer);
     bool open() const { return open_ && list_.size() > 0; }
+    // What to say in the list's place where no word goes with what was typed; mostly empty.
+    std::string_view remark() const { return open() ? std::string_view() : remark_; }
 
-    // Gets keys before the composer: up and down choose, tab completes, escape closes.
+    // Gets keys before the composer: up and down choose, tab completes, left goes back to the word before,
+    // escape closes.
     bool key(const Key& key, Composer& composer);
 
     const ListView::Item* selected() const { return open() ? list_.selected() : nullptr; }
@@ -60,6 +64,7 @@ private:
     std::string text_;    // of the composer, when the list was made for it
     std::string before_;  // the line up to the word that is chosen, with a blank; empty for commands
     std::vector<std::string> going_on_;  // the words of the list after which more has to follow
+    std::string_view remark_;
     std::string meant_;  // the word that enter takes where nobody has gone to another; empty: as typed
     bool moved_{};
     bool open_{}, chosen_by_enter_{}, sections_{}, stale_{};
