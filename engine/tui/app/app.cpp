@@ -82,6 +82,7 @@ constexpr int64_t kHooksBudgetMs = 1500;   // for what hooks do at a session's e
 constexpr int64_t kLastWordsMs = 100;      // of which for what they still say on the screen
 constexpr int64_t kPanesMs = 250;
 constexpr int64_t kStopNoticeMs = 300;
+constexpr int kLongStopNotice = 39, kShortStopNotice = 14;  // columns
 
 using Selector = sessions::SessionSelector;
 
@@ -427,7 +428,8 @@ private:
         const bool writes = layers_.draw(picture, prompt(), size, theme_);
         if (writes) {
             const bool roomy = size.rows >= 16;
-            picture.bottom.push_back(prompt().listing() || !roomy ? rule_row(size.columns, theme_) : Line());
+            picture.bottom.push_back(prompt().has_rows_below() || !roomy ? rule_row(size.columns, theme_)
+                                                                         : Line());
             picture.bottom.push_back(footer(size.columns));
         } else if (armed_until() && !picture.full_screen) {
             picture.bottom.back() = footer(size.columns);
@@ -635,7 +637,10 @@ private:
             if (!notice.passed() || !any_running()) continue;
             notice = {};
             says = true;
-            print("Stopping zelk · ctrl+c to stop waiting\r");
+            const int columns = screen_->size().columns;  // a row that wraps can't be taken back
+            if (columns >= kShortStopNotice)
+                print(columns >= kLongStopNotice ? "Stopping zelk · ctrl+c to stop waiting\r"
+                                                 : "Stopping zelk\r");
         }
         if (says) print("\x1b[K");
     }

@@ -93,6 +93,9 @@ bool terminal_shows_progress() {
     if (!program.empty()) return program == "vscode";
     if (environment_variable("LC_TERMINAL") == "iTerm2")
         return is_at_least(environment_variable("LC_TERMINAL_VERSION"), {3, 6, 6});
+    if (environment_variable("ConEmuANSI") == "on") return true;
+    for (const char* its : {"WT_SESSION", "ConEmuPID", "ConEmuTask"})
+        if (!environment_variable(its).empty()) return true;
     std::string_view vte = environment_variable("VTE_VERSION");
     return term == "xterm-ghostty" || take_number<int>(vte) >= 7900;
 }
