@@ -212,7 +212,10 @@ void Accounts::welcome(const std::string& trouble) const {
         const bool can = std::ranges::any_of(
             providers::kAccounts, [](Account account) { return providers::issuer_of(account).has_value(); });
         const bool away = face_.layers.menu_open() || !tab().prompt().composer().empty() || tab().running();
-        if (can && !away && !facts.in_use && !facts.connected()) return open_welcome(facts, trouble);
+        if (can && !away && !facts.in_use && !facts.connected()) {
+            tell_unusable(facts);  // who has signed in before wonders why it is asked for again
+            return open_welcome(facts, trouble);
+        }
         if (!trouble.empty()) say(Tone::warning, "auth", trouble);
     });
 }

@@ -1,5 +1,7 @@
 #include "engine/tui/composer/composer.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <optional>
 #include <utility>
@@ -165,6 +167,10 @@ struct Composer::State {
         auto saved = read_prompts(workspace);
         if (!saved) {
             trace("history", "not read: {}", saved.error().name);
+            if (remark.text.empty())
+                remark = {"history",
+                          fmt::format("failed to load durable prompt history ({})", saved.error().name),
+                          true};
             return;
         }
         for (std::string& text : *saved) prompts.push_back({std::move(text), {}});
