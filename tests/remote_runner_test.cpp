@@ -69,6 +69,18 @@ std::string with(std::string text, std::string_view from, std::string_view to) {
     return text.replace(text.find(from), from.size(), to);
 }
 
+std::string archive(const std::vector<std::pair<TarEntry, std::string>>& entries) {
+    std::string packed;
+    GzipWriter gzip([&](std::string_view bytes) -> Result<void> {
+        packed += bytes;
+        return {};
+    });
+    TarWriter tar([&](std::string_view bytes) { return gzip.add(bytes); });
+    for (const auto& [entry, bytes] : entries) EXPECT_TRUE(tar.add(entry, bytes));
+    EXPECT_TRUE(tar.finish() && gzip.finish());
+    return base64(packed);
+}
+
 constexpr const char* kBack = "zelk: ran on remote brantel:ours/zelk-sandbox; ";
 
 TEST_F(RemoteRunner, RunsWhereTheFilesAreAndBringsBackWhatChanged) {
@@ -175,6 +187,17 @@ TEST_F(RemoteRunner, RulesFromThereSendNoSecrets) {
     EXPECT_TRUE(second.err.contains("zelk: 1 file not sent to the sandbox: ")) << second.err;
     order.include = {"key.o"};
     EXPECT_EQ(run("cat key.o").out, "secret");
+    order.include.clear();
+
+    // They came, but not all that was to come with them.
+    project.write(".gitignore", "*.k\n"), project.write("a.k", "secret");
+    EXPECT_EQ(run("true").end.value, 0);
+    platform.refuse("mktemp", 200, 1,
+                    "{\"stream\":\"stdout\",\"data\":\"" + archive({{{.path = ".gitignore"}, ""}}) + "\"}\n");
+    EXPECT_EQ(run("true").end.value, 0);
+    ASSERT_EQ(here(".gitignore"), "");
+    project.write("b.k", "3");
+    EXPECT_EQ(run("cat *.k").out, "3");
 }
 
 // Who works in their home folder keeps their keys, and gets no rules from there.
@@ -333,18 +356,6 @@ TEST_F(RemoteRunner, TheNextRunMakesGoodWhatAKillBroke) {
             EXPECT_EQ(here(name), there(name)) << round << " " << name << " " << next.err;
         }
     }
-}
-
-std::string archive(const std::vector<std::pair<TarEntry, std::string>>& entries) {
-    std::string packed;
-    GzipWriter gzip([&](std::string_view bytes) -> Result<void> {
-        packed += bytes;
-        return {};
-    });
-    TarWriter tar([&](std::string_view bytes) { return gzip.add(bytes); });
-    for (const auto& [entry, bytes] : entries) EXPECT_TRUE(tar.add(entry, bytes));
-    EXPECT_TRUE(tar.finish() && gzip.finish());
-    return base64(packed);
 }
 
 // The sandbox ran what a model wrote: whatever it sends back, the run ends with its line, and nothing is

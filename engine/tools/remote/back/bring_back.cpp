@@ -141,13 +141,12 @@ public:
              .before_rules = [&] { return note_selected(sandbox_.state, sandbox_.folder, stop); }});
         Verdicts verdicts;
         const auto done = bring_back(sandbox_, {run_.id, *pending}, placer, verdicts);
+        // Also when only a part has come: what the person makes from now on is sent.
+        placer.counts.withheld =
+            withhold_unignored(sandbox_.state, sandbox_.folder, &manifest, Cancel::never()).value_or(0);
         if (!done) return std::unexpected(done.error());
         count(verdicts, manifest, placer);
-        auto back = commit(verdicts, manifest, placer, *pending);
-        if (!back) return back;
-        // Should it fail, the next run does it before it sends anything.
-        back->withheld = withhold_unignored(sandbox_.state, sandbox_.folder, stop).value_or(0);
-        return back;
+        return commit(verdicts, manifest, placer, *pending);
     }
 
 private:

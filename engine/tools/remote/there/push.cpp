@@ -92,7 +92,7 @@ public:
 
 private:
     Step<> read_both_sides() {
-        const auto noted = withhold_unignored(sandbox_.state, sandbox_.folder, sandbox_.api.stop());
+        const auto noted = withhold_unignored(sandbox_.state, sandbox_.folder, nullptr, sandbox_.api.stop());
         if (!noted) return std::unexpected(noted.error());
         Result<Manifest> manifest;
         bool damaged = false;

@@ -37,13 +37,16 @@ Result<void> note_selected(const Folder& state, const std::string& root, const C
     return save(state, kSelected, paths);
 }
 
-Step<size_t> withhold_unignored(const Folder& state, const std::string& root, const Cancel& stop) {
+Step<size_t> withhold_unignored(const Folder& state, const std::string& root, const Manifest* now,
+                                const Cancel& stop) {
     const auto before = STEP("scan", load(state, kSelected));
     if (!before) return 0;
     const auto selection = select_files(root, {}, stop);
     if (!selection) return std::unexpected(selection.error());
     bool damaged = false;
-    const Manifest manifest = STEP("manifest", load_manifest(state, damaged));
+    Manifest kept;
+    if (!now) kept = STEP("manifest", load_manifest(state, damaged));
+    const Manifest& manifest = now ? *now : kept;
     Paths known = *before;
     for (const Manifest::Brought& one : manifest.brought) known.insert(one.path);
     auto withheld = STEP("scan", load(state, kWithheld));

@@ -9,8 +9,10 @@ namespace zelk::tools::remote {
 
 // Before such rules get their place here.
 Result<void> note_selected(const Folder& state, const std::string& root, const Cancel& stop);
-// After that, or after we were killed in between: how many files would have been sent with the next command.
-Step<size_t> withhold_unignored(const Folder& state, const std::string& root, const Cancel& stop);
+// Right after that, or before the next files are sent, should we have been killed in between: how many files
+// would have gone there. Null: the manifest that is kept.
+Step<size_t> withhold_unignored(const Folder& state, const std::string& root, const Manifest* now,
+                                const Cancel& stop);
 // How many those are.
 Result<size_t> leave_out_withheld(const Folder& state, const Texts& added, Selection& selection);
 
