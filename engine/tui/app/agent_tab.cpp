@@ -21,6 +21,7 @@
 #include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/wording/call_subject.h"
 #include "engine/tui/app/face.h"
+#include "engine/tui/app/start_notices.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/transcript/whole_conversation.h"
 
@@ -186,6 +187,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
                                  tools::subject_of(activity->call).action == "wait";
     if (const auto* begun = std::get_if<agent::PromptBegun>(&event)) {
         if (preview_.empty()) {
+            if (turns_ == 0 && !child_) transcript_.apply(model_gets(*session_, model()));
             preview_ = one_line(begun->prompt.text, 60);
             first_prompt_ = utf8_prefix(begun->prompt.text, 16 << 10);
         }

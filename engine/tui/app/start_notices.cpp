@@ -2,8 +2,19 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <utility>
+
 #include "base/text/cut.h"
 #include "base/version.h"
+#include "engine/agent/context/base_prompt.h"
+#include "engine/agent/events.h"
+#include "engine/agent/session.h"
+#include "engine/config/profiles/profile.h"
+#include "engine/config/words.h"
+#include "engine/extensions/mcp/runtime/status_words.h"
+#include "engine/extensions/skills/skill_catalog.h"
+#include "engine/tools/mcp/folder_servers.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/tape.h"
 
@@ -43,6 +54,38 @@ std::vector<Notice> start_notices(const config::LoadedSettings& settings, const 
                            .text = fmt::format("{} configuration issues", count),
                            .extra = join(problems, "\n")});
     return notices;
+}
+
+agent::SessionText model_gets(const agent::AgentSession& session, const ModelChoice& model) {
+    constexpr size_t kMostTools = 8, kMostServers = 10;
+    auto list = [](Texts names, size_t most) {
+        const size_t more = names.size() - std::min(names.size(), most);
+        names.resize(names.size() - more);
+        return join(names, ", ") + (more ? fmt::format(", +{} more", more) : "");
+    };
+    const agent::AgentSetup& setup = session.setup;
+    const std::string_view prompt = setup.profile && !setup.profile->prompt.empty() ? setup.profile->prompt
+                                    : !setup.base_prompt.empty()                    ? setup.base_prompt
+                                                                 : agent::terminal_base_prompt();
+    Texts tools, servers;
+    if (setup.tools)
+        for (const tools::Tool& tool : *setup.tools) tools.push_back(tool.definition.name);
+    const auto skills = session.workshop.skills ? session.workshop.skills->now() : nullptr;
+    if (session.workshop.servers)
+        for (const auto& server : session.workshop.servers->states())
+            servers.push_back(
+                fmt::format("{} ({})", server.entry.name, extensions::mcp::status_phrase(server, true)));
+    std::string rest =
+        fmt::format("system prompt: {} bytes\ntools the model can use: {}", prompt.size(), tools.size());
+    if (!tools.empty()) rest += " (" + list(tools, kMostTools) + ")";
+    rest += fmt::format("\nskills the model can open: {}\nMCP servers: ", skills ? skills->told.size() : 0);
+    rest += servers.empty() ? "none" : list(servers, kMostServers);
+    return {
+        .kind = agent::SessionText::Kind::aside,
+        .text = fmt::format("provider: {} · model: {} · effort: {}", config::provider_word(model.provider),
+                            model.model, model.effort.empty() ? "auto" : model.effort),
+        .label = "session",
+        .detail = std::move(rest)};
 }
 
 std::string window_title(const std::string& workspace) {
