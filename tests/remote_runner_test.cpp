@@ -170,6 +170,12 @@ TEST_F(RemoteRunner, TheSandboxFollowsWhateverChangesHere) {
     std::filesystem::remove(project / "a");
     project.write("a/x", "2");
     EXPECT_EQ(run("cat a/x").out, "2");
+    project.write("other/f", "theirs");
+    std::filesystem::create_directory_symlink("other", project / "way");
+    EXPECT_EQ(run("cat way/f").out, "theirs");
+    std::filesystem::remove(project / "way");
+    project.write("way/f", "own");
+    EXPECT_EQ(run("cat way/f other/f; touch other/f").out, "owntheirs");
     ASSERT_EQ(chmod((project / "a/x").c_str(), 0755), 0);
     const RunResult next = run("cat b; [ -x a/x ] && echo runs");
     EXPECT_EQ(next.out, "2runs\n") << next.err;

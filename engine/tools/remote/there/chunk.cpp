@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <climits>
 #include <memory>
+#include <unordered_set>
 
 #include "base/contains.h"
 #include "base/crypto/random.h"
@@ -59,6 +60,7 @@ public:
 
     // Nothing: it is gone.
     Result<std::optional<FileState>> add(const LocalFile& file) {
+        TRY(add_folders(file.path));
         auto added = file.is_link ? add_link(file) : add_file(file);
         if (added) return *added;
         if (is_gone(added.error())) return std::nullopt;
@@ -70,6 +72,20 @@ public:
     }
 
 private:
+    // Where a link stands there, a folder takes its place: else the files would get into whatever it leads
+    // to.
+    Result<void> add_folders(std::string_view path) {
+        for (size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1)) {
+            if (!folders_.emplace(path.substr(0, end)).second) continue;
+            TRY(tar_.begin({.kind = TarEntry::Kind::folder,
+                            .path = std::string(path.substr(0, end + 1)),
+                            .target = {},
+                            .modified_s = wall_ms() / 1000,
+                            .mode = 0755}));
+        }
+        return {};
+    }
+
     Result<FileState> add_link(const LocalFile& file) {
         const Place place = TRY(find_place(root_, file.path));
         const std::string target = TRY(target_of(place));
@@ -134,6 +150,7 @@ private:
         return whole;
     }
 
+    std::unordered_set<std::string_view> folders_;
     const Folder& root_;
     TarWriter& tar_;
     const Cancel& stop_;
