@@ -80,13 +80,15 @@ Result<void> read_files(GitStatus& all, const std::string& folder, const git::Re
         std::string_view path = entries[i].substr(3);  // from the work tree on
         const std::string letters(trim(entries[i].substr(0, 2)));
         if (letters.starts_with('R') || letters.starts_with('C')) ++i;  // its old name stands behind it
-        if (files.size() == kMostFiles) {
-            ++all.unlisted;
-            continue;
-        }
         if (!prefix.empty() && path.starts_with(prefix + "/")) path.remove_prefix(prefix.size() + 1);
         ChangedFile file{.path = std::string(path), .status = letters};
         const Counts count = counts[file.path];
+        if (files.size() == kMostFiles) {
+            ++all.unlisted;
+            all.unlisted_added += count.added;
+            all.unlisted_removed += count.removed;
+            continue;
+        }
         file.added = count.added;
         file.removed = count.removed;
         if (file.status == "??") count_untracked(folder, file);

@@ -12,8 +12,9 @@ struct ChangedFile {
 };
 struct GitStatus {
     std::vector<ChangedFile> files;
-    size_t unlisted = 0;  // changed files that are too many to show
-    std::string branch;   // empty: none
+    size_t unlisted = 0;  // changed files that are too many to show, and their lines
+    uint64_t unlisted_added = 0, unlisted_removed = 0;
+    std::string branch;  // empty: none
     std::vector<std::string> branches;
 };
 

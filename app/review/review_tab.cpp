@@ -83,8 +83,9 @@ Element counts(uint64_t added, uint64_t removed, const Theme& theme) {
 
 Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entries) {
     const Theme& theme = cx.theme();
-    const size_t files = entries.size() + window.app.git.unlisted;
-    LineTotals all;
+    const GitStatus& git = window.app.git;
+    const size_t files = entries.size() + git.unlisted;
+    LineTotals all{.added = git.unlisted_added, .removed = git.unlisted_removed};
     const ReviewEntry* edited = nullptr;
     for (const ReviewEntry& entry : entries) {
         all.added += entry.added;
