@@ -25,7 +25,7 @@ public:
         int column{}, row{};  // from 0
     };
     // A cursor report looks like a function key with modifiers, so it counts only after a question.
-    void expect_position(bool expected = true) { position_expected_ = expected; }
+    void expect_position() { position_expected_ = true; }
     std::optional<Position> position;
     std::optional<terminal::Colour> background;
     std::optional<bool> dark;  // the terminal's word for it, or what the background means

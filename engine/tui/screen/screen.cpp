@@ -322,7 +322,7 @@ void Screen::State::look_for_cursor(bool typed) {
     if (!typed || !asks) return;
     if (asked_for_row) {
         asks = monotonic_ms() - asked_ms < kPatienceMs;
-        if (!asks) replies.expect_position(false);
+        if (!asks) asked_for_row.reset();  // a late answer is still taken for one, and means nothing
         return;
     }
     if (!placed || !cursor_shown || alternate || relocate || unsettled || !pending.empty()) return;
@@ -408,12 +408,14 @@ bool Screen::State::size_holds() {
 // After a new size: rows may have been broken anew, or have left the top. The cursor
 // still stands in our rows. False when there is yet another size.
 bool Screen::State::find_again(std::string& frame) {
-    asked_for_row.reset();
+    answers_by = Deadline::in_ms(kPositionMs);
+    auto answered = [](const Replies& all) { return all.position.has_value(); };
+    if (std::exchange(asked_for_row, std::nullopt)) wait_for_answers(kPositionMs, answered);  // of before
     replies.position.reset();
     replies.expect_position();
     answers_by = Deadline::in_ms(kPositionMs);
     send("\x1b[6n");
-    wait_for_answers(kPositionMs, [](const Replies& all) { return all.position.has_value(); });
+    wait_for_answers(kPositionMs, answered);
     if (!size_holds()) return false;
     relocate = false;
 
