@@ -269,7 +269,8 @@ TEST_F(RealBrowser, APageShowsNoFilesByItself) {
     page->reload();
     EXPECT_TRUE(comes([&] { return refused("secret.txt") > 2; }))
         << testing::PrintToString(page->now()->console);
-    page->open("file://" + (home / "secret.txt"));  // the person
+    home.write("100% secret.txt", "12345");
+    page->open("file://" + (home / "100% secret.txt"));  // the person
     ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
     EXPECT_TRUE(page->summary(soon(), Cancel::never())->contains("12345"));
 }
