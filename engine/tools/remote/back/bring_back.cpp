@@ -274,6 +274,7 @@ std::expected<void, std::string> bring_back(Sandbox& sandbox, const BringBackOrd
     if (status != 200) return std::unexpected("the sandbox did not accept the bring-back");
     if (!placed) return in_words(placed.error());
     if (!well_formed || !answer || !stream.finish()) {
+        if (api.stop().requested()) return std::unexpected("the run was cancelled");
         if (!answer && answer.error().phase != http::Failure::Phase::body)
             return in_words(answer.error().error);
         return std::unexpected("the stream from the sandbox broke");
