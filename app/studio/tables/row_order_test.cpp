@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "app/studio/tables/chart_points.h"
 #include "app/studio/tables/sheet_table.h"
 
