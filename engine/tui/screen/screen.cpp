@@ -233,13 +233,6 @@ struct Screen::State {
     bool starts_below = true;  // what shows now stays, and the conversation begins under it
     bool skips_to_end{};       // of what stays: the conversation goes on
 
-    // ---- whether the cursor is where we left it
-
-    std::optional<int> asked_for_row;  // the answer is still to come
-    int64_t asked_ms{};
-    int strays{};  // one after the other
-    bool asks = environment_variable("TMUX").empty();
-
     // ---- sizes
 
     bool relocate{}, unsettled{}, usable = true;
@@ -265,7 +258,6 @@ struct Screen::State {
     void stop_hearing();
     void begin_taken();
     ssize_t receive(char* buffer, size_t size);
-    void look_for_cursor(bool typed);
     void wait_for_answers(int ms, bool (*enough)(const Replies&));
     Result<void> flush();
     void send(std::string_view text) {
@@ -306,30 +298,6 @@ ssize_t Screen::State::receive(char* buffer, size_t size) {
     for (ssize_t i = 0; i < count && typed_ahead > 0; ++i, --typed_ahead)
         if (buffer[i] == '\n') buffer[i] = '\r';
     return count;
-}
-
-// A terminal that was cleared, or that somebody else wrote on, says so only when it is asked: with each key.
-void Screen::State::look_for_cursor(bool typed) {
-    constexpr int64_t kPatienceMs = 1000;
-    constexpr int kMostStrays = 2;  // then it counts rows otherwise than we do
-    if (asked_for_row && replies.position) {
-        strays = replies.position->row == *asked_for_row ? 0 : strays + 1;
-        if (strays > 0 && !alternate) relocate = wants = true;
-        asks &= strays < kMostStrays;
-        asked_for_row.reset();
-        replies.position.reset();
-    }
-    if (!typed || !asks) return;
-    if (asked_for_row) {
-        asks = monotonic_ms() - asked_ms < kPatienceMs;
-        if (!asks) asked_for_row.reset();  // a late answer is still taken for one, and means nothing
-        return;
-    }
-    if (!placed || !cursor_shown || alternate || relocate || unsettled || !pending.empty()) return;
-    asked_for_row = cursor.row;
-    asked_ms = monotonic_ms();
-    replies.expect_position();
-    send("\x1b[6n");
 }
 
 void Screen::State::wait_for_answers(int ms, bool (*enough)(const Replies&)) {
@@ -408,14 +376,11 @@ bool Screen::State::size_holds() {
 // After a new size: rows may have been broken anew, or have left the top. The cursor
 // still stands in our rows. False when there is yet another size.
 bool Screen::State::find_again(std::string& frame) {
-    answers_by = Deadline::in_ms(kPositionMs);
-    auto answered = [](const Replies& all) { return all.position.has_value(); };
-    if (std::exchange(asked_for_row, std::nullopt)) wait_for_answers(kPositionMs, answered);  // of before
     replies.position.reset();
     replies.expect_position();
     answers_by = Deadline::in_ms(kPositionMs);
     send("\x1b[6n");
-    wait_for_answers(kPositionMs, answered);
+    wait_for_answers(kPositionMs, [](const Replies& all) { return all.position.has_value(); });
     if (!size_holds()) return false;
     relocate = false;
 
@@ -776,7 +741,6 @@ void Screen::State::begin_taken() {
     placed = cursor_shown = false;
     starts_below = true;
     replies.attributes = false;
-    asked_for_row.reset();
     replies.position.reset();
     replies.expect_position();
     answers_by = Deadline::in_ms(kAnswerMs);
@@ -850,7 +814,6 @@ Result<std::string> Screen::read() {
         if (std::exchange(state.replies.changed, false) && state.ours.empty()) state.send("\x1b]11;?\x1b\\");
         if (count < static_cast<ssize_t>(sizeof buffer) || state.keys.size() > (1 << 20)) break;
     }
-    state.look_for_cursor(!state.keys.empty());
     if (state.keys.empty() && state.hung_up) return fail("TerminalHungUp");
     return std::exchange(state.keys, {});
 }

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <unistd.h>
 
 #include <map>
 
@@ -190,28 +189,6 @@ TEST_F(ScreenTest, AnswersDontGetAmongTheKeys) {
     EXPECT_TRUE(terminal.wait_for([&] { return (keys += *screen->read()).ends_with("b"); }));
     EXPECT_EQ(keys, "a\x1b[Ab");
     EXPECT_FALSE(screen->dark());
-}
-
-TEST_F(ScreenTest, FindsItselfAgainOnATerminalThatWasCleared) {
-    rows.add(1, 2);
-    paint(lines({"> hello", "footer"}));
-    shown();
-    auto type = [&] {
-        terminal.type("a");
-        std::string keys;
-        EXPECT_TRUE(terminal.wait_for([&] { return (keys += *screen->read()) == "a"; }));
-        shown();  // the answer is there by then
-        EXPECT_EQ(*screen->read(), "");
-    };
-    type();
-    EXPECT_FALSE(screen->wants_paint());
-    ASSERT_GT(write(terminal.fd(), "\x1b[2J\x1b[H", 7), 0);
-    type();
-    EXPECT_TRUE(screen->wants_paint());
-    paint(lines({"> hello", "footer"}));
-    EXPECT_EQ(shown(), "row 1\nrow 2\n> hello\nfooter\n\n\n\n\n\n");
-    type();
-    EXPECT_FALSE(screen->wants_paint());
 }
 
 TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
