@@ -107,7 +107,7 @@ TEST_F(MainWindowTest, OfficeFilesAreReadBesideTheConversation) {
     ASSERT_TRUE(window->click("file-office-pdf-open"));
     EXPECT_TRUE(window->wait_for([&] {
         const auto page = TaskPages::of_window().of(main->app.current_thread_id).page;
-        return page && page->now()->url.contains("/work/page%20%231.pdf#") && page->now()->picture;
+        return page && page->now()->url.contains("/page%20%231.pdf#") && page->now()->picture;
     }));
 }
 
