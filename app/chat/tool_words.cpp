@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/desktop_control/actions.h"
 #include "app/state/transcript.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
@@ -55,19 +56,9 @@ std::string desktop_label(const ToolCallItem& call) {
         const std::string app = text_at(input, "app");
         return with_detail("Focus window", app.empty() ? text_at(input, "title") : app);
     }
-    struct Action {
-        std::string_view name, label, detail;
-    };
-    constexpr Action kActions[] = {{"key", "Press shortcut", "combo"},
-                                   {"wait", "Wait for desktop", ""},
-                                   {"read_ui", "Read on-screen controls", "app"},
-                                   {"read_screen", "Read on-screen controls", "app"},
-                                   {"open_app", "Open app", "app"},
-                                   {"screenshot", "Capture screenshot", ""},
-                                   {"inspect_state", "Inspect desktop", ""}};
-    const auto known = std::ranges::find(kActions, action, &Action::name);
-    if (known == std::end(kActions)) return with_detail("Desktop", in_words(action));
-    return with_detail(known->label, known->detail.empty() ? std::string() : text_at(input, known->detail));
+    const DesktopAction* known = desktop_action(action);
+    if (!known || known->title.empty()) return with_detail("Desktop", in_words(action));
+    return with_detail(known->title, known->detail.empty() ? std::string() : text_at(input, known->detail));
 }
 
 }  // namespace

@@ -273,14 +273,7 @@ Element setting(std::string_view title, std::string_view about, Element control,
     return ui::row()
         .gap(14)
         .align(ui::Align::start)
-        .child(ui::column()
-                   .fill_rest()
-                   .gap(2)
-                   .child(ui::text(translate(title))
-                              .text_size(13.5f, 20)
-                              .weight(ui::Weight::semibold)
-                              .colour(theme.text))
-                   .child(ui::text(translate(about)).text_size(12.5f, 18).colour(theme.text_muted)))
+        .child(ui::title_with_words(translate(title), translate(about), theme))
         .child(std::move(control));
 }
 

@@ -54,19 +54,11 @@ Element attachments(const CrewMemory& crew, Cx& cx) {
 
 Element send_button(Cx& cx, bool stops) {
     const Theme& theme = cx.theme();
-    Element button = ui::row()
-                         .id("cr-send")
-                         .size(30, 30)
-                         .rigid()
-                         .centred()
-                         .radius(ui::kRound)
-                         .fill(theme.accent_strong)
-                         .colour(theme.on_accent)
-                         .hover({.opacity = 0.88f})
-                         .cursor(ui::Cursor::hand)
-                         .on_click(cx.listen(send_from_crew_composer));
-    return std::move(button).child(stops ? ui::row().size(11, 11).radius(3).fill(theme.on_accent)
-                                         : ui::icon("send", 15));
+    return ui::round_button(
+               "cr-send", 30,
+               stops ? ui::row().size(11, 11).radius(3).fill(theme.on_accent) : ui::icon("send", 15), true,
+               theme)
+        .on_click(cx.listen(send_from_crew_composer));
 }
 
 // Names first, while one is being typed; then Enter sends.

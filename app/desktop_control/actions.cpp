@@ -15,18 +15,18 @@ using enum DesktopAction::Kind;
 
 constexpr DesktopAction kActions[] = {
     {"batch", shows},  // its steps speak for themselves
-    {"inspect_state", looks, "read", "Inspecting", "Look at the open windows"},
+    {"inspect_state", looks, "read", "Inspecting", "Look at the open windows", "Inspect desktop"},
     {"state", looks, "read", "Inspecting", "Look at the open windows"},
     {"desktop_state", looks, "read", "Inspecting", "Look at the open windows"},
     {"list_windows", looks, "read", "Scanning apps", "List the windows"},
     {"list_apps", looks, "read", "Scanning apps", "List the programs"},
     {"focus_window", acts, "focus", "Focus {app}", "Bring {app} to the front"},
     {"window_action", acts, "focus", "Focus {app}", "{window_op} the window {app}"},
-    {"read_ui", looks, "read", "Reading UI", "Read what {app} shows"},
-    {"read_screen", looks, "read", "Reading UI", "Read what {app} shows"},
+    {"read_ui", looks, "read", "Reading UI", "Read what {app} shows", "Read on-screen controls", "app"},
+    {"read_screen", looks, "read", "Reading UI", "Read what {app} shows", "Read on-screen controls", "app"},
     {"click_text", acts, "read", "Click {text}", "Click on {text}"},
-    {"screenshot", looks, "screenshot", "Looking", "Take a picture of the screen"},
-    {"open_app", acts, "open_app", "Open {app}", "Open {app}"},
+    {"screenshot", looks, "screenshot", "Looking", "Take a picture of the screen", "Capture screenshot"},
+    {"open_app", acts, "open_app", "Open {app}", "Open {app}", "Open app", "app"},
     {"open_url", acts, "browser", "Opening URL", "Open {url}"},
     {"browser", acts, "browser", "{browser} {browser_action}",
      "{browser_action} in the browser: {url}{text}"},
@@ -37,7 +37,7 @@ constexpr DesktopAction kActions[] = {
     {"move", acts, "move", "Moving", "Move the pointer to {place}"},
     {"drag", acts, "drag", "Dragging", "Drag from {place} to {target}"},
     {"type", acts, "type", "Typing", "Type: {text}"},
-    {"key", acts, "key", "Key {combo}", "Press {combo}"},
+    {"key", acts, "key", "Key {combo}", "Press {combo}", "Press shortcut", "combo"},
     {"scroll", acts, "scroll", "Scrolling", "Scroll"},
     {"clipboard_get", acts, "show", "Clipboard", "Read the clipboard"},
     {"clipboard_set", acts, "show", "Clipboard", "Put on the clipboard: {text}"},
@@ -46,7 +46,7 @@ constexpr DesktopAction kActions[] = {
     {"highlight", shows, "highlight", "Showing"},
     {"point", shows, "point", "Showing"},
     {"circle", shows, "point", "Showing"},
-    {"wait", shows, "show", "Waiting"},
+    {"wait", shows, "show", "Waiting", "", "Wait for desktop"},
     {"hide_overlay", shows, "hide"},
     {"applescript", acts, "show", "Zelk", "Run a script: {script}"}};
 

@@ -11,9 +11,11 @@ struct DesktopAction {
     enum class Kind : uint8_t { shows, looks, acts };
     std::string_view name;
     Kind kind;
-    std::string_view cue = {};    // how the overlay shows it; empty: "show"
-    std::string_view label = {};  // beside the overlay's pointer
-    std::string_view words = {};  // on the card that asks for it: "Click at {place}"
+    std::string_view cue = {};     // how the overlay shows it; empty: "show"
+    std::string_view label = {};   // beside the overlay's pointer
+    std::string_view words = {};   // on the card that asks for it: "Click at {place}"
+    std::string_view title = {};   // once it was done; empty: its name
+    std::string_view detail = {};  // the member that follows the title
 };
 std::span<const DesktopAction> desktop_actions();
 const DesktopAction* desktop_action(std::string_view name);

@@ -32,14 +32,7 @@ Element call_out(std::string_view title, std::string_view about, Element button,
         .align(ui::Align::center)
         .radius(14)
         .border(1, theme.tint_soft)
-        .child(ui::column()
-                   .fill_rest()
-                   .gap(2)
-                   .child(ui::text(translate(title))
-                              .text_size(13.5f, 20)
-                              .weight(ui::Weight::semibold)
-                              .colour(theme.text))
-                   .child(ui::text(translate(about)).text_size(12.5f, 18).colour(theme.text_muted)))
+        .child(ui::title_with_words(translate(title), translate(about), theme))
         .child(std::move(button));
 }
 

@@ -73,19 +73,10 @@ Element header(const Glide& glide, Cx& cx) {
 Element permission_card(Cx& cx) {
     const Theme& theme = cx.theme();
     return card(16, 16, 14, theme)
-        .child(
-            ui::column()
-                .fill_rest()
-                .gap(2)
-                .child(ui::text(translate("Desktop control permission"))
-                           .text_size(13.5f, 19)
-                           .weight(ui::Weight::semibold)
-                           .colour(theme.text))
-                .child(ui::text(
-                           translate("Allow Glide to open apps, capture your screen, and control your Linux "
-                                     "desktop."))
-                           .text_size(12.5f, 18)
-                           .colour(theme.text_muted)))
+        .child(ui::title_with_words(
+            translate("Desktop control permission"),
+            translate("Allow Glide to open apps, capture your screen, and control your Linux desktop."),
+            theme))
         .child(ui::text_button("glide-enable-cu", translate("Allow control"), true, theme)
                    .rigid()
                    .on_click(cx.listen([](MainWindow& in, Cx& now) {
@@ -187,23 +178,14 @@ Element feed(MainWindow& window, Cx& cx) {
 Element send_button(const Glide& glide, Cx& cx) {
     const Theme& theme = cx.theme();
     const bool can = glide.turn || !trim(glide.input->text()).empty();
-    return ui::row()
-        .id("glide-send")
-        .size(34, 34)
-        .rigid()
-        .centred()
-        .radius(ui::kRound)
-        .fill(theme.accent_strong)
-        .opacity(can ? 1.f : 0.35f)
-        .hover({.opacity = can ? 0.88f : 0.35f})
-        .cursor(ui::Cursor::hand)
+    return ui::round_button("glide-send", 34, glide.turn ? ui::icon("stop", 12) : ui::icon("send", 15), can,
+                            theme)
         .on_click(cx.listen([](MainWindow& in, Cx& now) {
             if (glide_of(in).turn)
                 stop_glide(in);
             else
                 submit_glide_input(in, now);
-        }))
-        .child(glide.turn ? ui::icon("stop", 12, theme.on_accent) : ui::icon("send", 15, theme.on_accent));
+        }));
 }
 
 Element dock(MainWindow& window, Cx& cx) {

@@ -201,18 +201,9 @@ Element voice_composer(MainWindow& window, Cx& cx) {
                    .tooltip(translate("Discard"))
                    .on_click(cx.listen([](MainWindow& in, Cx& now) { stop_dictation(in, now, true); })))
         .child(waves(dictation_of(window).levels, theme))
-        .child(ui::row()
-                   .id("accept-voice")
-                   .size(30, 30)
-                   .rigid()
-                   .centred()
-                   .radius(ui::kRound)
-                   .fill(theme.accent_strong)
-                   .cursor(ui::Cursor::hand)
-                   .opacity(finishing ? 0.35f : 1)
+        .child(ui::round_button("accept-voice", 30, ui::icon("arrow-up", 16), !finishing, theme)
                    .tooltip(translate("Insert"))
-                   .on_click(cx.listen(accept))
-                   .child(ui::icon("arrow-up", 16, theme.on_accent)));
+                   .on_click(cx.listen(accept)));
 }
 
 std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {

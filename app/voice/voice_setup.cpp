@@ -55,14 +55,7 @@ std::optional<Element> voice_setup_card(Cx& cx) {
         .width(ui::percent(100))
         .fill(theme.surface)
         .align(ui::Align::center)
-        .child(ui::column()
-                   .gap(3)
-                   .fill_rest()
-                   .child(ui::text(translate("Realistic neural voice"))
-                              .text_size(13.5f, 19)
-                              .weight(ui::Weight::semibold)
-                              .colour(theme.text))
-                   .child(ui::text(std::move(about)).text_size(12.5f, 18).colour(theme.text_muted)))
+        .child(ui::title_with_words(translate("Realistic neural voice"), std::move(about), theme))
         .child(install_button("glide-install-voice", "Install voice models", true, cx));
 }
 

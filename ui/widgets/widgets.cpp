@@ -71,6 +71,30 @@ Element icon_button(std::string_view id, std::string_view name, float icon_size,
         .child(icon(name, icon_size));
 }
 
+Element round_button(std::string id, float size, Element shown, bool active, const Theme& theme) {
+    constexpr float kFaint = 0.35f;
+    return row()
+        .id(std::move(id))
+        .size(size, size)
+        .rigid()
+        .centred()
+        .radius(kRound)
+        .fill(theme.accent_strong)
+        .colour(theme.on_accent)
+        .opacity(active ? 1 : kFaint)
+        .hover({.opacity = active ? 0.88f : kFaint})
+        .cursor(Cursor::hand)
+        .child(std::move(shown));
+}
+
+Element title_with_words(std::string title, std::string words, const Theme& theme) {
+    return column()
+        .fill_rest()
+        .gap(2)
+        .child(text(std::move(title)).text_size(13.5f, 20).weight(Weight::semibold).colour(theme.text))
+        .child(text(std::move(words)).text_size(12.5f, 18).colour(theme.text_muted));
+}
+
 Element toggle_switch(std::string id, bool on, const Theme& theme) {
     return row()
         .id(std::move(id))

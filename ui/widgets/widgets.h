@@ -17,6 +17,12 @@ Element text_button(std::string id, std::string label, bool primary, const Theme
 // Shows an icon in a square of 28 pixels; its name becomes "ib-" + id.
 Element icon_button(std::string_view id, std::string_view icon, float icon_size, const Theme& theme);
 
+// The one bright button of a line: sends, inserts. Faint while there is nothing to do.
+Element round_button(std::string id, float size, Element shown, bool active, const Theme& theme);
+
+// What a row is, with a sentence about it below. It takes the room that is left beside the row's control.
+Element title_with_words(std::string title, std::string words, const Theme& theme);
+
 Element toggle_switch(std::string id, bool on, const Theme& theme);
 
 // The current choice and a small chevron; opens a menu. `active` while that is open.
