@@ -88,6 +88,7 @@ TEST_F(McpTerminal, ShowsTheServersAndDoesWhatIsChosen) {
     ASSERT_TRUE(zelk->shows("Needs attention")) << zelk->screen();
     zelk->type("\r");
     ASSERT_TRUE(zelk->shows("its tools show here once you approve it.")) << zelk->screen();
+    ASSERT_TRUE(zelk->shows("/started; exec ")) << zelk->screen();  // the file as it is again
     zelk->type("\r");
     ASSERT_TRUE(zelk->shows("Approve theirs for this project?")) << zelk->screen();
     zelk->type("\x1b[B\r");
