@@ -725,6 +725,28 @@ TEST_F(Interactive, AgentsWorkSideBySide) {
     EXPECT_EQ(zelk->wait_for_end(), 0);
 }
 
+TEST_F(Interactive, KeepsWhatACancelledCommandHadPrinted) {
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"echo so far; touch printed; sleep 60"})"}}});
+    zelk->type("/permissions full-access\rwait\r");
+    ASSERT_TRUE(zelk->wait_for([&] { return ::access((home / "printed").c_str(), F_OK) == 0; }));
+    zelk->type("\x1b");
+    ASSERT_TRUE(zelk->shows("esc again to interrupt")) << zelk->screen();
+    zelk->type("\x1b");
+    ASSERT_TRUE(zelk->shows("What can zelk do differently?")) << zelk->screen();
+    model.add({.text = "I see."});
+    zelk->type("go on\r");
+    ASSERT_TRUE(zelk->shows("I see.")) << zelk->screen();
+    EXPECT_TRUE(model.requests().back().http.body.contains("Cancelled\\n<command_output_handle>"))
+        << model.requests().back().http.body;
+    zelk->type("/exit\r");
+    zelk->wait_for_end();
+    zelk = start({"--resume", "last"});
+    EXPECT_TRUE(zelk->shows("Cancelled echo so far")) << zelk->screen();
+    zelk->type("\x0f");
+    EXPECT_TRUE(zelk->shows("│ so far")) << zelk->screen();
+}
+
 TEST_F(Interactive, TheWholeConversationGoesWithItsSession) {
     auto zelk = start();
     zelk->type("/new\r\x0f");  // it opens while the next session is on its way

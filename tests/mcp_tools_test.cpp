@@ -70,15 +70,19 @@ TEST_F(McpTools, AreCalledByCommands) {
         json::Writer(arguments).begin_object().member("action", "run").member("command", text).end_object();
         return ModelCall{"shell", arguments};
     };
-    const auto read =
-        ask({command("\"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' | tr s S"),
-             command("\"$ZELK_BIN\" mcp call list test | head -3; \"$ZELK_BIN\" mcp call help mcp_test_echo"),
-             command("ZELK_MCP_CALL_TOKEN=0 \"$ZELK_BIN\" mcp call mcp_test_echo; echo $?")},
-            {"--permission-mode", "full-access"});
-    ASSERT_EQ(read.size(), 3u);
+    const auto read = ask(
+        {command("\"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' | tr s S"),
+         command("\"$ZELK_BIN\" mcp call list test | head -3; \"$ZELK_BIN\" mcp call help mcp_test_echo"),
+         command("ZELK_MCP_CALL_TOKEN=0 \"$ZELK_BIN\" mcp call mcp_test_echo; echo $?"),
+         // More than a server takes at once: they wait for each other.
+         command("for i in $(seq 40); do \"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' & done "
+                 "2>&1 | grep -c six")},
+        {"--permission-mode", "full-access"});
+    ASSERT_EQ(read.size(), 4u);
     EXPECT_TRUE(read[0].contains("Six")) << read[0];
     EXPECT_TRUE(read[1].contains("Arguments, as one JSON object:")) << read[1];
     EXPECT_TRUE(read[2].contains("was not started by zelk's shell tool")) << read[2];
+    EXPECT_TRUE(read[3].contains("40\\n")) << read[3];
 
     // A guard holds such a call back as it does the agent's own.
     program.home.write(".zelk/hooks.json", R"({"hooks":{"PreToolUse":[{"matcher":"mcp__test__echo","hooks":[

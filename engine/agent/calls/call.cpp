@@ -24,6 +24,7 @@
 #include "engine/tools/mcp/interview.h"
 #include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/subagent/request.h"
+#include "engine/tools/wording/outcomes.h"
 #include "engine/tools/wording/path_errors.h"
 #include "engine/tools/wording/titles.h"
 
@@ -379,8 +380,11 @@ void run(PendingCall& pending) {
     pending.ran = true;
     auto output = guarded([&] { return pending.run->run(pending.context); });
     if (!output) return end_with_error(pending, output.error());
-    const Stage stage = output->result.failed ? Stage::failed : Stage::completed;
-    pending.end(stage, std::move(*output));
+    const bool cancelled = pending.context.cancel->requested() && tools::was_cancelled(output->result);
+    const Stage stage = cancelled               ? Stage::cancelled
+                        : output->result.failed ? Stage::failed
+                                                : Stage::completed;
+    pending.end(stage, std::move(*output), cancelled ? "Cancelled" : "");
 }
 
 }  // namespace zelk::agent

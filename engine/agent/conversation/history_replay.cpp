@@ -10,6 +10,7 @@
 #include "engine/agent/compaction/block.h"
 #include "engine/agent/conversation/tool_steps.h"
 #include "engine/config/words.h"
+#include "engine/tools/results/command_replay.h"
 
 namespace zelk::agent {
 namespace {
@@ -120,9 +121,7 @@ private:
         if (handle.size() > kMostHandle)
             trace("history", "a command's output handle has {} bytes: left out", handle.size());
         else if (!handle.empty())
-            result.output += "\n<command_output_handle>" + handle +
-                             "</command_output_handle>\nFull captured command output is available through "
-                             "read_tool_result with this handle.";
+            result.output += tools::replay_notice(handle);
         return result;
     }
 

@@ -1,17 +1,23 @@
 #include "engine/tools/mcp/command_bridge.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
+#include <condition_variable>
+#include <deque>
 #include <list>
 #include <map>
 #include <mutex>
 
 #include "base/crypto/random.h"
+#include "base/files/file.h"
+#include "base/files/folder.h"
+#include "base/files/path.h"
 #include "base/json/writer.h"
 #include "base/net/unix_socket.h"
+#include "base/process/environment.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -29,7 +35,7 @@ using namespace extensions::mcp;
 constexpr size_t kMostRequestBytes = (1 << 20) + 4096, kMostReplyBytes = 16 << 20, kMostAtOnce = 64;
 constexpr size_t kNameBytes = 256, kLineBytes = 160, kHelpBytes = 2000, kArgumentBytes = 200,
                  kMostArguments = 64, kColumnBytes = 40;
-constexpr int64_t kRequestMs = 10'000, kServersMs = 60'000;
+constexpr int64_t kRequestMs = 10'000, kServersMs = 60'000, kRoomMs = 120'000;
 constexpr std::chrono::milliseconds kStall{30'000};
 
 using ServerKeys = std::map<std::string, std::string>;  // their launches, by name
@@ -46,6 +52,71 @@ bool have_changed(const ServerKeys& before, Catalog& catalog) {
         return found == now.end() || found->second != server.second;
     });
 }
+// So many calls of commands run at once in this process, whichever agents' they are; the others wait in turn.
+class Room {
+public:
+    static constexpr size_t kPlaces = 16;
+    Result<void> enter(Deadline until, const Cancel& cancel) {
+        std::unique_lock lock(mutex_);
+        const uint64_t number = next_++;
+        waiting_.push_back(number);
+        auto entered = wait_until(lock, changed_, until, cancel,
+                                  [&] { return running_ < kPlaces && waiting_.front() == number; });
+        std::erase(waiting_, number);
+        running_ += entered.has_value();
+        changed_.notify_all();
+        return entered;
+    }
+    void leave() {
+        std::lock_guard lock(mutex_);
+        --running_;
+        changed_.notify_all();
+    }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<uint64_t> waiting_;
+    uint64_t next_ = 0;
+    size_t running_ = 0;
+};
+Room& room() {
+    static auto& room = *new Room;
+    return room;
+}
+
+constexpr std::string_view kFolder = "zelk-mcp-", kSocket = "s", kLive = "live";
+
+// The path of a socket may not be long.
+std::string temporary_folder() {
+    constexpr size_t kLongest = 60;
+    const std::string_view wished = environment_variable("TMPDIR");
+    const std::string_view path = wished.substr(0, wished.find_last_not_of('/') + 1);
+    return path.starts_with('/') && path.size() < kLongest ? std::string(path) : "/tmp";
+}
+
+bool is_left_folder(const Folder& temporary, const std::string& name) {
+    const bool ours = name.size() == kFolder.size() + 16 && name.starts_with(kFolder) &&
+                      name.find_first_not_of("0123456789abcdef", kFolder.size()) == std::string::npos;
+    if (!ours) return false;
+    const auto status = temporary.status(name);
+    if (!status || status->st_uid != ::geteuid() || (status->st_mode & 077)) return false;
+    const auto folder = temporary.folder(name);
+    const auto socket = folder ? folder->status(kSocket) : std::unexpected(folder.error());
+    return socket && S_ISSOCK(socket->st_mode) && FileLock::take(*folder, kLive, Deadline::in_ms(0));
+}
+
+// Of processes that ended without a chance to remove them.
+void remove_left_folders(const std::string& path) {
+    const auto temporary = Folder::open(path);
+    const auto names = temporary ? temporary->names() : std::unexpected(temporary.error());
+    if (!names) return;
+    for (const std::string& name : *names)
+        if (is_left_folder(*temporary, name))
+            if (auto removed = temporary->remove_tree(name); !removed)
+                trace("mcp", "{} stays: {}", name, removed.error().name);
+}
+
 std::string not_available(std::string_view what) {
     return printable(what) +
            " is not available to this work: the session's MCP servers changed after it began. Work that "
@@ -127,6 +198,7 @@ struct CommandBridge::State {
     };
     std::list<Serving> serving;
     std::string folder, path;
+    std::optional<FileLock> live;
     Fd listener;
     Cancel stop;
     Thread thread;
@@ -140,10 +212,14 @@ struct CommandBridge::State {
 };
 
 Result<void> CommandBridge::State::listen() {
-    std::string name = "/tmp/zelk-calls-XXXXXX";
-    if (!::mkdtemp(name.data())) return fail_errno(errno);  // for this user alone
-    folder = name;
-    path = folder + "/socket";
+    const std::string temporary = temporary_folder();
+    remove_left_folders(temporary);
+    const std::string made = join_path(temporary, std::string(kFolder) + random_hex(8));
+    if (::mkdir(made.c_str(), 0700) != 0) return fail_errno(errno);  // for this user alone
+    folder = made;
+    path = join_path(folder, kSocket);
+    const Folder opened = TRY(Folder::open(folder));
+    live = TRY(FileLock::take(opened, kLive, Deadline::in_ms(0), stop));
     listener = TRY(listen_unix(path));
     thread = TRY(Thread::start("mcp-calls", [this] { accept(); }));
     return {};
@@ -178,7 +254,8 @@ void CommandBridge::State::serve(Connection& connection) {
     while (!text.ends_with('\n') && text.size() <= kMostRequestBytes) {
         char buffer[4096];
         auto got = connection.read(buffer, sizeof buffer, end, stop);
-        if (!got || *got == 0) return;  // it never said what it wants
+        if (!got && got.error() == "Timeout") break;  // it never said what it wants
+        if (!got || *got == 0) return;
         text.append(buffer, *got);
     }
     Reply reply;
@@ -298,9 +375,20 @@ Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Gr
         return {"denied", verdict && !verdict->message.empty()
                               ? verdict->message
                               : "Neither the permission rules nor the user allowed it."};
+    if (auto entered = room().enter(Deadline::in_ms(kRoomMs), cancel); !entered) {
+        if (entered.error() == "Timeout")
+            return refused("busy",
+                           fmt::format("zelk already runs {} zelk mcp call requests at once in this process, "
+                                       "and this one waited 2 minutes for one to finish. Nothing ran; run it "
+                                       "again when they finish.",
+                                       Room::kPlaces));
+        return refused("closed",
+                       "The command that ran this call ended while the call waited for room. Nothing ran.");
+    }
     trace("mcp", "a command calls {}", found.name);
     CallOutcome outcome =
         catalog.servers().call(found.server, found.entry.name, call.arguments_json, {.agent = this}, cancel);
+    room().leave();
     auto text = render_call(outcome, {.server = found.server,
                                       .tool = found.entry.name,
                                       .most_bytes = kMostReplyBytes,
@@ -329,8 +417,7 @@ CommandBridge::~CommandBridge() {
     state_->stop.request();
     state_->thread.join();
     for (State::Serving& each : state_->serving) each.thread.join();
-    if (!state_->path.empty()) ::unlink(state_->path.c_str());
-    if (!state_->folder.empty()) ::rmdir(state_->folder.c_str());
+    if (!state_->folder.empty()) remove_path_tree(state_->folder);
 }
 
 std::shared_ptr<const CommandBridge::Pass> CommandBridge::admit() {

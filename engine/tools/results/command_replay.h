@@ -9,6 +9,8 @@ namespace zelk::tools {
 
 // "zelk-command-replay-….bin": all that a command printed, in the order in which it came.
 bool is_command_replay(std::string_view handle);
+// Where a model finds it, behind what it was told of the command.
+std::string replay_notice(std::string_view handle);
 
 // What it holds, piece by piece, as it may be huge. What the receiver answers: whether it wants more.
 // InvalidReplayHeader, TruncatedReplayFrame, InvalidReplayStream, EmptyReplayFrame, ReplayFrameTooLarge.

@@ -218,7 +218,7 @@ Replay Job::printed_there(sessions::OpenSession* session, uint64_t printed) {
     return replay;
 }
 
-Job::Report Job::report(sessions::OpenSession* session) {
+Job::Report Job::report(sessions::OpenSession* session, bool keep_all) {
     using State = CommandOutcome::State;
     Replay next = Replay::in(session);
     Replay replay;
@@ -258,9 +258,10 @@ Job::Report Job::report(sessions::OpenSession* session) {
         }
     }
     const auto kept = start_.terminal ? start_.terminal->record() : nullptr;
-    if (!shows_all(outcome) && session && kept) replay = printed_there(session, outcome.stdout_bytes);
+    const bool keeps = session && (keep_all || !shows_all(outcome));
+    if (keeps && kept) replay = printed_there(session, outcome.stdout_bytes);
     if (kept) told_ = kept->output_cursor;
-    if (!shows_all(outcome) && session) {
+    if (keeps) {
         report.replay = replay.save(*session);
         outcome.full_output_handle = report.replay.handle;
         outcome.notice = replay.loss();

@@ -67,13 +67,13 @@ public:
     uint64_t printed() const;  // bytes so far
 
     // How it stands, with the output that nobody has taken yet. What the model can't be shown whole is kept
-    // in the session.
+    // in the session; `keep_all`: all of it, as the model is shown nothing.
     struct Report {
         CommandOutcome outcome;
         conversation::ReplayFile replay;
         std::optional<Error> failure;  // it never ran
     };
-    Report report(sessions::OpenSession* session);
+    Report report(sessions::OpenSession* session, bool keep_all = false);
     std::optional<CommandOutcome::Quiet> quiet();  // it runs, and has printed nothing for long
 
 private:

@@ -19,6 +19,7 @@
 #include "engine/terminal/session/terminals.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/monitor/monitors.h"
+#include "engine/tools/results/command_replay.h"
 #include "engine/tools/shell/arguments.h"
 #include "engine/tools/shell/commands.h"
 #include "engine/tools/shell/ended_terminal.h"
@@ -186,7 +187,14 @@ Result<ToolOutput> run_command(const Shell& shell, const CommandAction& action, 
     job->stop(false);
     (void)job->wait(Deadline::in(stop_limit(*job)), Cancel::never(), Cancel::never(), context.output);
     shell.jobs->forget(job);
-    return std::unexpected(waited.error());
+    if (!context.session || job->printed() == 0) return std::unexpected(waited.error());
+    // What it had printed is of use to whoever goes on.
+    auto replay = job->report(context.session, true).replay;
+    if (replay.handle.empty()) return std::unexpected(waited.error());
+    ToolOutput output = failure("Cancelled" + replay_notice(replay.handle));
+    output.result.command_replay = std::move(replay);
+    output.side_effects = true;
+    return output;
 }
 
 // What a monitor watches is followed by nobody else.

@@ -75,4 +75,12 @@ bool was_not_executed(const ToolResult& result) {
     return result.failed && std::ranges::find(kTexts, result.output) != std::end(kTexts);
 }
 
+bool was_cancelled(const ToolResult& result) {
+    constexpr std::string_view kCancelled = "Cancelled";
+    if (!result.failed || !result.output.starts_with(kCancelled)) return false;
+    const std::string_view rest = std::string_view(result.output).substr(kCancelled.size());
+    return rest.empty() ||
+           (!result.command_replay.handle.empty() && rest.starts_with("\n<command_output_handle>"));
+}
+
 }  // namespace zelk::tools

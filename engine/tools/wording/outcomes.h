@@ -24,5 +24,7 @@ std::optional<policy::PermissionOutcome> recorded_refusal(const std::string& out
 std::string review_advice(const std::string& output);
 // It never ran, as what it was prepared for had changed, or the turn was over.
 bool was_not_executed(const ToolResult& result);
+// Its turn ended while it ran. A command may have left what it had printed.
+bool was_cancelled(const ToolResult& result);
 
 }  // namespace zelk::tools

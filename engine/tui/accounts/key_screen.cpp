@@ -28,8 +28,8 @@ bool KeyScreen::key(const Key& key) {
         const Secret entered(text);
         wipe(typed_);
         entered_(entered);
-    } else if (edit_secret(key, typed_)) {
-        refusal_.clear();
+    } else if (const Typed typed = edit_secret(key, typed_); typed != Typed::no) {
+        refusal_ = typed == Typed::too_long ? "The pasted key is too long." : "";
     }
     return true;
 }

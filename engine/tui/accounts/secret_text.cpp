@@ -10,7 +10,7 @@
 
 namespace zelk::tui {
 
-bool edit_secret(const Key& key, std::string& typed) {
+Typed edit_secret(const Key& key, std::string& typed) {
     using Kind = Key::Kind;
     constexpr size_t kMost = 8192;
     if (key.is(Kind::control, 'u')) {
@@ -19,7 +19,7 @@ bool edit_secret(const Key& key, std::string& typed) {
         if (!typed.empty()) typed.resize(utf8_prefix(typed, typed.size() - 1).size());
     } else if (key.kind == Kind::text || key.kind == Kind::paste) {
         const std::string_view more = key.kind == Kind::paste ? trim(key.text) : std::string_view(key.text);
-        if (typed.size() + more.size() > kMost) return true;
+        if (typed.size() + more.size() > kMost) return Typed::too_long;
         if (typed.capacity() < kMost) {  // it never moves and leaves no copy behind
             std::string roomy;
             roomy.reserve(kMost);
@@ -29,9 +29,9 @@ bool edit_secret(const Key& key, std::string& typed) {
         }
         typed += more;
     } else {
-        return false;
+        return Typed::no;
     }
-    return true;
+    return Typed::yes;
 }
 
 Line secret_row(std::string_view typed, std::string_view placeholder, int columns, const Theme& theme) {

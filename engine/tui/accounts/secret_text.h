@@ -9,8 +9,9 @@ namespace zelk::tui {
 
 struct Theme;
 
-// Changes a text that nobody may read, as the key does; false for a key that has no place in it.
-bool edit_secret(const Key& key, std::string& typed);
+// Changes a text that nobody may read, as the key does; `no` for a key that has no place in it.
+enum class Typed { no, yes, too_long /* and not changed */ };
+Typed edit_secret(const Key& key, std::string& typed);
 
 // "  ┃ ••••••", or what could stand there.
 Line secret_row(std::string_view typed, std::string_view placeholder, int columns, const Theme& theme);

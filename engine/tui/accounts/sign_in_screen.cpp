@@ -81,6 +81,8 @@ void SignInScreen::end(Result<providers::SignedIn> result) {
     if (ended_) std::exchange(ended_, nullptr)(std::move(result));
 }
 
+bool SignInScreen::takes_text() const { return !kWords[account_].offer.empty(); }
+
 bool SignInScreen::key(const Key& key) {
     using Kind = Key::Kind;
     if (is_for_program(key) && !key.is(Kind::control, 'c')) return false;
@@ -100,11 +102,12 @@ bool SignInScreen::key(const Key& key) {
                        ? "That address belongs to an earlier sign-in. Paste the current one, or finish in "
                          "the browser."
                        : "That isn't what the browser shows at the end. Paste it whole.";
-    } else if (key.kind == Kind::paste && !kWords[account_].offer.empty()) {
-        pasting_ = true;  // what else could it be for
-        edit_secret(key, typed_);
-    } else if (pasting_) {
-        edit_secret(key, typed_);
+    } else if (pasting_ |= key.kind == Kind::paste) {  // what else could it be for
+        switch (edit_secret(key, typed_)) {
+            case Typed::no: break;
+            case Typed::yes: refusal_.clear(); break;
+            case Typed::too_long: refusal_ = "The authorization code is too long."; break;
+        }
     }
     return true;
 }

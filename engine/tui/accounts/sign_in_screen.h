@@ -21,6 +21,7 @@ public:
     ~SignInScreen() override;
 
     bool key(const Key& key) override;
+    bool takes_text() const override;
     View view(const Room& room, const Theme& theme) override;
 
 private:

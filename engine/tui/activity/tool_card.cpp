@@ -288,7 +288,7 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
         card.stage = Stage::denied;
         card.text = policy::outcome_words(*refused, call.name).card;
     }
-    if (const bool idle = tools::was_not_executed(end); idle || (end.failed && end.output == "Cancelled")) {
+    if (const bool idle = tools::was_not_executed(end); idle || tools::was_cancelled(end)) {
         card.stage = Stage::cancelled;
         card.text = idle ? "Not executed" : "Cancelled";
         if (end.output.starts_with("Scoped project instructions were added")) {

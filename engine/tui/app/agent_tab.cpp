@@ -336,7 +336,7 @@ std::optional<UserContent> AgentTab::take_back() {
 }
 
 AgentTab::Unsent AgentTab::leave() {
-    if (child_) return {};  // its team ends it
+    if (child_) return {.of_subagents = child_->team->unread(child_->id).size()};  // its team ends it
     follow_composer();
     if (work_) work_->worker().rest();
     cancel();
@@ -424,19 +424,20 @@ void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_v
 }
 
 std::string unsent_prompts_text(AgentTab::Unsent unsent, bool stays) {
-    auto count = [](size_t prompts, std::string_view more) {
-        return fmt::format("{} {}queued {} not sent.", prompts, more,
-                           prompts == 1 ? "prompt was" : "prompts were");
+    auto count = [](size_t prompts, std::string_view which) {
+        return fmt::format("{} {}{} not sent.", prompts, which, prompts == 1 ? "prompt was" : "prompts were");
     };
     std::string text;
     if (unsent.kept)
         text =
-            count(unsent.kept, "") + (unsent.kept == 1 ? " It comes" : " They come") +
+            count(unsent.kept, "queued ") + (unsent.kept == 1 ? " It comes" : " They come") +
             (stays ? " back when you reopen this session." : " back when you reopen the session you left.");
     if (unsent.lost)
-        text += (text.empty() ? "" : " ") + count(unsent.lost, unsent.kept ? "more " : "") +
+        text += (text.empty() ? "" : " ") + count(unsent.lost, unsent.kept ? "more queued " : "queued ") +
                 (unsent.lost == 1 ? " It was not saved, so it cannot come back."
                                   : " They were not saved, so they cannot come back.");
+    if (unsent.of_subagents)
+        text += (text.empty() ? "" : " ") + count(unsent.of_subagents, "queued subagent ");
     return text;
 }
 

@@ -68,8 +68,10 @@ public:
     std::optional<UserContent> take_back();  // the newest prompt that waits for the running turn
     // Those that wait come back when the session is opened again, but for those that couldn't be saved.
     struct Unsent {
-        size_t kept{}, lost{};
-        void operator+=(Unsent other) { kept += other.kept, lost += other.lost; }
+        size_t kept{}, lost{}, of_subagents{};
+        void operator+=(Unsent other) {
+            kept += other.kept, lost += other.lost, of_subagents += other.of_subagents;
+        }
     };
     Unsent leave();  // the turn is cancelled, and no other one begins
     void stay();     // after all

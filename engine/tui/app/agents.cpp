@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include "base/contains.h"
 #include "engine/tui/app/agent_tab.h"
 
 namespace zelk::tui {
@@ -41,6 +42,8 @@ bool Agents::below(AgentId id, AgentId parent) const {
     }
     return id != 0;
 }
+
+bool Agents::was_replaced(AgentId id) const { return contains(all_, id, &Entry::before); }
 
 AgentId Agents::parent_of(AgentId id) const {
     const Entry* entry = find_entry(id);
@@ -157,7 +160,7 @@ std::vector<std::unique_ptr<AgentTab>> Agents::take_next(AgentId id) {
     old.push_back(std::exchange(entry.tab, std::move(entry.next)));
     if (std::ranges::none_of(all_, [&](const Entry& each) { return each.id == shown_; }) || shown_ == id)
         shown_ = last_ + 1;
-    entry.id = ++last_;
+    entry.before = std::exchange(entry.id, ++last_);
     return old;
 }
 

@@ -19,9 +19,9 @@ using AgentId = uint64_t;  // one agent with one session; never given twice, 0: 
 class Agents {
 public:
     struct Entry {
-        AgentId id{}, parent{};
-        unsigned number{};       // of the place, for people
-        bool ran{}, finished{};  // finished: since it last showed
+        AgentId id{}, parent{}, before{};  // before: whose place it took
+        unsigned number{};                 // of the place, for people
+        bool ran{}, finished{};            // finished: since it last showed
         std::unique_ptr<AgentTab> tab;
         std::unique_ptr<AgentTab> next;  // another session on its way into this place
     };
@@ -43,6 +43,7 @@ public:
     std::string news() const;
     bool below(AgentId id, AgentId parent) const;  // or the same
     AgentId parent_of(AgentId id) const;
+    bool was_replaced(AgentId id) const;    // by another session
     std::string name_of(AgentId id) const;  // "main", or "zelk 2" where there are more of the person's own
 
     AgentId add(std::unique_ptr<AgentTab> tab, AgentId parent = 0);  // the first one shows

@@ -266,6 +266,7 @@ private:
             return;
         }
         if (!layers_.key(key)) write(key);
+        if (layers_.take_refused_paste()) say("input", "this prompt doesn't take pasted text");
         layers_.sweep();
     }
 
@@ -354,7 +355,8 @@ private:
             if (!came->notice.empty()) {
                 say(came->about, came->notice, came->failed ? Notice::Tone::error : Notice::Tone::info);
             } else if (!came->image.empty() && layers_.menu_open()) {
-                say("images", "image not attached while the model picker is open; paste again");
+                say("images", fmt::format("image not attached while the {} is open; paste again",
+                                          layers_.secret() ? "key field" : "model picker"));
             } else if (!came->image.empty()) {
                 attach_image(face_, came->agent, std::move(came->image));
             } else {

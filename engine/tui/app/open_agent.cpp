@@ -202,7 +202,11 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         if (!profile || !profile->permission_mode || profile->name == before.profile() ||
             face.launch.flags.overrides.permission_mode)
             prepared.session.access->set_mode(before.access()->now()->mode);
-        unsent = unsent_prompts_text(before.leave());
+        AgentTab::Unsent left_behind = before.leave();
+        for (const Agents::Entry& entry : face.agents.all())
+            if (entry.id != opening.id && face.agents.below(entry.id, opening.id))
+                left_behind += entry.tab->leave();
+        unsent = unsent_prompts_text(left_behind);
         wish = before.models().drop_wish();
         tab.prompt().take_draft(before.prompt());
         before.withdraw_undelivered();  // they go along, as a draft

@@ -17,6 +17,7 @@ public:
         : about_(std::move(about)), confirmed_(std::move(confirmed)) {}
 
     bool key(const Key& key) override;
+    bool takes_text() const override { return false; }
     View view(const Room& room, const Theme& theme) override;
 
 private:

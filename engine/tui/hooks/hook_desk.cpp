@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/agent/change_hooks.h"
 #include "engine/config/active_settings.h"
@@ -72,10 +73,10 @@ std::vector<GuardedChange> changes_of(const SettingChange& change, const AgentTa
     return changes;
 }
 
-std::string what_changes(const SettingChange& change) {
-    return change.mode    ? "The permission mode change"
-           : change.model ? "The model change"
-                          : "The setting change";
+std::string what_changes(const SettingChange& change, const std::vector<GuardedChange>& changes) {
+    return change.mode ? "The permission mode change"
+           : contains(changes, GuardedChange::Kind::model, &GuardedChange::kind) ? "The model change"
+                                                                                 : "The setting change";
 }
 
 class CommandNews : public Feature {
@@ -120,6 +121,9 @@ void HookDesk::stop() {
         news_.clear();
         tui::say(face_.agents.shown(), Tone::warning, "hook",
                  "/hook test was cancelled. Its hooks were stopped.");
+    } else if (told_.running()) {
+        told_.stop();
+        say("The model switch hooks were stopped.");
     }
 }
 
@@ -133,22 +137,23 @@ bool HookDesk::holds(const SettingChange& change) {
         return true;
     }
     if (!agent::may_be_refused(*session, changes)) return false;
-    checked_ = what_changes(change);
+    checked_ = what_changes(change, changes);
     auto started = checks_.start(
         "change-hooks",
         [this, session, change, changes = std::move(changes)](const Cancel& cancel) -> Jobs::Done {
             auto verdict = agent::hear_changes(*session, changes, cancel);
             return [this, change, verdict = std::move(verdict)] {
                 AgentTab* its = face_.agents.find(change.agent);
-                if (!its) return say(checked_ + " was dropped: its agent closed while its hooks ran.");
+                if (!its)
+                    return say(checked_ + (face_.agents.was_replaced(change.agent)
+                                               ? " was dropped: the session changed while its hooks ran."
+                                               : " was dropped: its agent closed while its hooks ran."));
                 if (!verdict.refusal.empty()) tui::say(*its, Tone::warning, "settings", verdict.refusal);
                 show(*its, verdict.notices);
                 if (verdict.refusal.empty()) face_.changes.make(change);
             };
         });
-    if (!started)
-        say(std::string(change.model ? "The model" : "The setting") +
-            " change was refused: its hook check could not start.");
+    if (!started) say(checked_ + " was refused: its hook check could not start.");
     return true;
 }
 

@@ -26,7 +26,7 @@ public:
     bool holds(const SettingChange& change);
     void tell_of_model(const SettingChange& change, const std::string& before);  // that is in use now
 
-    bool running() const { return commands_.running() || checks_.running(); }
+    bool running() const { return commands_.running() || checks_.running() || told_.running(); }
     void stop();                                       // what runs, as far as the person may
     const std::string& news() const { return news_; }  // for the last row; mostly empty
 

@@ -20,6 +20,7 @@ public:
         : title_(std::move(title)), details_(std::move(details)) {}
 
     bool key(const Key& key) override;
+    bool takes_text() const override { return false; }
     View view(const Room& room, const Theme& theme) override;
 
 private:

@@ -35,7 +35,7 @@ namespace {
 
 constexpr int kLeastRows = 5;
 constexpr int64_t kMostCells = 262144;
-constexpr int kAnswerMs = 200, kPositionMs = 100;
+constexpr int kAnswerMs = 200, kPositionMs = 100, kPasteModesMs = 30'000;
 constexpr int kPatienceWithKey = 30;  // once something was typed: a terminal that is silent delays no key
 // A size that is dragged about has come to rest. The multiplexer tells of it every quarter of a second.
 constexpr std::chrono::milliseconds kSettle{100}, kSettleInTmux{300};
@@ -243,6 +243,8 @@ struct Screen::State {
     std::string lead;     // of the next frame
     uint64_t revision{};
     bool wants{}, given_back{};
+    bool offers_pastes = true;
+    Deadline pastes_again;  // when their modes are asked for once more
 
     // ---- what happened
 
@@ -480,6 +482,10 @@ void Screen::State::paint(const Picture& picture) {
         return;
     }
     std::string frame = std::exchange(lead, {});
+    if (pastes_again.passed()) {  // whoever reset the terminal meanwhile turned them off: a paste would send
+        pastes_again = Deadline::in_ms(kPasteModesMs);
+        frame += TakenTerminal::paste_modes(offers_pastes);
+    }
     RowWriter writer(frame, size.columns, colours);
     if (picture.full_screen) {
         paint_alternate(picture, writer, frame);
@@ -744,6 +750,8 @@ void Screen::State::begin_taken() {
     replies.position.reset();
     replies.expect_position();
     answers_by = Deadline::in_ms(kAnswerMs);
+    offers_pastes = true;
+    pastes_again = Deadline::in_ms(kPasteModesMs);
     // The last question is one that every terminal answers: then nothing more will come.
     send(std::string(TakenTerminal::modes()) + "\x1b]11;?\x1b\\\x1b[6n\x1b[c" + ours);
     TakenTerminal::set_coloured(!ours.empty());
@@ -927,7 +935,10 @@ void Screen::ask(std::string_view question) { state_->send(std::string(question)
 
 ClipboardReplies Screen::take_clipboard_replies() { return std::exchange(state_->replies.clipboard, {}); }
 
-void Screen::refuse_paste_offers() { state_->send("\x1b[?5522l"); }
+void Screen::refuse_paste_offers() {
+    state_->offers_pastes = false;
+    state_->send("\x1b[?5522l");
+}
 
 void Screen::suspend() {
     State& state = *state_;

@@ -100,6 +100,10 @@ std::string_view TakenTerminal::modes() {
                    : "\x1b[>4;2m\x1b[>1u\x1b[?2004h\x1b[?5522h\x1b[?7l\x1b[?2031h";
 }
 
+std::string_view TakenTerminal::paste_modes(bool with_offers) {
+    return in_tmux || !with_offers ? "\x1b[?2004h" : "\x1b[?2004h\x1b[?5522h";
+}
+
 void TakenTerminal::release() {
     if (!is_taken.exchange(false)) return;
     char text[256] = "\x18\x1b[?2026l";  // first breaks off what may be half written

@@ -23,6 +23,7 @@ public:
 
     // The modes that take() asks the terminal for, to be written with the first output.
     static std::string_view modes();
+    static std::string_view paste_modes(bool with_offers);  // of them those that pastes need
     // Gives everything back. What a signal handler may call; the second call does nothing.
     static void release();
 };

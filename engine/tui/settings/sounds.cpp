@@ -20,11 +20,11 @@ namespace {
 
 using Sound = config::Settings::Sound;
 
-enum class Cue { done, failed, attention, begins };
+enum class Cue { done, failed, attention, begins, toggled };
 // Of the desktop's own theme, where it has one.
 constexpr std::string_view kFolder = "/usr/share/sounds/freedesktop/stereo/";
 constexpr std::string_view kFiles[] = {"complete.oga", "dialog-error.oga", "message-new-instant.oga",
-                                       "service-login.oga"};
+                                       "service-login.oga", "audio-volume-change.oga"};
 constexpr std::string_view kPlayers[] = {"/usr/bin/pw-play", "/usr/bin/paplay", "/usr/bin/aplay"};
 
 class Sounds : public Feature {
@@ -50,7 +50,12 @@ public:
                 failed_ |= tab.last_outcome() == agent::TurnEnd::Outcome::failed;
             }
         }
-        const Sound& sound = face_.settings->now()->settings.sound;
+        const auto now = face_.settings->now();
+        const Sound& sound = now->settings.sound;
+        const PromptArea& prompt = face_.agents.shown().prompt();
+        const bool lists = prompt.listing() && trim(prompt.line()).starts_with("/model");
+        if (std::exchange(lists_models_, lists) != lists && sound.turn_end && sound.max)
+            play(Cue::toggled, true);
         if (!std::ranges::includes(asked_, waiting) && sound.attention_required)
             play(Cue::attention, sound.max);
         asked_ = std::move(waiting);
@@ -66,7 +71,7 @@ private:
         const auto* player = std::ranges::find_if(
             kPlayers, [](std::string_view path) { return ::access(std::string(path).c_str(), X_OK) == 0; });
         if (!by_player || player == std::end(kPlayers) || ::access(file.c_str(), R_OK) != 0)
-            return cue == Cue::begins ? void() : face_.screen.ask("\a");
+            return cue >= Cue::begins ? void() : face_.screen.ask("\a");
         (void)jobs_.start("sound", [file, player = std::string(*player)](const Cancel& cancel) -> Jobs::Done {
             (void)run({.argv = {player, file}}, {.deadline = Deadline::in_ms(5000)}, cancel);
             return [] {};
@@ -76,7 +81,7 @@ private:
     Face& face_;
     std::set<AgentId> ran_;
     std::set<std::pair<AgentId, uint64_t>> asked_;
-    bool ended_{}, failed_{};
+    bool ended_{}, failed_{}, lists_models_{};
     Jobs jobs_;
 };
 

@@ -35,6 +35,7 @@ public:
     void add_part(Pieces pieces);
 
     bool key(const Key& key) override;
+    bool takes_text() const override { return false; }
     View view(const Room& room, const Theme& theme) override;  // with a line on what the keys do
 
     std::vector<Line> rows(int height);  // the part of the conversation that shows

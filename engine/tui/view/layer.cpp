@@ -53,6 +53,7 @@ bool Layers::key(const Key& key) {
             there.emplace_back(entry.layer.get(), entry.over == Over::all_but_cards);
     for (auto [layer, is_card] : there | std::views::reverse) {
         if (!is_card) typed_ms_ = now;
+        if (key.kind == Key::Kind::paste && !layer->takes_text()) return refused_paste_ = true;
         if (!layer->key(key)) continue;
         if (is_card && layer->closed) {
             answered_with_ = key;

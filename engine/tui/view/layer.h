@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "engine/tui/input/key.h"
@@ -19,6 +20,7 @@ public:
 
     // Pastes too; clicks and the wheel while it has the screen. False: for those beneath.
     virtual bool key(const Key& key) = 0;
+    virtual bool takes_text() const { return true; }  // else it gets no pastes, nor does what is beneath
 
     struct Room {
         int columns{}, rows{};  // that it may fill
@@ -53,6 +55,7 @@ public:
 
     // From the top down; one that wasn't drawn yet takes keys too. False: it is the composer's.
     bool key(const Key& key);
+    bool take_refused_paste() { return std::exchange(refused_paste_, false); }  // nothing there takes text
 
     // Below what the picture has there already. False: something else stands where the composer ends.
     bool draw(Picture& picture, Layer& composer, Size terminal, const Theme& theme);
@@ -72,7 +75,7 @@ private:
     void draw_in(Picture& picture, Layer& composer, Size terminal, const Theme& theme);
 
     std::vector<Entry> entries_;  // the highest last
-    bool secret_{};
+    bool secret_{}, refused_paste_{};
     int64_t typed_ms_{}, answered_ms_{};
     Key answered_with_;  // the last card
 };
