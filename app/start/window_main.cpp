@@ -28,7 +28,7 @@ int window_main(int, char**) {
     const int status = [&] {
         const auto window = open_main_window(**application, *store);
         const int ended = (*application)->run();
-        return window->app.update.kind == UpdateState::Kind::installed ? kStartAgain : ended;
+        return window->app.update.restarts ? kStartAgain : ended;
     }();
     application->reset();  // before the store: what works behind the windows still reads it
     if (status != kStartAgain) return status;

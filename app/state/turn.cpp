@@ -183,6 +183,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
         begin_turn(app, thread, std::move(next));
     }
     update_keep_awake(app);
+    restart_when_idle(app);
 }
 
 std::string session_params(std::string_view id) {

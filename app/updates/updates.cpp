@@ -48,7 +48,11 @@ UpdateState look(const Cancel& stop) {
 }
 
 bool is_busy(const UpdateState& state) {
-    return state.kind == Kind::checking || state.kind == Kind::downloading;
+    return state.kind == Kind::checking || state.kind == Kind::downloading || state.kind == Kind::installed;
+}
+
+bool has_running_task(const App& app) {
+    return std::ranges::any_of(app.threads, [](const auto& entry) { return entry.second.running; });
 }
 
 }  // namespace
@@ -71,25 +75,33 @@ void check_for_updates(App& app, bool silent) {
 
 void install_update(App& app) {
     if (app.update.kind != Kind::ready || app.update.by_hand) return;
-    if (std::ranges::any_of(app.threads, [](const auto& entry) { return entry.second.running; })) {
+    if (has_running_task(app)) {
         app.update = {.kind = Kind::failed, .error = "Wait for running tasks to finish, then update"};
         return;
     }
     app.update.kind = Kind::downloading;
     app.backstage->run(
-        [](const Cancel& stop) -> Result<void> {
+        [](const Cancel& stop) -> Result<bool> {
             const Source source = config::release_source();
             const Release newest = TRY(upgrade::newest_release(source, wants_dev_builds(), stop));
-            return upgrade::install_release(source, newest, own_program(), {}, stop);
+            // The server may name another one by now: whoever holds it can't bring an old one back.
+            if (!upgrade::is_newer(newest.build, upgrade::this_build())) return false;
+            TRY(upgrade::install_release(source, newest, own_program(), {}, stop));
+            return true;
         },
-        [](App& state, Result<void> done) {
-            if (!done) {
-                state.update = {.kind = Kind::failed, .error = std::string(words_for(done.error()))};
-                return;
-            }
-            state.update = {.kind = Kind::installed};
-            if (state.backstage->host.quit) state.backstage->host.quit();
+        [](App& state, Result<bool> installed) {
+            if (!installed)
+                state.update = {.kind = Kind::failed, .error = std::string(words_for(installed.error()))};
+            else
+                state.update.kind = *installed ? Kind::installed : Kind::up_to_date;
+            restart_when_idle(state);
         });
+}
+
+void restart_when_idle(App& app) {
+    if (app.update.kind != Kind::installed || has_running_task(app)) return;
+    app.update.restarts = true;
+    if (app.backstage->host.quit) app.backstage->host.quit();
 }
 
 void start_again() {

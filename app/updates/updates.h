@@ -12,6 +12,7 @@ struct UpdateState {
     std::string version, notes;  // of `ready`; the notes may be empty
     bool by_hand = false;        // this build tells of it, and can't install it
     std::string error;           // of `failed`, in English
+    bool restarts = false;       // the window goes for it, and comes back as it
 };
 
 // Looks for a newer one. One that nobody asked for waits a while, and says nothing of what went wrong.
@@ -20,6 +21,10 @@ void check_for_updates(App& app, bool silent);
 // Installs the one that is ready and has the window start again as it: only what the build's key vouches for,
 // and what has run before. Not while tasks run.
 void install_update(App& app);
+
+// Closes the window for the version that was installed, unless a task works: it may have begun since. For the
+// end of each turn.
+void restart_when_idle(App& app);
 
 // In place of this process, after the window is gone.
 void start_again();

@@ -50,9 +50,11 @@ Element state_row(const UpdateState& state, Cx& cx) {
                        about.empty() ? std::nullopt : std::optional(about), std::move(install));
         }
         case Kind::downloading:
-        case Kind::installed:
             return row(translate("Downloading the update"), translate("Zelk restarts when it is ready"),
                        ui::row());
+        case Kind::installed:
+            return row(translate("Zelk {version} is ready", {{"version", state.version}}),
+                       translate("Zelk restarts when the running tasks are done"), ui::row());
         case Kind::failed:
             return row(translate("The update did not finish"), translate(state.error),
                        check_button(cx, "Try again"));

@@ -43,6 +43,21 @@ TEST_F(UpdatingWindow, TellsOfNewVersionsAndInstallsNoneWhileTasksRun) {
     install_update(*app);
     EXPECT_EQ(app->update.error, "Wait for running tasks to finish, then update");
     shown().running = false;
+
+    // An old release, once proven, is proven for good: it must not come back by its name alone.
+    EXPECT_EQ(look().kind, Kind::ready);
+    server.publish("0.0.1", "");
+    app->update.by_hand = false;
+    install_update(*app);
+    EXPECT_TRUE(until([&] { return app->update.kind == Kind::up_to_date; }));
+
+    shown().running = true;  // begun while it was fetched
+    app->update.kind = Kind::installed;
+    restart_when_idle(*app);
+    EXPECT_FALSE(app->update.restarts);
+    shown().running = false;
+    restart_when_idle(*app);
+    EXPECT_TRUE(app->update.restarts);
     close();
 }
 
