@@ -54,6 +54,10 @@ TEST_F(Window, RunsATurnAndOpensItAgainTheNextTime) {
     submit_composer_message(*app, "anything else?");
     ASSERT_TRUE(until_idle());
     EXPECT_TRUE(transcript().ends_with("U:anything else?|A:Bread, too.|")) << transcript();
+    fork_thread(*app, id);
+    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().id != id && shown().loaded; }))
+        << app->notice;
+    EXPECT_TRUE(transcript().ends_with("U:anything else?|A:Bread, too.|")) << transcript();
     close();
 }
 

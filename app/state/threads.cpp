@@ -17,13 +17,15 @@
 #include "app/state/submit.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
+#include "background/engine/launch.h"
 #include "background/notes/relevant_memories.h"
 #include "background/providers/providers.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
+#include "base/process/child.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
-#include "engine/sessions/store/fork.h"
 
 namespace zelk::app {
 namespace {
@@ -268,26 +270,27 @@ void reconnect(App& app) {
 }
 
 void fork_thread(App& app, std::string id) {
-    const SidebarThread* row = find_sidebar_thread(app, id);
-    sessions::ForkRequest request{
-        .source = id,
-        .workspace = row ? effective_task_folder(app.worktrees.records, row->folder) : app.working_folder,
-        .host = sessions::SessionHost::acp};
     struct Forked {
-        std::string id;
+        std::string id, problem;
         std::vector<SidebarProject> projects;
     };
     app.backstage->run(
-        [&store = app.backstage->store, request](const Cancel&) -> Result<Forked> {
-            auto copy = TRY(sessions::fork_session(sessions::SessionStore::of_home(), request));
-            std::string made = copy->id();
-            TRY(copy->close());
-            return Forked{std::move(made), read_projects(store)};
+        [&store = app.backstage->store, id = std::move(id)](const Cancel& stop) {
+            // The command takes along the helpers' sessions, and what tools and captures keep beside them.
+            const auto done =
+                run(background::engine_command(store, {"session", "fork", id, "--json"}), {}, stop);
+            const auto said = done ? json::Document::parse(done->out) : json::Document();
+            Forked forked;
+            if (said)
+                forked = {std::string((*said)["fork_id"].text()), std::string((*said)["error"].text()), {}};
+            if (!forked.id.empty()) forked.projects = read_projects(store);
+            return forked;
         },
-        [](App& state, Result<Forked> forked) {
-            if (forked) take_projects(state, std::move(forked->projects));
-            if (forked && find_sidebar_thread(state, forked->id)) return select_thread(state, forked->id);
-            state.notice = translate("Could not fork this chat");
+        [](App& state, Forked forked) {
+            if (!forked.id.empty()) take_projects(state, std::move(forked.projects));
+            if (find_sidebar_thread(state, forked.id)) return select_thread(state, forked.id);
+            state.notice =
+                forked.problem.empty() ? translate("Could not fork this chat") : printable(forked.problem);
         });
 }
 
