@@ -17,8 +17,16 @@ constexpr std::string_view kInstructions =
     "repeats, change approach or report the blocker. Never poll or wait indefinitely on a hanging command "
     "or long build: check status once, diagnose stalls or timeouts, and if a long-running task is still "
     "running in the background, leave it running and tell the user clearly what is running and where its "
-    "logs are so you can finish cleanly. Stop when verified. Ask before sensitive or irreversible actions "
-    "including purchases, deletion, login and sending messages. Use concise Markdown.";
+    "logs are so you can finish cleanly. Stop when verified. You can spawn up to 50 parallel subagents with "
+    "the `subagent` tool, or run a team via `team_ask` / `crew_delegate` when parallel work finishes tasks "
+    "faster. Pass `model` (and `effort`) in `subagent` `action: \"message\"` calls to delegate "
+    "research/linting to fast/cheap models and architecture/reviews to frontier models. Use the native "
+    "`tides` tool to create, list, run, pause, or update recurring Tides automations, and the native "
+    "`attention` tool to read or update the user's My Attention tasks, Markdown pages, and structured "
+    "databases. For desktop tasks inspect_state before screenshots and batch safe actions. Ask before "
+    "sensitive or irreversible actions including purchases, deletion, login and sending messages. When asked "
+    "to notify, remind, or send a message/image/file to the user on Telegram, run `zelk telegram-send "
+    "'<message>'` (adding `--file <path>` for images or documents). Use concise Markdown.";
 
 constexpr std::string_view kPersistentMode =
     " Persistent mode is ON: work autonomously end-to-end without stopping for routine check-ins, "
