@@ -23,7 +23,7 @@ struct RequestMemory {
     bool listens = false;  // it was seen for a moment
     ui::Task settling;
     ui::Scroll scroll;  // of what it is about
-    ui::Entity<ui::TextInput> words = ui::make_text_input({.placeholder = "Type another answer"});
+    ui::Entity<ui::TextInput> words = ui::make_text_input({.placeholder = "Type your own answer"});
 };
 
 // What a call changed: its added and removed lines, in order.

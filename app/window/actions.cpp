@@ -42,8 +42,8 @@ void install_actions(ui::Application& application, const ui::Entity<MainWindow>&
           {item("text_input::Cut", "Cut"), item("text_input::Copy", "Copy"),
            item("text_input::Paste", "Paste"), item("text_input::SelectAll", "Select all")}},
          {translate("View"),
-          {item("zelk::ToggleSidebar"), item("zelk::SearchThreads", "Search"), item("zelk::FocusComposer"),
-           item("zelk::ShowShortcuts")}},
+          {item("zelk::ToggleSidebar"), item("zelk::ToggleRightPanel"), item("zelk::SearchThreads", "Search"),
+           item("zelk::FocusComposer"), item("zelk::ShowShortcuts")}},
          {translate("Window"), {item("zelk::Minimize"), item("zelk::Zoom")}}});
 }
 

@@ -1,5 +1,7 @@
 #include "app/window/root_view.h"
 
+#include <sys/stat.h>
+
 #include "app/attention/attention_page.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
@@ -24,6 +26,7 @@
 #include "app/window/shortcuts_sheet.h"
 #include "app/window/title_bar.h"
 #include "app/worktrees/worktree_menu.h"
+#include "base/contains.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/state/theme_scope.h"
@@ -141,6 +144,22 @@ void add_resize_edges(Element& root) {
                      }));
 }
 
+// They go with the message that is being written there. Folders don't.
+void take_dropped_files(MainWindow& window, Cx& cx, ui::DropEvent& event) {
+    const bool to_crew = window.app.page_over.kind == Page::Kind::crew;
+    for (const std::string& path : event.files) {
+        struct stat status{};
+        if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        auto& crews = crew_of(window).attached;
+        if (!to_crew)
+            attach_file(window.app, path);
+        else if (!contains(crews, path))
+            crews.push_back(path);
+    }
+    window.app.focus_composer = true;
+    cx.notify();
+}
+
 // Escape closes any menu, and a row's menu doesn't outlive a key.
 void take_menu_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     const bool only_a_modifier = event.key.empty() && event.text.empty();
@@ -210,11 +229,7 @@ Element root_view(MainWindow& window, Cx& cx) {
                        .fill_rest()
                        .fill(theme.bg)
                        .dragged_over({.fill = theme.surface_low})
-                       .on_drop(cx.listen([](MainWindow& in, Cx& now, ui::DropEvent& event) {
-                           for (const std::string& path : event.files) attach_file(in.app, path);
-                           in.app.focus_composer = true;
-                           now.notify();
-                       }));
+                       .on_drop(cx.listen(take_dropped_files));
     if (screen && screen->active()) window.app.unread_threads.erase(window.app.current_thread_id);
     keep_focus(window, cx, window.app.page_over.kind == Page::Kind::task);
     auto& memory = window.memory.of<RootMemory>();

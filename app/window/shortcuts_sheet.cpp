@@ -8,9 +8,9 @@ namespace zelk::app {
 
 ui::Element shortcuts_sheet(Cx& cx) {
     std::vector<std::pair<std::string, std::string_view>> keys;
-    for (std::string_view action :
-         {"zelk::NewThread", "zelk::SearchThreads", "zelk::FocusComposer", "zelk::StopTask",
-          "zelk::ToggleSidebar", "zelk::OpenFolder", "zelk::OpenSettings", "zelk::ShowShortcuts"})
+    for (std::string_view action : {"zelk::NewThread", "zelk::SearchThreads", "zelk::FocusComposer",
+                                    "zelk::StopTask", "zelk::ToggleSidebar", "zelk::ToggleRightPanel",
+                                    "zelk::OpenFolder", "zelk::OpenSettings", "zelk::ShowShortcuts"})
         keys.emplace_back(shown_keys(command_of(action)), command_of(action).label);
     keys.emplace_back("/", "Commands");
     keys.emplace_back("@", "Mention a file or connector");

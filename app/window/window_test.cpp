@@ -164,7 +164,8 @@ TEST_F(MainWindowTest, PicturesShowInTheComposerTheMessageAndTheAnswer) {
     home.write("work/chart.png", ui::Image::from_bgra(64, 48, pixels).png());
     open();
     ASSERT_TRUE(window->wait_for([&] { return window->find("composer") != nullptr; }));
-    window->drop({700, 400}, {home / "work/chart.png"});
+    window->drop({700, 400}, {home / "work", home / "work/chart.png"});
+    EXPECT_EQ(main->app.composer.attached_paths.size(), 1u) << "a folder is no file";
     auto shows = [&](std::string_view id) {
         return window->wait_for([&] {
             const ui::Element* element = window->find(id);
