@@ -75,6 +75,20 @@ Result<Texts> members_of(const Texts& keys) {
     return found;
 }
 
+// A variable that says nothing one can follow doesn't stand for the default, which may allow more.
+Result<void> check_variables(const LoadedSettings& loaded) {
+    using Code = SettingsProblem::Code;
+    constexpr std::string_view kErrors[] = {
+        "InvalidUltrafastOverride",         "InvalidProviderOrderOverride",  "InvalidProviderStrictOverride",
+        "InvalidReviewModelOverride",       "InvalidPermissionModeOverride", "InvalidMaxAgentStepsOverride",
+        "InvalidAutoCompactPercentOverride"};
+    for (const SettingsProblem& problem : loaded.problems)
+        if (problem.code >= Code::env_ultrafast && problem.code <= Code::env_auto_compact_percent)
+            return fail(kErrors[static_cast<size_t>(problem.code) - static_cast<size_t>(Code::env_ultrafast)],
+                        problem_text(problem));
+    return {};
+}
+
 // A file that somebody is just writing, or broke, must not take the rules away that hold.
 Result<void> check_still_usable(const LoadedSettings& now, const LoadedSettings& before) {
     for (const SettingsProblem& problem : now.problems) {
@@ -96,6 +110,7 @@ Result<std::shared_ptr<ActiveSettings>> ActiveSettings::load(SettingsOrigin orig
     auto active = std::make_shared<ActiveSettings>(LoadedSettings(), origin.workspace);
     active->origin_ = std::move(origin);
     active->layers_ = TRY(active->read(true));
+    TRY(check_variables(active->layers_.files));
     for (const AdditionalDirectory& directory : active->layers_.told.settings.additional_directories)
         if (directory.command_line) active->added_.push_back(directory);
     active->now_.set(active->layers_.told);

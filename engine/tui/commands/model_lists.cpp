@@ -73,6 +73,9 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
                          .value = model.id,
                          .group = several ? std::string(maker_of(model.id)) : ""});
         if (!model.name.empty()) items.back().aliases.push_back(printable(model.name));
+        if (const size_t slash = model.id.rfind('/');
+            slash != std::string::npos)  // "o3" is meant before "o3-mini"
+            items.back().aliases.push_back(printable(model.id.substr(slash + 1)));
     };
     auto heading = [&](std::string_view name) {
         if (sections) items.push_back({.name = std::string(name), .kind = ListView::Item::Kind::heading});

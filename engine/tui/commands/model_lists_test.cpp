@@ -43,4 +43,7 @@ TEST(ModelLists, StandByMakersAndPlan) {
     list.only("Z.AI");
     EXPECT_TRUE(drawn().contains("ZAI/glm") && !drawn().contains("own")) << drawn();
     EXPECT_TRUE(model_list({{{.id = "a/x"}, {.id = "a/y"}}}, "", {}).groups().empty()) << "one maker only";
+    ListView several = model_list({{{.id = "a/o3-mini"}, {.id = "a/o3"}}}, "", {});
+    several.filter("o3");
+    EXPECT_EQ(several.selected()->name, "a/o3") << "named without its maker";
 }
