@@ -1,8 +1,10 @@
 #include "app/media/media_request.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <optional>
 #include <vector>
 
@@ -45,10 +47,11 @@ Services services() {
             std::string(config::kOpenRouterOrigin), std::string(config::kCommonsOrigin)};
 }
 
+// Without the line end that a file or a shell left behind it: no request could carry that.
 std::string api_key_for(std::string_view provider) {
     const json::Document keys = background::read_provider_keys();
-    const std::string_view saved = keys[provider].text();
-    if (!trim(saved).empty() && saved != config::kSignedIn) return std::string(saved);
+    const std::string_view saved = trim(keys[provider].text());
+    if (!saved.empty() && saved != config::kSignedIn) return std::string(saved);
     constexpr std::pair<std::string_view, const char*> kVariables[] = {{"xai", "XAI_API_KEY"},
                                                                        {"grok", "XAI_API_KEY"},
                                                                        {"openai", "OPENAI_API_KEY"},
@@ -58,7 +61,7 @@ std::string api_key_for(std::string_view provider) {
                                                                        {"openrouter", "OPENROUTER_API_KEY"}};
     for (const auto& [name, variable] : kVariables)
         if (name == provider && !trim(environment_variable(variable)).empty())
-            return std::string(environment_variable(variable));
+            return std::string(trim(environment_variable(variable)));
     return {};
 }
 
@@ -79,11 +82,27 @@ Result<Place> media_output_dir(const std::string& task) {
     return Place{std::move(folder), std::move(path)};
 }
 
+// An empty file to write to. Two that are asked for with the same words at the same moment have one each.
+Result<std::string> take_name(const Place& place, std::string_view prompt, std::string_view ending) {
+    const std::string first = artifact_file_name(prompt, ending);
+    std::string name = first;
+    for (int n = 2;; ++n) {
+        const Fd made(
+            ::openat(place.folder.fd(), name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+        if (made) return name;
+        if (errno != EEXIST) return fail_errno(errno);
+        name = fmt::format("{}-{}.{}", first.substr(0, first.rfind('.')), n, ending);
+    }
+}
+
 Result<std::string> save_made(const MediaRequest& request, std::string_view prompt, std::string_view ending,
                               std::string_view bytes) {
     const Place place = TRY(media_output_dir(request.folder));
-    const std::string name = artifact_file_name(prompt, ending);
-    TRY(replace_file(place.folder, name, bytes, {.mode = 0644, .sync = false}));
+    const std::string name = TRY(take_name(place, prompt, ending));
+    if (auto saved = replace_file(place.folder, name, bytes, {.mode = 0644, .sync = false}); !saved) {
+        ::unlinkat(place.folder.fd(), name.c_str(), 0);
+        return std::unexpected(saved.error());
+    }
     return place.path + "/" + name;
 }
 
@@ -173,7 +192,8 @@ Result<std::string> generate_image(const MediaRequest& request, std::string_view
         return refuse("Invalid image API response: " +
                       std::string(first_characters(to_valid_utf8(answer->body), 240)));
     const json::Value told = parsed->root();
-    if (auto message = told["error"]["message"].string())
+    const json::Value error = told["error"];  // some say why in a text of its own
+    if (auto message = error.string() ? error.string() : error["message"].string())
         return refuse(fmt::format("Image provider error ({}/{}): {}", made.provider, made.model, *message));
 
     std::string result;
@@ -243,7 +263,9 @@ Result<std::string> synthesize_speech(const MediaRequest& request, std::string_v
         return R"({"status":"ok","provider":"local-kokoro","played":true})";
     const auto place = media_output_dir(request.folder);
     if (!place) return refuse("espeak-ng failed: " + error_reason(place.error().name));
-    const std::string path = place->path + "/" + artifact_file_name(prompt, "wav");
+    const auto name = take_name(*place, prompt, "wav");
+    if (!name) return refuse("espeak-ng failed: " + error_reason(name.error().name));
+    const std::string path = place->path + "/" + *name;
     Command command{.argv = {"espeak-ng", "-w", path, "--", std::string(prompt)}};
     const auto spoken = run(std::move(command), {.deadline = Deadline::in_ms(120'000)}, stop);
     if (!spoken && spoken.error() != "FileNotFound")
@@ -334,7 +356,6 @@ std::string artifact_file_name(std::string_view prompt, std::string_view ending)
         slug += stays ? c : '-';
     }
     const std::string_view kept = trim(trim(slug, "-").substr(0, kLongestSlug), "-");
-    // The seconds keep two of them apart.
     return fmt::format("{}-{}.{}", kept.empty() ? "artifact" : kept, wall_ms() / 1000, ending);
 }
 

@@ -79,6 +79,8 @@ TEST_F(MediaTest, PicturesAndSpeechAreMadeByWhoeverHasAKey) {
     EXPECT_EQ(files, (std::vector<std::string>{".mp3", ".png", ".png", ".wav"}));
     EXPECT_TRUE(artifact_file_name("A cat, on a mat!", "png").starts_with("a-cat--on-a-mat-"));
 
+    EXPECT_NE(ask(R"({"prompt":"x"})"), ask(R"({"prompt":"x"})")) << "one has taken the other's place";
+
     // A link in a repository leads no file elsewhere.
     std::filesystem::remove_all(home / "work/.zelk-media");
     std::filesystem::create_directory_symlink(home.path(), home / "work/.zelk-media");
