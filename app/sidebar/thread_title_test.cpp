@@ -47,6 +47,13 @@ TEST(ThreadTitle, ComesFromTheLogWhereNoneWasStored) {
     const std::string ours(json::Document::parse(planned->content)->root()[0]["text"].text());
     EXPECT_EQ(resolve_thread_title("abc12def", ours, 1), "Mend the fence") << "no person wrote that";
     EXPECT_EQ(resolve_thread_title("../abc12def", "", 1), "Session · 12def");
+
+    home.write("sessions/v2/greeted/log.jsonl", R"({"v":2,"seq":1,"type":"user","data":{"text":"hi"}}
+{"v":2,"seq":2,"type":"assistant","data":{"text":"Sure! I'll set up the project structure. Then we go on."}}
+{"v":2,"seq":3,"type":"user","data":{"text":"mend the fence"}}
+)");
+    EXPECT_EQ(resolve_thread_title("greeted", "hi", 1), "Set up the project structure");
+    EXPECT_EQ(resolve_thread_title("greeted", "hey you", 1), "hey you") << "somebody named it so";
 }
 
 TEST(SecretText, IsFoundInTheMiddleOfASentence) {
