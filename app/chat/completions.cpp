@@ -24,7 +24,8 @@ struct BuiltIn {
     std::string_view page = {};  // of the settings, which it opens; else it goes with the prompt
     bool beta = false;
 };
-constexpr BuiltIn kBuiltIn[] = {{"plan", "Plan the work, then work the plan"},
+constexpr BuiltIn kBuiltIn[] = {{"sites", "Describe the site; Zelk builds, previews, and publishes it"},
+                                {"plan", "Plan the work, then work the plan"},
                                 {"goal", "Keep working until the goal is met"},
                                 {"forge", "Full SDLC, delivered on verified results", {}, true},
                                 {"tide", "Create or run a scheduled Tide automation"},

@@ -170,7 +170,12 @@ Element home_page(MainWindow& window, Cx& cx) {
                      .margin(ui::Edges{0, 0, 0, -0.2f * size})  // there is air below its feet
                      .child(zelk(window, cx, size)));
     }
-    if (greets) page.add(ui::row().justify(ui::Justify::center).child(title(greet(window), low, theme)));
+    if (greets)
+        page.add(
+            ui::row()
+                .justify(ui::Justify::center)
+                .child(title(window.app.projects.empty() ? translate("What shall we make?") : greet(window),
+                             low, theme)));
     page.add(ui::column().gap(8).child(composer_view(window, cx)).when(window.store != nullptr, [&] {
         return placement_bar(window, cx);
     }));

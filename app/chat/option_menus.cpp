@@ -97,6 +97,11 @@ std::string icon_of(const ConfigChoice& choice) {
     return background::maker_icon(choice.value.substr(0, slash), choice.value.substr(slash + 1));
 }
 
+// A model that the engine doesn't offer, by its address.
+ConfigChoice unlisted(const std::string& value) {
+    return {.value = value, .name = value.substr(value.find('/') + 1), .group = {}, .efforts = {}};
+}
+
 // What the person's own connections serve, as it was found last.
 struct LiveMemory {
     background::LiveModels models;
@@ -193,6 +198,7 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
     if (!option) return std::nullopt;
     const Theme& theme = cx.theme();
     const ConfigChoice* current = choice_of(*option);
+    const ConfigChoice shown = current ? *current : unlisted(option->current_value);
     const ConfigOption* effort = find_option(shown_options(window.app), "thought_level");
     if (window.memory.of<ComposerMemory>().model_owner) effort = nullptr;
     if (effort && (effort->choices.size() < 2 || (current && current->efforts && current->efforts->empty())))
@@ -226,11 +232,8 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
                            }
                            now.notify();
                        }));
-    if (const std::string icon = current ? icon_of(*current) : ""; !icon.empty())
-        chip.add(ui::icon(icon, 14, theme.text_soft));
-    chip.add(ui::text(background::shown_model_name(current ? current->name : option->current_value))
-                 .ellipsis()
-                 .max_width(148));
+    if (const std::string icon = icon_of(shown); !icon.empty()) chip.add(ui::icon(icon, 14, theme.text_soft));
+    chip.add(ui::text(background::shown_model_name(shown.name)).ellipsis().max_width(148));
     if (effort) {
         const ConfigChoice* level = choice_of(*effort);
         chip.add(ui::text(level ? shown_choice(*level) : effort->current_value).colour(theme.text_muted));
@@ -256,8 +259,10 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
                            .padding(10, 8)
                            .text_size(12.5f)
                            .colour(theme.text_faint)
-                           .child(ui::text(
-                               translate(option->choices.empty() ? "No models yet" : "No matching models"))));
+                           .child(ui::text(translate(
+                               offered_models(*option, window.memory.of<LiveMemory>().models).empty()
+                                   ? "No models yet"
+                                   : "No matching models"))));
 
     const Room room = room_at(cx, "chip-model");
     const float most = std::min(296.f, room.height - (effort ? 140 : 90));
@@ -284,8 +289,11 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
     more.children.insert(more.children.begin(), ui::icon("plug", 14, theme.text_muted));
     card.add(std::move(more));
     if (effort) {
-        ui::EffortSlider slider{
-            .id = "model-effort", .current = effort->current_value, .marked = "medium", .width = 236};
+        ui::EffortSlider slider{.id = "model-effort",
+                                .caption = translate("Effort"),
+                                .current = effort->current_value,
+                                .marked = "medium",
+                                .width = 236};
         for (const ConfigChoice& level : effort->choices)
             slider.levels.push_back({level.value, shown_choice(level)});
         slider.on_change = [self = cx.weak(), id = effort->id](std::string value) {

@@ -6,6 +6,7 @@
 #include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/folder_state.h"
+#include "app/state/page.h"
 #include "app/state/threads.h"
 #include "app/worktrees/start_task.h"
 #include "base/files/home.h"
@@ -79,6 +80,9 @@ std::vector<Element> places(const App& app, Cx& cx) {
         translate(blocked ? words_of(*probe->block) : "Runs beside your other tasks on its own branch."),
         in_worktree, blocked, theme));
     if (!blocked) rows.back() = std::move(rows.back()).on_click(choose(true));
+    rows.push_back(
+        ui::menu_row("inst-manage", translate("Remote server & tunnels…"), false, theme)
+            .on_click(act(cx, [](MainWindow& in) { show_page(in.app, {Page::Kind::settings, "general"}); })));
     return rows;
 }
 

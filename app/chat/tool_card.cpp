@@ -8,6 +8,7 @@
 #include "app/chat/tool_words.h"
 #include "app/config/letters.h"
 #include "app/state/transcript.h"
+#include "background/providers/model_words.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
@@ -148,7 +149,9 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
                        .rigid()
                        .radius(6)
                        .fill(theme.tint_faint)
-                       .child(ui::text(delegation.model).text_size(11).colour(theme.text_muted)));
+                       .child(ui::text(background::shown_model_name(delegation.model))
+                                  .text_size(11)
+                                  .colour(theme.text_muted)));
     if (!active && !failed && call.kind != "edit" && call.diffs.empty())
         if (std::string preview = preview_of(call.output_text); !preview.empty())
             header.add(
@@ -189,7 +192,9 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
     const std::string& first = calls[0]->id;
     const std::string key = (exploring ? "ex-" : "rn-") + first;
     const bool open = window.memory.of<ChatMemory>().is_open(key);
-    const std::string_view icon = exploring ? "explore" : "terminal";
+    const auto on_desktop = std::ranges::count(calls, "computer_use", &ToolCallItem::name);
+    const bool all_on_desktop = on_desktop == std::ssize(calls);
+    const std::string_view icon = exploring ? "explore" : all_on_desktop ? "desktop-action" : "terminal";
 
     Element header = fold_header((exploring ? "exg-" : "rng-") + first, key, cx);
     if (live) {
@@ -209,7 +214,11 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
         std::string summary;
         if (!exploring) {
             summary = translate("Tool activity · {n} actions", {{"n", count(calls.size())}});
-            if (std::ranges::all_of(calls, [](const ToolCallItem* call) { return call->kind == "execute"; }))
+            if (all_on_desktop)
+                summary = translate("Desktop activity · {n} actions", {{"n", count(calls.size())}});
+            else if (on_desktop == 0 && std::ranges::all_of(calls, [](const ToolCallItem* call) {
+                         return call->kind == "execute";
+                     }))
                 summary = translate("Command activity · {n} commands", {{"n", count(calls.size())}});
         } else {
             auto reads = static_cast<size_t>(std::ranges::count(calls, "read", &ToolCallItem::kind));

@@ -85,7 +85,7 @@ std::optional<MediaSource> media_file(std::string_view text, std::string_view fo
 std::optional<MediaSource> media_source(std::string_view text, std::string_view folder, bool embedded) {
     if (auto file = media_file(text, folder)) return file;
     const auto url = Url::parse(text);
-    if (!url) return std::nullopt;
+    if (!url || !url->user_info.empty()) return std::nullopt;
     const Ending ending = ending_of(std::string_view(url->target).substr(0, url->target.find('?')));
     if (ending == Ending::other && !embedded) return std::nullopt;
     return MediaSource{std::string(text), true, ending == Ending::film};

@@ -178,6 +178,12 @@ Element projects_header(MainWindow& window, Cx& cx) {
 
 void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
+    const auto open_settings_page = [&](std::string word) {
+        return cx.listen([word = std::move(word)](MainWindow& in, Cx& now) {
+            show_page(in.app, {Page::Kind::settings, word});
+            now.notify();
+        });
+    };
     Element top = ui::column().rigid().gap(1).padding(8, 0);
     top.add(nav_row("new", "compose", "New task", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
         open_new_task(in.app);
@@ -196,6 +202,7 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
     page_row("list", "My Attention", Page::Kind::attention, open_attention_page);
     page_row("tides", "Tides", Page::Kind::tides, open_tides_page);
     if (window.store->flag("beta_crew")) top.add(crew_nav_row(window, cx));
+    top.add(nav_row("ext", "puzzle", "Extensions", theme).on_click(open_settings_page("connectors")));
     Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
         window.memory.of<SidebarMemory>().scroll);
     if (!window.memory.of<SidebarMemory>().projects_folded || window.memory.of<SidebarMemory>().searching)
@@ -203,6 +210,16 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
     whole.add(std::move(top));
     whole.add(projects_header(window, cx));
     whole.add(std::move(list));
+    if (window.app.update.kind == UpdateState::Kind::ready)
+        whole.add(
+            ui::row()
+                .rigid()
+                .padding(ui::Edges{8, 8, 8, 0})
+                .child(nav_row("update", "download",
+                               translate("Update to {version}", {{"version", window.app.update.version}}),
+                               theme)
+                           .fill_rest()
+                           .on_click(open_settings_page("about"))));
     Element foot = ui::row()
                        .rigid()
                        .padding(8)

@@ -37,6 +37,12 @@ void focus_composer(MainWindow& window, Cx&) {
     window.app.focus_composer = true;
 }
 
+// A tab of the panel, which isn't there beside the settings.
+void show_beside(MainWindow& window, Cx& cx, std::string tab) {
+    if (window.app.page_over.kind == Page::Kind::settings) show_task_again(window.app);
+    show_panel_tab(window, cx, {std::move(tab), {}});
+}
+
 template <typename Act>
 void with_windows(Act act) {
     for (const auto& shown : ui::Application::current().windows()) act(*shown);
@@ -90,12 +96,17 @@ constexpr Command kCommands[] = {
      .label = "What Zelk has learned",
      .icon = "mem-leaf",
      .offered = Command::always,
-     .run = [](MainWindow& window, Cx&) { show_page(window.app, {Page::Kind::settings, "memory"}); }},
+     .run = [](MainWindow& window, Cx& cx) { show_beside(window, cx, "memory"); }},
     {.action = "zelk::ReviewChanges",
      .label = "Review changes",
      .icon = "tab-review",
-     .offered = Command::with_messages,
-     .run = show_changes},
+     .offered = Command::always,
+     .run = [](MainWindow& window, Cx& cx) { show_beside(window, cx, "review"); }},
+    {.action = "zelk::BrowseFiles",
+     .label = "Browse files",
+     .icon = "tab-files",
+     .offered = Command::always,
+     .run = [](MainWindow& window, Cx& cx) { show_beside(window, cx, "files"); }},
     {.action = "zelk::OpenFolder",
      .keys = "ctrl-o",
      .label = "Open folder",

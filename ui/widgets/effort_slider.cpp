@@ -218,7 +218,7 @@ Element effort_slider(EffortSlider slider, const Context& cx) {
                                         look.opacity = 0.25f + 0.75f * p;
                                     }});
     Element header = row().align(Align::center).gap(5).clip().text_size(11.5f);
-    header.add(text("Effort").colour(theme.text_muted));
+    header.add(text(std::move(slider.caption)).colour(theme.text_muted));
     header.add(std::move(rolling));
 
     Energy energy{{}, place(level), since(state.top, 1), pulsing ? pulse : -1, tones};

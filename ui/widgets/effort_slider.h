@@ -16,7 +16,7 @@ struct EffortLevel {
 // Picks one of a few levels, lowest first, by the pointer. Its owner keeps the value and hears of a new one
 // when the pointer lets go. The highest level glows.
 struct EffortSlider {
-    std::string id;
+    std::string id, caption = "Effort";
     std::vector<EffortLevel> levels;  // at least one
     std::string current;              // an unknown one counts as the first; case doesn't matter
     std::string marked;               // with a taller tick: the model's own choice; may be empty
