@@ -520,7 +520,7 @@ TEST_F(Interactive, RemembersWhatWasDecidedAboutOneAction) {
     ASSERT_TRUE(zelk->shows("Remember allow for this saved session")) << zelk->screen();
     EXPECT_TRUE(zelk->shows("touch made-it"));
     zelk->type("1");
-    ASSERT_TRUE(zelk->shows("allow remembered")) << zelk->screen();
+    ASSERT_TRUE(zelk->shows("saved-session permission rule updated")) << zelk->screen();
     model.add({.calls = {{"shell", touch}}});
     model.add({.text = "Made."});
     zelk->type("go\r");

@@ -366,18 +366,29 @@ GatewayEndpoint parse_gateway_endpoint(const json::Value& value) {
     return out;
 }
 
+namespace {
+
+std::string ascii_start(std::string_view text) {
+    std::string shown(text.substr(0, 48));
+    std::ranges::replace_if(shown, [](char c) { return c < ' ' || c > '~'; }, '?');
+    return shown;
+}
+
+}  // namespace
+
 std::string shortcuts_problem(const json::Value& value) {
     if (!value.is(json::Kind::object) || value.size() > 32) return "shortcuts";
     std::vector<std::string_view> before;
     for (auto [chord, action] : value.members()) {
-        std::string shown;
-        for (char c : chord.substr(0, 48)) shown += c >= ' ' && c <= '~' ? c : '?';
+        const std::string shown = ascii_start(chord);
         auto parsed = chord.size() <= 64 ? parse_chord(chord) : fail("Malformed");
         std::string reserved = parsed ? reserved_chord_text(*parsed) : std::string();
         if (!reserved.empty()) return "shortcuts." + shown + ": " + reserved;
-        bool good = parsed && (action.string() || action.is(json::Kind::object));
-        for (std::string_view other : before) good = good && !same_shortcut(other, chord);
-        if (!good) return "shortcuts." + shown;
+        const bool again =
+            std::ranges::any_of(before, [&](std::string_view other) { return same_shortcut(other, chord); });
+        if (!parsed || again) return "shortcuts." + shown;
+        if (const auto wrong = shortcut_action_problem(action))
+            return "shortcuts." + shown + (wrong->empty() ? "" : "." + ascii_start(*wrong));
         before.push_back(chord);
     }
     return {};

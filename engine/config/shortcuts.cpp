@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/config/words.h"
 
 namespace zelk::config {
 
@@ -92,6 +95,27 @@ std::string_view reserved_chord_use(const KeyChord& chord) {
 std::string reserved_chord_text(const KeyChord& chord) {
     std::string_view use = reserved_chord_use(chord);
     return use.empty() ? "" : chord_text(chord) + " is reserved for zelk: " + std::string(use);
+}
+
+std::optional<std::string> shortcut_action_problem(const json::Value& action) {
+    if (const auto line = action.string()) {
+        const std::string_view word = line->substr(0, line->find(' '));
+        const bool good = line->size() >= 2 && line->size() <= 1024 && line->starts_with('/') &&
+                          !line->ends_with(' ') && printable(*line) == *line && word.size() > 1 &&
+                          is_lower(word[1]) && std::ranges::all_of(word.substr(1), [](char c) {
+                              return is_lower(c) || is_digit(c) || c == '-';
+                          });
+        return good ? std::nullopt : std::optional<std::string>("");
+    }
+    if (!action.is(json::Kind::object)) return "";
+    for (auto [name, value] : action.members())
+        if (!is_one_of(name, {"model", "effort", "provider", "fast_mode"})) return std::string(name);
+    const auto provider = parse_provider(action["provider"].text());
+    if (!provider || provider->kind == ProviderKind::connection) return "provider";
+    if (!is_model_id(action["model"].text())) return "model";
+    if (!action["effort"].string() || !parse_effort(action["effort"].text())) return "effort";
+    if (!action["fast_mode"].boolean()) return "fast_mode";
+    return std::nullopt;
 }
 
 bool same_shortcut(std::string_view a, std::string_view b) {

@@ -1,8 +1,10 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/error.h"
+#include "base/json/json.h"
 
 // The keys that users may bind to commands, as they are written in the settings: "ctrl+1", "alt+m", "f5".
 namespace zelk::config {
@@ -26,6 +28,10 @@ std::string chord_text(const KeyChord& chord);           // "ctrl+shift+page_dow
 std::string_view reserved_chord_use(const KeyChord& chord);
 // "ctrl+c is reserved for zelk: interrupts a running turn and exits"; empty when it isn't.
 std::string reserved_chord_text(const KeyChord& chord);
+
+// What is wrong with what a chord is bound to, a command line or the object of a model with its effort: the
+// object's member, or an empty text for all of it. Whether there is such a command only the terminal knows.
+std::optional<std::string> shortcut_action_problem(const json::Value& action);
 
 // Whether two keys of the `shortcuts` object stand for the same chord, or are the same text.
 bool same_shortcut(std::string_view a, std::string_view b);

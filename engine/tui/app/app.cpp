@@ -44,6 +44,7 @@
 #include "engine/tui/app/open_agent.h"
 #include "engine/tui/app/paster.h"
 #include "engine/tui/app/setting_changes.h"
+#include "engine/tui/app/shortcut_keys.h"
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/app/team_tabs.h"
 #include "engine/tui/app/themes.h"
@@ -55,7 +56,6 @@
 #include "engine/tui/commands/keys.h"
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/session_commands.h"
-#include "engine/tui/commands/shortcuts.h"
 #include "engine/tui/control/control_desk.h"
 #include "engine/tui/control/pane_reports.h"
 #include "engine/tui/diagnostics/exit_times.h"
@@ -277,7 +277,7 @@ private:
         if (key.is(Key::Kind::control, 'c')) return interrupt();
         exit_armed_until_ = 0;
         if (prompt.list_key(key)) return;
-        if (const Shortcut* shortcut = prompt.listing() ? nullptr : find_shortcut(shortcuts_, key))
+        if (const Shortcut* shortcut = prompt.listing() ? nullptr : shortcuts_.find(key))
             return use(*shortcut);
         if (const KeyEntry* entry = find_key(key)) return entry->run(face_);
         if (key.kind == Key::Kind::escape) return escape();
@@ -752,7 +752,7 @@ private:
 
     std::vector<std::unique_ptr<Feature>> features_;
     KeyDecoder keys_;
-    const std::vector<Shortcut> shortcuts_ = read_shortcuts(settings_->now()->settings.shortcuts);
+    const ShortcutKeys& shortcuts_ = face_.kept<ShortcutKeys>();
     TerminalReports reports_;
     const AccountDesk& accounts_ = face_.kept<AccountDesk>();
     const FullAccessMark& full_access_ = face_.kept<FullAccessMark>();

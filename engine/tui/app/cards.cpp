@@ -238,7 +238,8 @@ void Cards::update() {
             if (auto* request = std::get_if<policy::ApprovalRequest>(question.asked.get()))
                 open(agent, question.number, ApprovalCard(*request));
             else if (auto* questions = std::get_if<std::vector<tools::UserQuestion>>(question.asked.get()))
-                open(agent, question.number, QuestionCard(*questions));
+                open(agent, question.number,
+                     QuestionCard(*questions, tab->child() ? tab->child()->name : ""));
         }
         if (tab->needs_person() && std::ranges::none_of(open_, [&](const Open& card) {
                 return card.agent == agent && card.trouble;

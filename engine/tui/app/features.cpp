@@ -4,6 +4,7 @@
 #include "engine/tui/app/full_access.h"
 #include "engine/tui/app/interrupted_turn.h"
 #include "engine/tui/app/shell_warning.h"
+#include "engine/tui/app/shortcut_keys.h"
 #include "engine/tui/app/themes.h"
 #include "engine/tui/commands/rename.h"
 #include "engine/tui/control/control_desk.h"
@@ -31,6 +32,7 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
     watch_servers,
     watch_hook_commands,
     watch_themes,
+    watch_shortcuts,
     watch_login_shell,
     hear_turns,
     name_sessions,

@@ -99,12 +99,14 @@ private:
     std::vector<Line> question(int columns, const Theme& theme) const {
         const Line indent{{"  ", {}, {}}};
         const Wrapping how{.columns = columns - 1, .first = indent, .rest = indent};
-        std::vector<Line> rows = some_rows(points_[selected_].prompt.text, theme.dim, how);
-        rows.emplace_back();
+        std::vector<Line> rows;
         const size_t count = children_.size();
         const std::string text = count == 1 ? "Bring 1 subagent into the fork?"
                                             : fmt::format("Bring {} subagents into the fork?", count);
         wrap({{text, theme.selected_completion, {}}}, how, rows);
+        rows.emplace_back();
+        std::ranges::move(some_rows(points_[selected_].prompt.text, theme.dim, how),
+                          std::back_inserter(rows));
         return rows;
     }
 

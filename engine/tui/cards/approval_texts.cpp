@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "base/json/json.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/width.h"
 #include "engine/tui/render/theme.h"
@@ -89,7 +91,12 @@ std::string approval_question(const Action& action) {
         }
         case Family::command:
         case Family::monitor: return "Would you like to run the following command?";
-        case Family::reminder: return "Would you like to set a recurring reminder?";
+        case Family::reminder: {
+            const auto arguments = json::Document::parse(action.arguments_json);
+            const std::string every = arguments ? printable(trim((*arguments)["every"].text())) : "";
+            if (every.empty() || every.size() > 120) return "Would you like to set a recurring reminder?";
+            return "Would you like to set a reminder every " + every + "?";
+        }
         case Family::write:
         case Family::edit:
             return std::get<policy::FileMutation>(action.detail).unchanged

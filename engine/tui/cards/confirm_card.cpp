@@ -15,7 +15,7 @@ bool ConfirmCard::key(const Key& key) {
     if (key.kind == Kind::up || key.kind == Kind::down || key.kind == Kind::tab) cancels_ = !cancels_;
     const bool chosen = key.kind == Kind::enter;
     closed = chosen || digit == "1" || digit == "2" || key.kind == Kind::escape;
-    if (digit == "1" || (chosen && !cancels_)) confirmed_();
+    if (closed) answered_(digit == "1" || (chosen && !cancels_));
     return true;
 }
 

@@ -13,8 +13,8 @@ public:
         std::string kind, question;        // "Permission rule", "Remember allow for this saved session?"
         std::string subject, consequence;  // what it is about, from outside; what will happen
     };
-    ConfirmCard(About about, std::function<void()> confirmed)
-        : about_(std::move(about)), confirmed_(std::move(confirmed)) {}
+    ConfirmCard(About about, std::function<void(bool yes)> answered)
+        : about_(std::move(about)), answered_(std::move(answered)) {}
 
     bool key(const Key& key) override;
     bool takes_text() const override { return false; }
@@ -22,7 +22,7 @@ public:
 
 private:
     const About about_;
-    const std::function<void()> confirmed_;
+    const std::function<void(bool yes)> answered_;
     bool cancels_{};  // what is selected
 };
 

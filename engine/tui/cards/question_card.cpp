@@ -64,7 +64,8 @@ std::vector<Line> title_rows(const tools::UserQuestion& asked, int columns, cons
 
 }  // namespace
 
-QuestionCard::QuestionCard(std::vector<tools::UserQuestion> questions) {
+QuestionCard::QuestionCard(std::vector<tools::UserQuestion> questions, std::string asker)
+    : asker_(std::move(asker)) {
     for (tools::UserQuestion& question : questions) questions_.push_back({std::move(question), {}, 0, {}});
     done_ = questions_.empty();
 }
@@ -247,12 +248,13 @@ Line QuestionCard::hints(int columns, const Theme& theme, Attention attention) c
     if (several) texts.emplace_back("tab questions · enter answer · esc cancel");
     texts.emplace_back("enter answer · esc cancel");
 
-    const std::string titles[] = {fmt::format("Question {} of {}", index_ + 1, questions_.size()),
-                                  fmt::format("{}/{}", index_ + 1, questions_.size())};
+    std::string titles[] = {several ? fmt::format("Question {} of {}", index_ + 1, questions_.size()) : "",
+                            several ? fmt::format("{}/{}", index_ + 1, questions_.size()) : ""};
+    if (!asker_.empty()) titles[0] = printable(asker_) + " asks" + (several ? " · " : "") + titles[0];
     for (const std::string& title : titles) {
         const int room = columns - display_width(title) - 4;
         auto hint = std::ranges::find_if(texts, [&](auto& text) { return display_width(text) + 2 <= room; });
-        if (!several || hint == texts.end()) continue;
+        if (title.empty() || hint == texts.end()) continue;
         Line row{{"  " + *hint, theme.dim, {}}};
         append(row,
                std::string(static_cast<size_t>(columns - 2 - line_width(row) - display_width(title)), ' '),

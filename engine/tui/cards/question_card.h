@@ -19,7 +19,8 @@ struct Theme;
 // for an answer in their own words.
 class QuestionCard {
 public:
-    explicit QuestionCard(std::vector<tools::UserQuestion> questions);
+    // `asker`: the subagent that asks; empty: the agent that shows.
+    explicit QuestionCard(std::vector<tools::UserQuestion> questions, std::string asker = {});
 
     // Whether the key means something here. Text that names no option begins an answer of its own.
     bool key(const Key& key);
@@ -52,6 +53,7 @@ private:
     Line hints(int columns, const Theme& theme, Attention attention) const;
 
     std::vector<Question> questions_;
+    const std::string asker_;
     size_t index_ = 0;
     int columns_ = 80;  // as last drawn: up and down follow the rows
     bool cancelled_ = false, closed_ = false, done_ = false, answer_full_ = false;

@@ -1,12 +1,18 @@
 #include "engine/tui/commands/command_table.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <iterator>
 #include <vector>
 
+#include "base/text/cut.h"
 #include "engine/config/early_settings.h"
 #include "engine/tui/accounts/account_commands.h"
 #include "engine/tui/accounts/usage_panel.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
 #include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/commands/allowlist.h"
 #include "engine/tui/commands/appearance.h"
@@ -160,6 +166,19 @@ std::optional<CommandLine> parse_command(string_view line) {
     const CommandEntry* command = find_command(line.substr(0, end));
     if (!command || (end < line.size() && command->argument == Takes::none)) return std::nullopt;
     return CommandLine{command, trimmed(line.substr(end), " \t")};
+}
+
+void run_command(Face& face, const CommandLine& line) {
+    const Agents& agents = face.agents;
+    AgentId top = agents.shown_id();
+    while (const AgentId parent = agents.parent_of(top)) top = parent;
+    const string_view name = line.command->name;
+    // They change which conversation an agent of the person's has, and a subagent's is its parent's affair.
+    if (top == agents.shown_id() || !is_one_of(name, {"/clear", "/new", "/reset", "/resume", "/compact"}))
+        return line.command->run(face, line.argument);
+    const std::string owner = agents.name_of(top);
+    say(agents.shown(), Notice::Tone::info, "subagent",
+        fmt::format("{} works on {}'s screen. Press ↓ and pick {} to go back.", name, owner, owner));
 }
 
 bool is_failed_command(string_view line) {

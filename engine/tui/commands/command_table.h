@@ -46,7 +46,7 @@ struct CommandLine {
     std::string_view argument;  // without blanks around it
 };
 std::optional<CommandLine> parse_command(std::string_view line);
-inline void run_command(Face& face, const CommandLine& line) { line.command->run(face, line.argument); }
+void run_command(Face& face, const CommandLine& line);  // or tells where it can run
 
 // Whether a line that is no command was meant as one: "/hlep" and "/new some words" are, "/etc/hosts is
 // missing" is a prompt.

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cctype>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
-#include "base/contains.h"
-#include "base/text/cut.h"
-#include "engine/tui/render/markdown_reader.h"
+#include "base/trace/trace.h"
+#include "engine/tui/commands/markdown_parts.h"
 
 namespace zelk::tui {
 namespace {
@@ -33,65 +35,42 @@ std::string name_of(std::string_view label, std::string_view text) {
     return name;
 }
 
-void add(std::vector<CopyTarget>& targets, std::string name, std::string_view text) {
-    if (targets.size() == kMostTargets) return;
-    auto is_taken = [&](std::string_view wanted) { return contains(targets, wanted, &CopyTarget::name); };
-    std::string unique = name;
-    for (int number = 2; is_taken(unique); ++number) {
-        const std::string suffix = "_" + std::to_string(number);
-        unique = std::string(trim(name.substr(0, kLongestName - suffix.size()), "_")) + suffix;
+class Targets {
+public:
+    void add(std::string name, std::string_view text) {
+        if (all.size() == kMostTargets) return;
+        if (int& next = next_[name]; next++ > 0 || names_.contains(name)) name = numbered(name, next);
+        names_.insert(name);
+        all.push_back({std::move(name), std::string(text)});
     }
-    targets.push_back({std::move(unique), std::string(text)});
-}
 
-bool is_list_item(std::string_view line) {
-    if (line.starts_with("- ") || line.starts_with("* ") || line.starts_with("+ ")) return true;
-    const size_t digits = std::min(line.find_first_not_of("0123456789"), line.size());
-    return digits > 0 && (line.substr(digits).starts_with(". ") || line.substr(digits).starts_with(") "));
-}
+    std::vector<CopyTarget> all;
 
-void add_text(std::vector<CopyTarget>& targets, std::string_view text) {
-    std::string part;
-    auto end_part = [&] {
-        const std::string_view whole = trim(part, "\n");
-        if (!whole.empty())
-            add(targets,
-                is_list_item(trim(whole)) ? "list"
-                : whole.starts_with('>')  ? "quote"
-                                          : "paragraph",
-                whole);
-        part.clear();
-    };
-    for (std::string_view line : split(text, '\n')) {
-        if (line.starts_with('#')) {
-            end_part();
-            const std::string_view heading = trim(line, "# ");
-            add(targets, name_of("heading", heading), heading);
-        } else if (trim(line).empty()) {
-            end_part();
-        } else {
-            part += std::string(line) + "\n";
+private:
+    std::string numbered(const std::string& name, int& number) const {
+        for (number = std::max(number, 2);; ++number) {
+            const std::string suffix = "_" + std::to_string(number);
+            std::string_view start = std::string_view(name).substr(0, kLongestName - suffix.size());
+            std::string unique(start.substr(0, start.find_last_not_of('_') + 1));
+            if (unique += suffix; !names_.contains(unique)) return unique;
         }
     }
-    end_part();
-}
+
+    std::unordered_set<std::string> names_;
+    std::unordered_map<std::string, int> next_;  // the number that comes after a name's last one
+};
 
 }  // namespace
 
 std::vector<CopyTarget> copy_targets(std::span<const std::string> answers) {
-    std::vector<CopyTarget> targets{{"all", answers.empty() ? std::string() : answers.front()}};
-    for (const std::string& answer : answers) {
-        MarkdownReader reader;
-        reader.add(answer);
-        reader.finish();
-        for (const MarkdownBlock& block : reader.take()) {
-            if (block.kind == MarkdownBlock::Kind::code)
-                add(targets, name_of("code", block.language), block.text);
-            else if (block.kind == MarkdownBlock::Kind::text)
-                add_text(targets, block.text);
-        }
-    }
-    return targets;
+    Targets targets;
+    targets.add("all", answers.empty() ? std::string() : answers.front());
+    for (const std::string& answer : answers)
+        for (const MarkdownPart& part : markdown_parts(answer, kMostTargets - targets.all.size()))
+            targets.add(name_of(part.kind, part.about), part.text);
+    if (targets.all.size() == kMostTargets)
+        trace("input", "copy targets reached cap={}; later blocks are not offered", kMostTargets);
+    return std::move(targets.all);
 }
 
 }  // namespace zelk::tui

@@ -14,7 +14,8 @@ TEST(CopyTargets, NameThePartsOfAnAnswer) {
     std::string names;
     for (const CopyTarget& target : targets) names += target.name + " ";
     EXPECT_EQ(names,
-              "all heading_install_run_on_linux paragraph code_python list code_python_2 code_python_3 ");
+              "all heading_install_run_on_linux paragraph_first_this code_python list_a code_python_2 "
+              "code_python_3 ");
     EXPECT_EQ(targets[0].text, newest);
     EXPECT_EQ(targets[3].text, "print(1)");
     EXPECT_EQ(targets[4].text, "- a\n- b");

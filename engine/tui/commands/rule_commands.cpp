@@ -29,22 +29,26 @@ RememberedDecisions decisions_of(const AgentTab& tab) {
     return remembered ? *remembered : RememberedDecisions();
 }
 
-void keep(AgentTab& tab, RememberedDecisions decisions, std::string_view done) {
+void keep(AgentTab& tab, RememberedDecisions decisions) {
     if (auto stored = tab.store()->set(sessions::SessionSettingKey::permissions, decisions.json()); !stored) {
         trace("tui", "permission rules not stored: {}", stored.error().name);
         return say(tab, Tone::error, "permissions", "failed to persist current session");
     }
     tab.access()->set_remembered(std::make_shared<RememberedDecisions>(std::move(decisions)));
-    say(tab, Tone::info, "permissions", done);
+    say(tab, Tone::info, "permissions", "saved-session permission rule updated");
 }
 
-std::unique_ptr<Layer> question(std::string question, std::string_view about, std::string consequence,
-                                std::function<void()> confirm) {
+std::unique_ptr<Layer> question(AgentTab& tab, std::string question, std::string_view about,
+                                std::string consequence, std::function<void()> confirm) {
     return std::make_unique<ConfirmCard>(ConfirmCard::About{.kind = "Permission rule",
                                                             .question = std::move(question),
                                                             .subject = std::string(about),
                                                             .consequence = std::move(consequence)},
-                                         std::move(confirm));
+                                         [&tab, confirm = std::move(confirm)](bool yes) {
+                                             if (yes) return confirm();
+                                             say(tab, Tone::info, "permissions",
+                                                 "saved-session permission change cancelled");
+                                         });
 }
 
 // What the call would do, found out without doing it.
@@ -82,15 +86,19 @@ std::unique_ptr<Layer> remember(std::string_view rest, AgentTab& tab) {
     const auto* command = std::get_if<policy::CommandAction>(&action->detail);
     const std::string about = command ? command->command : policy::approval_preview(*action, name).header;
     return question(
-        refuse ? "Remember deny for this saved session?" : "Remember allow for this saved session?", about,
+        tab, refuse ? "Remember deny for this saved session?" : "Remember allow for this saved session?",
+        about,
         replaces ? "Confirm replacement of the existing exact saved-session rule. The action "
                    "will not run."
                  : "Confirm this exact saved-session permission rule. The action will not run.",
         [&tab, refuse, about, action = std::move(*action)] {
             RememberedDecisions decisions = decisions_of(tab);
             if (auto added = decisions.remember(action, refuse, about); !added)
-                return say(tab, Tone::error, "permissions", "this session has too many rules");
-            keep(tab, std::move(decisions), refuse ? "deny remembered" : "allow remembered");
+                return say(tab, Tone::warning, "permissions",
+                           added.error() == "PermissionStateFull"
+                               ? "saved-session permission rule capacity reached"
+                               : "saved-session permission rule is invalid");
+            keep(tab, std::move(decisions));
         });
 }
 
@@ -107,12 +115,14 @@ std::unique_ptr<Layer> revoke(std::string_view rest, AgentTab& tab) {
         say(tab, Tone::warning, "permissions", "saved-session permission rule not found");
         return nullptr;
     }
-    return question("Revoke this saved-session permission rule?", rule->label,
+    return question(tab, "Revoke this saved-session permission rule?", rule->label,
                     "Confirm revocation of this stored rule. No current action will be prepared or run.",
                     [&tab, id] {
                         RememberedDecisions left = decisions_of(tab);
-                        left.forget(id);
-                        keep(tab, std::move(left), "rule revoked");
+                        if (!left.forget(id))
+                            return say(tab, Tone::warning, "permissions",
+                                       "saved-session permission rule changed before confirmation");
+                        keep(tab, std::move(left));
                     });
 }
 

@@ -79,6 +79,13 @@ std::vector<Shortcut> read_shortcuts(std::string_view json) {
     return shortcuts;
 }
 
+const Shortcut* refused_shortcut(const std::vector<Shortcut>& shortcuts) {
+    auto found = std::ranges::find_if(shortcuts, [](const Shortcut& shortcut) {
+        return !shortcut.preset && shortcut_use(shortcut.command) == ShortcutUse::none;
+    });
+    return found == shortcuts.end() ? nullptr : &*found;
+}
+
 const Shortcut* find_shortcut(const std::vector<Shortcut>& shortcuts, const Key& key) {
     if (shortcuts.empty()) return nullptr;
     auto chord = chord_of(key);

@@ -20,6 +20,8 @@ struct Shortcut {
 };
 // The setting as it is stored. What can't be used is left out and traced.
 std::vector<Shortcut> read_shortcuts(std::string_view json);
+// The first one whose command may not run this way, or isn't there; null: there is none.
+const Shortcut* refused_shortcut(const std::vector<Shortcut>& shortcuts);
 
 const Shortcut* find_shortcut(const std::vector<Shortcut>& shortcuts, const Key& key);
 

@@ -75,15 +75,11 @@ public:
 
     View view(const Room& room, const Theme& theme) override {
         list_.renew(list_of_settings(face_));
-        Style strong = theme.text;
-        strong.bold = true;
-        Line head{{fmt::format("  Settings {}", list_.size()), strong, {}}};
-        const std::string& typed = models_ ? wanted_ : typed_;
-        if (!typed.empty()) append(head, "  " + printable(typed), theme.accent);
+        if (models_)
+            if (const unsigned now = tab().models().lists_read(); std::exchange(lists_, now) != now)
+                models_->renew(list_of_models(tab()));
         View view;
-        view.rows = {rule_row(room.columns, theme),
-                     with_tabs(std::move(head), groups_, group_, room.columns, theme),
-                     {}};
+        view.rows = {rule_row(room.columns, theme), header(room.columns, theme), {}};
         const int rows = std::max(std::min(room.rows, 22) - 5, 1);
         auto add = [&](const ListView& list, int most) {
             for (Line& line : list.view(room.columns, most, theme)) view.rows.push_back(std::move(line));
@@ -91,8 +87,6 @@ public:
         if (models_) {
             // Its row stands at the top, and the list below it.
             if (rows > 1) view.rows.push_back(list_.view(room.columns, 1, theme).front());
-            if (const unsigned now = tab().models().lists_read(); std::exchange(lists_, now) != now)
-                models_->renew(list_of_models(tab()));
             add(*models_, std::min(kModelRows, std::max(rows - 1, 1)));
         } else {
             add(list_, rows);
@@ -100,14 +94,30 @@ public:
         constexpr std::string_view kHints[] = {"↑↓ navigate     tab category     ←→ change     esc close",
                                                "↑↓ move  tab category  ←→ change  esc", "↑↓  ←→  esc"};
         constexpr std::string_view kModelHints[] = {"↑↓ navigate     enter use     esc back",
-                                                    "↑↓  enter  esc"};
+                                                    "↑↓  enter  esc"},
+                                   kMakerHints[] = {"↑↓ navigate     tab provider     enter use     esc back",
+                                                    "↑↓ move  tab provider  enter  esc", "tab enter esc"};
         view.rows.push_back(rule_row(room.columns, theme));
-        view.rows.push_back(models_ ? hint_row(kModelHints, room.columns, theme)
-                                    : hint_row(kHints, room.columns, theme));
+        view.rows.push_back(!models_                    ? hint_row(kHints, room.columns, theme)
+                            : models_->groups().empty() ? hint_row(kModelHints, room.columns, theme)
+                                                        : hint_row(kMakerHints, room.columns, theme));
         return view;
     }
 
 private:
+    Line header(int columns, const Theme& theme) const {
+        Style strong = theme.text;
+        strong.bold = true;
+        Line head{{fmt::format("  Settings {}", list_.size()), strong, {}}};
+        const std::string& typed = models_ ? wanted_ : typed_;
+        if (!typed.empty()) append(head, "  " + printable(typed), theme.accent);
+        if (!models_) return with_tabs(std::move(head), groups_, group_, columns, theme);
+        append(head, fmt::format("  [{}]", group_ ? groups_[group_ - 1] : "All"), strong);
+        append(head, "  models  ", theme.dim);
+        append(head, fmt::format("< {} >", maker_.empty() ? "All" : maker_), strong);
+        return fit_line(std::move(head), columns);
+    }
+
     AgentTab& tab() const { return face_.agents.shown(); }
 
     const SettingRow* selected() const {
@@ -136,7 +146,14 @@ private:
     bool model_key(const Key& key) {
         using Kind = Key::Kind;
         if (models_->key(key)) return true;
-        if (key.kind == Kind::enter || key.kind == Kind::right) {
+        if (key.kind == Kind::tab) {
+            const std::vector<std::string> makers = models_->groups();
+            const auto now = std::ranges::find(makers, maker_);
+            const size_t tab = now == makers.end() ? 0 : static_cast<size_t>(now - makers.begin()) + 1;
+            const size_t next = next_tab(tab, makers.size(), key.shift);
+            maker_ = next ? makers[next - 1] : "";
+            models_->only(maker_);
+        } else if (key.kind == Kind::enter) {
             if (const ListView::Item* item = models_->selected())
                 set_model(face_, std::get<std::string>(item->value));
             leave_models();
@@ -151,6 +168,7 @@ private:
     void leave_models() {
         models_.reset();
         wanted_.clear();
+        maker_.clear();
     }
 
     Face& face_;
@@ -159,6 +177,7 @@ private:
     size_t group_{};
     std::string typed_, wanted_;  // what settings, or what models
     std::optional<ListView> models_;
+    std::string maker_;  // whose models show; empty: all
     unsigned lists_{};
 };
 

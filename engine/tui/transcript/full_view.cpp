@@ -214,9 +214,12 @@ Layer::View FullView::view(const Room& room, const Theme& theme) {
     const std::string_view about = part_read_                             ? "reading a long output…  "
                                    : reading_ && (owed_ || start_wanted_) ? "reading earlier turns…  "
                                                                           : "";
-    const std::string hint = failed_ && about.empty()
-                                 ? "couldn't load older history · pgup to retry · esc close"
-                                 : std::string(about) + "esc close · pgup/pgdn scroll";
+    const bool damaged = std::ranges::any_of(pages_, [](const auto& page) { return page.second.damaged; });
+    const std::string hint = !about.empty() ? std::string(about) + "esc close · pgup/pgdn scroll"
+                             : failed_      ? "couldn't load older history · pgup to retry · esc close"
+                             : damaged
+                                 ? "part of older history couldn't be read · zelk doctor sessions · esc close"
+                                 : "esc close · pgup/pgdn scroll";
     if (columns > 2) lines.push_back({{"  " + one_line(hint, columns - 2), theme.dim, {}}});
     return {.rows = std::move(lines), .place = View::Place::screen};
 }
