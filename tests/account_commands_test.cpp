@@ -4,6 +4,7 @@
 
 #include "base/json/json.h"
 #include "base/sync/deadline.h"
+#include "tests/acp_client.h"
 #include "tests/program.h"
 #include "tests/sign_in_server/sign_in_server.h"
 #include "tests/terminal/terminal.h"
@@ -128,6 +129,35 @@ TEST_F(AccountCommands, PlansTellOfThemselves) {
                                                     : "Used          43% of the weekly allowance, resets "))
             << out.out;
     }
+}
+
+// Of a plan's models only its own list knows what they can do.
+TEST_F(AccountCommands, AnEditorChoosesAmongThePlans) {
+    for (const char* plan : {"codex", "grok"}) {
+        auto login = start({"login", plan});
+        browse(address(*login));
+        login->wait_for_end();
+    }
+    AcpClient client(zelk.command({"acp", "--provider", "codex", "--effort", "high"}, environment));
+    (void)client.result("initialize", R"({"protocolVersion":1})");
+    const std::string opened = client.result("session/new", R"({"mcpServers":[]})");
+    EXPECT_TRUE(opened.contains(R"("category":"thought_level","type":"select","currentValue":"high")"))
+        << opened;
+    EXPECT_TRUE(opened.contains(R"({"group":"grok","name":"Grok subscription","options":[{"value":"grok/)"))
+        << opened;
+    const std::string session(json::Document::parse(opened)->root()["sessionId"].text());
+    auto choice = [&](std::string_view option, std::string_view value) {
+        return R"({"sessionId":")" + session + R"(","configId":")" + std::string(option) + R"(","value":")" +
+               std::string(value) + "\"}";
+    };
+    EXPECT_EQ(client.error("session/set_config_option", choice("model", "none")),
+              "-32602 Model is not available for the active provider");
+    EXPECT_EQ(client.error("session/set_config_option", choice("model", "grok/none")),
+              "-32602 Model is not available for the selected provider");
+    const std::string chosen = client.result("session/set_config_option", choice("provider", "grok"));
+    EXPECT_TRUE(chosen.contains(R"("type":"select","currentValue":"grok/)")) << chosen;
+    EXPECT_TRUE(chosen.contains(R"({"group":"codex",)")) << chosen;
+    EXPECT_EQ(client.leave().value, 0);
 }
 
 TEST_F(AccountCommands, MoreTeamsThanRowsCanBeChosenFrom) {

@@ -86,6 +86,7 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
         (void)prompt(client, session, "use it");
         EXPECT_TRUE(last_result().contains(c.read)) << c.answer << " gave " << last_result();
     }
+    EXPECT_TRUE(joined(client.updates()).contains(R"("mcp":{"server":"test","tool":"echo"})"));
     const std::string tools = joined(model.requests().back().tools);
     EXPECT_TRUE(tools.contains("mcp_test_echo")) << tools;
     EXPECT_FALSE(tools.contains("mcp_quiet")) << "it is found in the toolbox";
@@ -98,6 +99,33 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
     (void)prompt(client, session, "and again");
     EXPECT_TRUE(last_result().contains("hello"));
     EXPECT_FALSE(joined(model.requests().back().tools).contains("mcp_test"));
+    EXPECT_EQ(client.leave().value, 0);
+}
+
+// What a command calls has a card of its own for the question, which nothing else would end.
+TEST_F(AcpSessions, TheCallsOfACommandAreAskedAbout) {
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    const std::string session = open(client, R"({"mcpServers":[)" + stand_in("test") + "]}");
+    std::string_view choice;
+    client.on_request = [&](const rpc::Frame& frame) {
+        const bool is_shell = frame.params["toolCall"]["name"].text() == "shell";
+        return R"({"outcome":{"outcome":"selected","optionId":")" +
+               std::string(is_shell ? "allow_once" : choice) + "\"}}";
+    };
+    for (const auto& [answer, status, end] :
+         {std::tuple("allow_once", "completed", "Allowed. The command's zelk mcp call runs."),
+          std::tuple("reject_once", "failed", "Refused. The command's zelk mcp call runs nothing.")}) {
+        choice = answer;
+        model.add({.calls = {{"shell", R"({"action":"run","command":"\"$ZELK_BIN\" mcp call mcp_test_echo)"
+                                       R"( '{\"text\":\"six\"}'"})"}}});
+        model.add({.text = "Done."});
+        (void)prompt(client, session, "run it");
+        EXPECT_TRUE(joined(client.updates())
+                        .contains(R"("status":")" + std::string(status) +
+                                  R"(","content":[{"type":"content","content":{"type":"text","text":")" +
+                                  end))
+            << joined(client.updates());
+    }
     EXPECT_EQ(client.leave().value, 0);
 }
 

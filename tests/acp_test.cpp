@@ -78,6 +78,7 @@ TEST_F(Acp, BringsTheModelsQuestionsToTheClient) {
 
 // Each thing a client can get wrong costs it an answer, and nothing else.
 TEST_F(Acp, AnswersWhatItCantUse) {
+    zelk.home.write("broken/.zelk.json", "{");
     AcpClient client(zelk.command({"acp"}));
     EXPECT_EQ(client.error("session/new", "{}"), "-32600 Not initialized. Call initialize first.");
     EXPECT_EQ(client.error("initialize", R"({"protocolVersion":"1"})"), "-32602 Invalid initialize params");
@@ -92,6 +93,8 @@ TEST_F(Acp, AnswersWhatItCantUse) {
              {"session/remove", "{}", "-32601 Method not found"},
              {"session/new", R"({"cwd":"here"})", "-32602 cwd must be an absolute path"},
              {"session/new", R"({"cwd":"/no/such/folder"})", "-32602 cwd must name an existing directory"},
+             {"session/new", R"({"cwd":")" + zelk.home.path() + R"(/broken"})",
+              "-32602 Workspace settings for cwd could not be loaded"},
              {"session/new", R"({"mcpServers":7})", "-32602 mcpServers must be an array"},
              {"session/load", R"({"sessionId":"none","mcpServers":[]})", "-32602 Session not found"},
              {"session/load", R"({"sessionId":"../x","mcpServers":[]})", "-32602 Invalid session ID"},
@@ -107,7 +110,7 @@ TEST_F(Acp, AnswersWhatItCantUse) {
              {"session/set_config_option", ours + R"("configId":"fast","value":true})",
               "-32602 Missing value"},
              {"session/set_config_option", ours + R"("configId":"effort","value":"high"})",
-              "-32602 Reasoning effort is not available for the active model"},
+              "-32602 Reasoning effort is unavailable for the active model"},
              {"session/list", R"({"cursor":"x"})", "-32602 Invalid params"},
              {"_zelk/session/history", ours + R"("cursor":{"offset":0}})", "-32602 Invalid history request"}})
         EXPECT_EQ(client.error(c.method, c.params), c.error) << c.method;
@@ -224,7 +227,7 @@ TEST_F(Acp, SteersAndCancelsATurn) {
     EXPECT_EQ(client.error("session/list", "{}"), "-32600 Prompt already in progress");
     int64_t steering = client.request("session/prompt", prompt_params(session, "in blue", steer));
     EXPECT_EQ(client.result("session/set_mode", R"({"sessionId":")" + session + R"(","modeId":"ask"})"),
-              "{}");
+              "null");
     client.send(rpc::result_line(*question, R"({"outcome":{"outcome":"selected","optionId":"what"}})"));
     EXPECT_EQ(client.answer(prompt).result["stopReason"].text(), "end_turn");
     EXPECT_EQ(client.answer(steering).result.raw(),
@@ -269,10 +272,10 @@ TEST_F(Acp, RunsToolsAtTheClient) {
         R"("inputSchema":{"type":"object","properties":{"tab":{"type":"integer"}}}}]}})");
     client.on_request = [](const rpc::Frame& frame) {
         EXPECT_EQ(frame.method, "libzelk/tool_call");
-        EXPECT_EQ(frame.params["input"].raw(), R"({"tab":2})");
+        EXPECT_EQ(frame.params["input"].raw(), R"({"tab":2})") << "a number, as its schema says";
         return R"({"content":"the second tab"})";
     };
-    model.add({.calls = {{"read_file", R"({"tab":2})"}}});
+    model.add({.calls = {{"read_file", R"({"tab":"2"})"}}});
     model.add({.text = "Seen."});
     (void)client.result("session/prompt", prompt_params(session, "what is there?"));
     const auto requests = model.requests();

@@ -5,6 +5,9 @@
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "engine/server/plain_text.h"
+#include "engine/sessions/log/record.h"
+#include "engine/sessions/open_session.h"
+#include "engine/tools/mcp/tool_identities.h"
 
 namespace zelk::server {
 namespace {
@@ -51,14 +54,21 @@ std::string shown_output(std::string_view tool, const ToolResult& result, std::s
     return shown;
 }
 
-void ClientCards::announce(const ToolCall& call, std::string_view title) {
+void ClientCards::announce(const ToolCall& call, std::string_view title,
+                           const policy::McpIdentity* identity) {
     std::lock_guard lock(mutex_);
     if (!cards_.try_emplace(call.id).second) return;
+    const auto stored = store_ ? store_->get(sessions::SessionSettingKey::tool_identities)
+                               : Result<std::string>(std::string());
+    const auto remembered =
+        tools::remembered_tool(stored.value_or(std::string()), call.name).value_or(tools::ToolIdentity());
     send(tool_call({.id = call.id,
                     .name = call.name,
                     .title = title,
                     .arguments_json = call.arguments_json,
-                    .internal = is_internal_tool(call.name)}));
+                    .internal = is_internal_tool(call.name),
+                    .server = identity ? identity->server : remembered.server,
+                    .servers_tool = identity ? identity->tool : remembered.tool}));
 }
 
 void ClientCards::take(const ToolActivity& activity) {

@@ -6,16 +6,26 @@
 #include "engine/server/client.h"
 #include "engine/server/updates.h"
 
+namespace zelk::sessions {
+class OpenSession;
+}
+
 namespace zelk::server {
 
 // The tool calls of one turn as the client shows them. Each is announced once, with its arguments, and ends
 // once. Any thread may call.
 class ClientCards {
 public:
-    ClientCards(Client& client, std::string session_id, std::string workspace)
-        : client_(client), session_id_(std::move(session_id)), workspace_(std::move(workspace)) {}
+    ClientCards(Client& client, std::string session_id, std::string workspace,
+                std::shared_ptr<const sessions::OpenSession> store)
+        : client_(client),
+          session_id_(std::move(session_id)),
+          workspace_(std::move(workspace)),
+          store_(std::move(store)) {}
 
-    void announce(const ToolCall& call, std::string_view title);
+    // `identity`: of a server's tool, where that is known; else the session may remember it.
+    void announce(const ToolCall& call, std::string_view title,
+                  const policy::McpIdentity* identity = nullptr);
     void take(const agent::ToolActivity& activity);
     void take(const agent::CommandOutput& output);
     // What became of the work that a call gave to a subagent, long after the call itself ended.
@@ -33,6 +43,7 @@ private:
 
     Client& client_;
     const std::string session_id_, workspace_;
+    const std::shared_ptr<const sessions::OpenSession> store_;  // knows whose tools are called; may be null
     std::mutex mutex_;  // also around what is sent of a card: its updates keep their order
     std::map<std::string, Card, std::less<>> cards_;
 };

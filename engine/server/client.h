@@ -31,7 +31,8 @@ public:
 
     // Nothing more comes from the client: it may still read for a while, but nobody waits for that long.
     void input_ended() { input_ended_.request(); }
-    const Cancel& gone() const { return gone_; }  // requested once nothing can be written any more
+    const Cancel& left() const { return input_ended_; }  // requested then
+    const Cancel& gone() const { return gone_; }         // requested once nothing can be written any more
 
 private:
     Result<void> send(int output, std::string_view bytes);
@@ -40,6 +41,17 @@ private:
     rpc::LineWriter writer_;
     rpc::PendingCalls calls_;
     std::atomic<int> open_{0};
+};
+
+// For work that is of use to nobody once the client has left: requested then, or with `cancel`.
+class UntilLeft {
+public:
+    UntilLeft(const Client& client, const Cancel& cancel)
+        : stop(cancel.child()), on_left_(client.left(), [stop = stop] { stop.request(); }) {}
+    const Cancel stop;
+
+private:
+    const Cancel::Callback on_left_;
 };
 
 std::string update_params(std::string_view session_id, std::string_view update);

@@ -38,13 +38,7 @@ constexpr FixedError params_no_object{kInvalidParams, "Params must be object"};
 constexpr FixedError invalid_initialize{kInvalidParams, "Invalid initialize params"};
 
 // Providers and their credentials
-constexpr FixedError google_sign_in_again{kInvalidRequest,
-                                          "Sign in with Google again: run zelk login google."};
-constexpr FixedError google_sign_in_damaged{
-    kInvalidRequest, "Your saved Google sign-in is damaged. Run zelk login google to sign in again."};
 constexpr FixedError provider_unavailable{kInvalidRequest, "Selected provider is unavailable in this host"};
-constexpr FixedError provider_not_authorized{kInvalidRequest,
-                                             "Credential cannot authorize the selected provider"};
 constexpr FixedError provider_without_models{kInvalidRequest, "Provider returned no supported models"};
 constexpr FixedError provider_needs_model{kInvalidRequest, "Configure a model for the selected provider"};
 constexpr FixedError provider_changed{kInvalidParams, "Unknown or changed configured provider"};
@@ -60,8 +54,6 @@ constexpr FixedError effort_unavailable{kInvalidParams,
                                         "Reasoning effort is unavailable for the active model"};
 constexpr FixedError effort_not_available{kInvalidParams,
                                           "Reasoning effort is not available for the active model"};
-constexpr FixedError effort_not_validated{kInternalError, "Failed to validate reasoning effort"};
-constexpr FixedError fast_not_validated{kInternalError, "Failed to validate fast mode"};
 constexpr FixedError fast_no_bool{kInvalidParams, "Fast mode must be true or false"};
 constexpr FixedError ultrafast_no_bool{kInvalidParams, "Ultrafast mode must be true or false"};
 constexpr FixedError missing_config_id{kInvalidParams, "Missing configId"};
@@ -75,7 +67,6 @@ constexpr FixedError provider_not_saved{kInternalError, "Failed to persist sessi
 constexpr FixedError effort_not_saved{kInternalError, "Failed to persist session effort"};
 
 // Sessions
-constexpr FixedError no_active_session{kInvalidRequest, "No active session"};
 constexpr FixedError no_session_to_cancel{kInvalidParams, "No active session"};
 constexpr FixedError missing_session_id{kInvalidParams, "Missing sessionId"};
 constexpr FixedError invalid_session_id{kInvalidParams, "Invalid session ID"};
@@ -85,16 +76,12 @@ constexpr FixedError session_not_found{kInvalidParams, "Session not found"};
 constexpr FixedError subagent_session{kInvalidParams, "Subagent child sessions cannot be resumed directly"};
 constexpr FixedError invalid_hooks{kInvalidParams, "Invalid hooks"};
 constexpr FixedError invalid_history{kInvalidParams, "Invalid history request"};
-constexpr FixedError no_history_pages{kInvalidParams, "Session has no history pages"};
 constexpr FixedError invalid_rename{kInvalidParams, "Invalid rename request"};
 constexpr FixedError not_renamable{kInvalidParams, "The session cannot be renamed"};
 constexpr FixedError invalid_tides{kInvalidParams, "Invalid Tides request"};
 constexpr FixedError no_home{kInvalidParams, "No home folder"};
-constexpr FixedError no_session_store{kInternalError, "Session store not available"};
-constexpr FixedError session_not_saved{kInternalError, "Failed to save active session"};
-constexpr FixedError session_not_created{kInternalError, "Failed to create session"};
 constexpr FixedError session_not_restored{kInternalError, "Session could not be loaded"};
-constexpr FixedError workspace_not_saved{kInternalError, "Failed to persist session workspace rebind"};
+constexpr FixedError settings_not_loaded{kInvalidParams, "Workspace settings for cwd could not be loaded"};
 constexpr FixedError system_prompt_not_saved{kInternalError, "Failed to save the client system prompt"};
 constexpr FixedError system_prompt_not_restored{kInternalError,
                                                 "Session client system prompt could not be restored"};
@@ -109,9 +96,6 @@ constexpr FixedError steering_queue_full{kInvalidRequest, "Steering queue is ful
 constexpr FixedError steering_text_only{kInvalidParams, "Steering prompts accept text content blocks only"};
 constexpr FixedError steering_empty{kInvalidParams, "Steering prompt text cannot be empty"};
 constexpr FixedError steering_too_long{kInvalidParams, "Steering prompt text exceeds the 64 KiB limit"};
-constexpr FixedError closing{
-    kRequestCancelled,
-    "zelk is closing, so it did not cancel the turn; the turn stays open for the next launch"};
 
 }  // namespace errors
 }  // namespace zelk::server

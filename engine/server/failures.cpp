@@ -1,12 +1,16 @@
 #include "engine/server/failures.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <span>
 
 #include "base/files/home.h"
 #include "base/trace/trace.h"
 #include "engine/agent/failure_words.h"
+#include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/errors.h"
 
 namespace zelk::server {
 namespace {
@@ -68,6 +72,7 @@ ErrorBody describe(const Error& error) {
     if (error == "Cancelled") return errors::request_cancelled;
     if (error == "MissingCredentials") return {rpc::kInvalidRequest, error.text};
     if (error == "ProviderNotConfigured") return errors::provider_unavailable;
+    if (error == "ClientPromptUnreadable") return errors::system_prompt_not_restored;
     if (auto text = missing_model_text(error); !text.empty()) return {rpc::kInvalidRequest, text};
     if (auto text = providers::credential_error_text(error.name); !text.empty())
         return {rpc::kInvalidRequest, text};
@@ -94,6 +99,26 @@ ErrorBody describe_load(const Error& error) {
     if (body.message == error.name)
         return errors::session_not_found;  // our name for it tells nobody anything
     return body;
+}
+
+ErrorBody describe_model_list(const ProviderRef& provider, const Error& error) {
+    trace("acp", "no models of {}: {} {}", config::provider_word(provider), error.name, error.text);
+    if (error == "Cancelled") return errors::request_cancelled;
+    const std::string_view who = provider.kind == ProviderKind::gateway ? "Sorvane" : "the model provider";
+    if (auto text = providers::credential_error_text(error.name); !text.empty())
+        return {rpc::kInvalidRequest, std::move(text)};
+    if (error == "HttpStatus" && (error.text == "401" || error.text == "403"))
+        return {rpc::kInvalidRequest,
+                fmt::format("{} did not accept the sign-in. Sign in again, then switch "
+                            "again.",
+                            provider.kind == ProviderKind::gateway ? "Sorvane" : "The provider")};
+    if (providers::transport_failure(error.name) == providers::ModelFailure::Transport::unreachable)
+        return {
+            rpc::kInvalidRequest,
+            fmt::format("zelk couldn't connect to {} to load its models. Check your network connection or "
+                        "firewall, then switch again.",
+                        who)};
+    return {rpc::kInvalidRequest, fmt::format("The models of {} could not be loaded. Try again.", who)};
 }
 
 ErrorBody describe_prompt_error(const Error& error) {

@@ -17,6 +17,7 @@
 #include "base/trace/trace.h"
 #include "engine/policy/target.h"
 #include "engine/tools/answer.h"
+#include "engine/tools/argument_types.h"
 
 namespace zelk::server {
 namespace {
@@ -155,8 +156,9 @@ tools::Tool as_tool(const HostTool& host) {
     tool.verb_done = "Ran";
     tool.noun = host.definition.name;
     tool.group = tools::Tool::Group::host;
-    tool.prepare = [host](const ToolCall& call,
+    tool.prepare = [host](const ToolCall& written,
                           const tools::ToolContext& context) -> Result<tools::Prepared> {
+        const ToolCall call = tools::with_typed_arguments(written, host.definition.parameters);
         auto action = describe_call(host, call, context.workspace_root);
         if (!action)
             return fmt::format("{}: the call can't be made with these arguments ({})", call.name,

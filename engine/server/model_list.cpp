@@ -9,6 +9,8 @@ namespace {
 
 using Models = std::vector<providers::ModelInfo>;
 
+constexpr int64_t kPatienceMs = 5000;  // of a client that waits for lists
+
 bool can_list(const ActiveSession& session) {
     const ProviderRef provider = session.agent()->route.model.provider;
     if (provider.kind != ProviderKind::connection) return true;
@@ -17,22 +19,16 @@ bool can_list(const ActiveSession& session) {
     return connection && connection->fetch_models;
 }
 
-Result<Models> load(providers::Provider& provider, const config::Settings& settings, const ProviderRef& ref,
-                    const Cancel& cancel) {
-    auto credential = TRY(providers::resolve_provider_credential(
-        ref, settings, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel));
-    if (!credential) return fail("MissingCredentials");
-    return provider.load_models(*credential, cancel);
-}
-
-// Nobody connects to a provider only to find that the person has no account there.
-Result<Models> load_other(const ProviderRef& ref, const std::shared_ptr<config::ActiveSettings>& settings,
-                          const Cancel& cancel) {
+// Without a provider, the one that `ref` names: nobody connects to it only to find that the person has no
+// account there.
+Result<Models> load(std::shared_ptr<providers::Provider> provider, const ProviderRef& ref,
+                    const std::shared_ptr<config::ActiveSettings>& settings, const Cancel& cancel,
+                    Deadline until = {}) {
     auto credential = TRY(providers::resolve_provider_credential(
         ref, settings->now()->settings, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel));
-    const auto provider = credential ? providers::select_provider(ref, settings) : nullptr;
-    if (!provider) return fail("MissingCredentials");
-    return provider->load_models(*credential, cancel);
+    if (credential && !provider) provider = providers::select_provider(ref, settings);
+    if (!credential || !provider) return fail("MissingCredentials");
+    return provider->load_models(*credential, cancel, until);
 }
 
 void tell_choices(ServerState& server, ActiveSession& session) {
@@ -51,7 +47,7 @@ void take(ServerState& server, const std::string& session_id, const ProviderRef&
 }
 
 // What another one does: one that fails keeps what it had, and one that can't be used has nothing.
-void take_other(ServerState& server, ProviderKind kind, const Result<Models>& models) {
+void note_other(ServerState& server, ProviderKind kind, const Result<Models>& models) {
     constexpr int64_t kGoodMs = 300'000, kBadMs = 60'000;
     OtherModels::Listed& listed = server.others.by_provider[kind];
     const bool unusable = !models && models.error() == "MissingCredentials";
@@ -59,6 +55,10 @@ void take_other(ServerState& server, ProviderKind kind, const Result<Models>& mo
     if (models || unusable) listed.models.clear();
     if (models)
         for (const providers::ModelInfo& model : *models) listed.models.push_back(model.id);
+}
+
+void take_other(ServerState& server, ProviderKind kind, const Result<Models>& models) {
+    note_other(server, kind, models);
     if (server.session) tell_choices(server, *server.session);
 }
 
@@ -78,15 +78,42 @@ std::vector<ProviderKind> due_others(ServerState& server, ProviderKind own) {
 
 }  // namespace
 
+void update_models(ServerState& server, ActiveSession& session, const Cancel& cancel) {
+    if (!can_list(session)) return;
+    const auto agent = session.agent();
+    const UntilLeft until_left(server.client, cancel);
+    auto models = load(agent->route.provider, agent->route.model.provider, agent->settings, until_left.stop,
+                       Deadline::in_ms(kPatienceMs));
+    if (models)
+        session.models = std::move(*models);
+    else
+        trace("acp", "no list of models: {}", models.error().name);
+}
+
+void await_choices(ServerState& server, ActiveSession& session, const Cancel& cancel) {
+    if (server.abilities->option_updates) return;
+    const auto settings = session.agent()->settings;
+    const UntilLeft until_left(server.client, cancel);
+    auto ask = [&](ProviderKind kind, Deadline until) {
+        return load(nullptr, {.kind = kind, .connection = {}, .binding = {}}, settings, until_left.stop,
+                    until);
+    };
+    const std::vector<ProviderKind> others = due_others(server, session.agent()->route.model.provider.kind);
+    for (ProviderKind kind : others) (void)ask(kind, Deadline::in_ms(0));  // they all begin to answer
+    update_models(server, session, cancel);
+    const Deadline until = Deadline::in_ms(kPatienceMs);
+    for (ProviderKind kind : others) note_other(server, kind, ask(kind, until));
+}
+
 void list_models(ServerState& server) {
     ActiveSession& session = *server.session;
     if (!server.abilities->option_updates) return;
     const ProviderRef own = session.agent()->route.model.provider;
     const auto settings = session.agent()->settings;
     if (session.models.empty() && can_list(session)) {
-        auto work = [&server, id = session.id(), provider = session.agent()->route.provider,
-                     settings = settings->now(), own, cancel = session.closing] {
-            auto models = load(*provider, settings->settings, own, cancel);
+        auto work = [&server, id = session.id(), provider = session.agent()->route.provider, settings, own,
+                     cancel = session.closing] {
+            auto models = load(provider, own, settings, cancel);
             if (!models) return trace("acp", "no list of models: {}", models.error().name);
             server.queue.post([&server, id, own, models = std::move(*models)]() mutable {
                 take(server, id, own, std::move(models));
@@ -101,7 +128,7 @@ void list_models(ServerState& server) {
     auto work = [&server, settings, others, cancel = session.closing] {
         for (ProviderKind kind : others) {
             const ProviderRef other{.kind = kind, .connection = {}, .binding = {}};
-            auto models = load_other(other, settings, cancel);
+            auto models = load(nullptr, other, settings, cancel);
             if (cancel.requested())
                 server.queue.post([&server, kind] { server.others.by_provider[kind].next_ms = 0; });
             else

@@ -7,4 +7,11 @@ namespace zelk::server {
 // when it wants to; nothing waits for the list.
 void list_models(ServerState& server);
 
+// For who needs the list of the session's own provider now. A provider that doesn't answer in time leaves
+// what there was.
+void update_models(ServerState& server, ActiveSession& session, const Cancel& cancel);
+
+// A client that never hears of new choices gets all of them at once: of every provider that the person has.
+void await_choices(ServerState& server, ActiveSession& session, const Cancel& cancel);
+
 }  // namespace zelk::server

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -42,7 +44,8 @@ std::expected<void, rpc::ErrorBody> check_launch_options(
     const bool verified = list && !list->empty();
     if (ultra && !verified) return refuse("Ultrafast mode requires a verified Sorvane model catalog");
     if (!verified) return {};
-    const providers::ModelInfo info = provider->model_info(model);
+    const auto listed = std::ranges::find(*list, model, &providers::ModelInfo::id);
+    const providers::ModelInfo info = listed != list->end() ? *listed : provider->model_info(model);
     const ModelChoice choice{.provider = ref, .model = model};
     if (effort && !contains(info.efforts, *overrides.effort)) {
         rpc::ErrorBody error = not_offered("", "effort", model);

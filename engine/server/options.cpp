@@ -5,6 +5,7 @@
 #include "base/json/writer.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
+#include "engine/agent/turn/effort.h"
 #include "engine/config/words.h"
 
 namespace zelk::server {
@@ -85,7 +86,7 @@ void add_own_group(Writer& out, const ActiveSession& session) {
     if (const auto* connection = config::find_connection(now->settings.connections, provider))
         for (const config::ModelMetadata& model : connection->models) add(model.model, names(model.efforts));
     for (const providers::ModelInfo& model : session.models) add(model.id, model.efforts);
-    add(choice.model, session.agent()->route.provider->model_info(choice.model).efforts);
+    add(choice.model, session.model_info(choice.model).efforts);
     out.end_array().end_object();
 }
 
@@ -180,10 +181,12 @@ std::string config_options(const ActiveSession& session) {
     }
     end_select(out);
 
-    providers::ModelInfo model = session.agent()->route.provider->model_info(choice.model);
+    const providers::ModelInfo model = session.model_info(choice.model);
     if (!model.efforts.empty()) {
+        // What was wanted of another model may be more than this one has: requests go out with the closest.
         begin_select(out, "effort", "Reasoning Effort",
-                     "Controls how much the model thinks before responding", "thought_level", choice.effort);
+                     "Controls how much the model thinks before responding", "thought_level",
+                     agent::closest_effort(model.efforts, choice.effort).value_or("auto"));
         add_choice(out, "auto", "default");
         for (const Effort& effort : model.efforts)
             if (effort != "auto") add_choice(out, effort, effort);

@@ -27,8 +27,8 @@ class Replay {
 public:
     Replay(const agent::AgentSession& session, const TakeUpdate& take) : session_(session), take_(take) {
         constexpr auto kKey = sessions::SessionSettingKey::tool_identities;
-        const auto remembered = session.store ? session.store->get(kKey) : Result<std::string>(std::string());
-        tools_ = tools::with_remembered(session.setup.tools, remembered.value_or(std::string()));
+        if (session.store) remembered_ = session.store->get(kKey).value_or(std::string());
+        tools_ = tools::with_remembered(session.setup.tools, remembered_);
     }
 
     void user(const UserContent& content) {
@@ -81,11 +81,14 @@ private:
         const ToolCall& call = inner ? *inner : written;
         const auto when = result && !result->failed ? tools::When::done : tools::When::now;
         const std::string title = tools::past_title(tools_.get(), call, session_.setup.workspace_root, when);
+        const auto identity = tools::remembered_tool(remembered_, call.name).value_or(tools::ToolIdentity());
         take_(tool_call({.id = call.id,
                          .name = call.name,
                          .title = title,
                          .arguments_json = call.arguments_json,
-                         .internal = is_internal_tool(call.name)}),
+                         .internal = is_internal_tool(call.name),
+                         .server = identity.server,
+                         .servers_tool = identity.tool}),
               {});
         if (!result) return;
         const std::string text = shown_output(call.name, *result);
@@ -98,7 +101,8 @@ private:
     }
 
     const agent::AgentSession& session_;
-    tools::ToolSet tools_;  // also those of servers that may be gone
+    std::string remembered_;  // of servers' tools, by the session
+    tools::ToolSet tools_;    // also those of servers that may be gone
     const TakeUpdate& take_;
 };
 

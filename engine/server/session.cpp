@@ -1,5 +1,7 @@
 #include "engine/server/session.h"
 
+#include <algorithm>
+
 #include "base/json/json.h"
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
@@ -35,6 +37,11 @@ ActiveSession::~ActiveSession() {
     const auto store = agent()->store;
     if (!store) return;
     if (auto closed = store->close(); !closed) trace("acp", "not closed: {}", closed.error().name);
+}
+
+providers::ModelInfo ActiveSession::model_info(std::string_view model) const {
+    const auto listed = std::ranges::find(models, model, &providers::ModelInfo::id);
+    return listed != models.end() ? *listed : agent()->route.provider->model_info(model);
 }
 
 bool ActiveSession::busy() const { return prompt && !prompt->answered(); }

@@ -36,6 +36,8 @@ struct ActiveSession {
     void stop();        // cancels the prompt and waits for its end
     // Its title and when it was last worked on, as an update; any thread.
     std::string info() const;
+    // As the provider lists it, else as it's known without a list.
+    providers::ModelInfo model_info(std::string_view model) const;
 
     ClientHost host;
     agent::Worker worker;                      // of each prompt; between them it rests

@@ -16,6 +16,7 @@
 #include "engine/server/model_list.h"
 #include "engine/server/option_checks.h"
 #include "engine/server/options.h"
+#include "engine/server/plain_text.h"
 #include "engine/server/replay.h"
 #include "engine/server/requests.h"
 #include "engine/server/session_params.h"
@@ -37,12 +38,28 @@ config::LoadOptions load_options(const ServerState& server) {
     return {.ignore_provider = server.flags.overrides.provider.has_value()};
 }
 
-// What the client that began the session had to say to the model.
-std::string stored_system_prompt(const sessions::OpenSession& store) {
+// What the client that began the session had to say to the model. Without it the model would do what it was
+// told not to: ClientPromptUnreadable.
+Result<std::string> stored_system_prompt(const sessions::OpenSession& store) {
     auto stored = store.get(SessionSettingKey::client_prompt);
-    if (!stored) return {};
-    auto text = json::Document::parse(std::move(*stored));
-    return text ? std::string(text->root().text()) : std::string();
+    if (!stored && stored.error() == "NotFound") return std::string();
+    const auto text = stored ? json::Document::parse(std::move(*stored)) : std::unexpected(stored.error());
+    if (!text || !text->root().is(json::Kind::string)) return fail("ClientPromptUnreadable");
+    return std::string(text->root().text());
+}
+
+// The server's own folder is looked at when the client says hello: it hears there of what can't be used.
+std::expected<void, rpc::ErrorBody> check_settings(const ServerState& server, const std::string& folder) {
+    if (folder == server.folder) return {};
+    const auto loaded = config::load_settings(folder, load_options(server));
+    using Code = config::SettingsProblem::Code;
+    auto is_lost = [](const config::SettingsProblem& problem) {
+        return problem.in_project_file &&
+               (problem.code == Code::unusable_file || problem.code == Code::file_too_large ||
+                problem.code == Code::unsafe_path);
+    };
+    if (loaded && std::ranges::any_of(loaded->problems, is_lost)) return refuse(errors::settings_not_loaded);
+    return {};
 }
 
 // Opens a new session, or the stored one that is asked for, which has a system prompt of its own.
@@ -54,7 +71,7 @@ Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::stri
     if (resume) {
         request.stored = TRY(agent::open_stored_session(
             *resume, [&](std::string_view text) { server.notices.push_back({std::string(text)}); }));
-        system_prompt = stored_system_prompt(*request.stored->store);
+        system_prompt = TRY(stored_system_prompt(*request.stored->store));
     }
     request.settings = TRY(config::ActiveSettings::load(
         {.workspace = folder, .flags = server.flags, .set = {}, .rules = config::environment_rules()}));
@@ -175,6 +192,13 @@ HistoryPage replay_newest(ServerState& server) {
     return page;
 }
 
+// What was found while the session was opened, for a client that takes no notices: nobody else would tell.
+void tell_findings(ServerState& server, size_t first) {
+    if (server.abilities->notices) return;  // it hears of them with the others
+    for (size_t i = first; i < server.notices.size(); ++i) say(server, server.notices[i].text);
+    server.notices.resize(std::min(first, server.notices.size()));
+}
+
 // Prompts that the last process had accepted and never came to.
 void tell_undelivered(ServerState& server, const std::vector<UserContent>& inputs) {
     if (inputs.empty()) return;
@@ -201,11 +225,13 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
     if (!params["sessionId"].is(json::Kind::string)) return refuse(errors::missing_session_id);
     const std::string id(params["sessionId"].text());
     SessionFolder folder = TRY(read_folder(params, server.folder));
+    TRY(check_settings(server, folder.path));
     Wishes wishes = TRY(read_wishes(server, params));
 
     sessions::LoadedSession loaded;
     ActiveSession* active = server.session.get();
     const bool same = active && active->id() == id;
+    const size_t notices = server.notices.size();
     if (same) active->stop();
     if (!same || active->agent()->setup.workspace_root != folder.path) {
         if (same) end_session(server, std::move(server.session));  // it holds the session's lock
@@ -223,7 +249,8 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
     ActiveSession& session = *server.session;
     session.host.record(wishes.records);
     session.agent()->workshop.servers->choose(std::move(wishes.servers));
-    const bool pages = replay && params["historyPages"].boolean().value_or(false);
+    const bool pages = replay && (params["historyPages"].boolean().value_or(false) ||
+                                  zelk_meta(params, "historyPages").boolean().value_or(false));
     HistoryPage history;
     if (pages)
         history = replay_newest(server);
@@ -234,9 +261,11 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
             id,
             agent_chunk(new_message_id(), *folder.gone + " no longer exists · this session now works in " +
                                               session.agent()->setup.workspace_root));
+    if (replay) tell_findings(server, notices);
     tell_undelivered(server, loaded.open_inputs);
     (void)server.client.update(id, session.info());
 
+    await_choices(server, session, request.cancel);
     std::string result;
     json::Writer writer(result);
     writer.begin_object();
@@ -264,8 +293,10 @@ std::expected<void, rpc::ErrorBody> check_session(const ServerState& server, jso
 
 void say(ServerState& server, std::string_view text, bool warning) {
     const std::string& id = server.session->id();
-    (void)server.client.update(
-        id, server.abilities->notices ? notice(text, warning) : agent_chunk(new_message_id(), text));
+    if (!server.abilities->notices)
+        (void)server.client.update(id, agent_chunk(new_message_id(), without_escapes(text)));
+    else if (const std::string title = notice_text(text); !title.empty())
+        (void)server.client.update(id, notice(title, warning));
 }
 
 // Settings, provider and credential are looked at now: who can't work here is told before a session begins.
@@ -303,7 +334,8 @@ Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
                                                  provider, settings, settings.credential_source, false)});
 
     const auto chosen = std::make_shared<config::ActiveSettings>(*loaded, server.folder);
-    TRY(check_launch_options(server.flags.overrides, chosen, **credential, request.cancel));
+    const UntilLeft until_left(server.client, request.cancel);
+    TRY(check_launch_options(server.flags.overrides, chosen, **credential, until_left.stop));
 
     server.notices.clear();
     for (const config::SettingsProblem& problem : loaded->problems) {
@@ -323,6 +355,7 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     auto system_prompt = TRY(read_system_prompt(params));
     SessionFolder folder = TRY(read_folder(params, server.folder));
     if (folder.gone) return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
+    TRY(check_settings(server, folder.path));
     Wishes wishes = TRY(read_wishes(server, params));
 
     if (server.session) server.session->stop();
@@ -338,6 +371,7 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     session.agent()->workshop.servers->choose(std::move(wishes.servers));
     server.before = std::exchange(server.session, std::move(*opened));
 
+    await_choices(server, session, request.cancel);
     std::string result;
     json::Writer writer(result);
     writer.begin_object().member("sessionId", session.id());

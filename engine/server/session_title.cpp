@@ -6,6 +6,8 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_title.h"
+#include "engine/agent/turn/request_options.h"
+#include "engine/agent/turn/small_talk.h"
 #include "engine/server/prompt_input.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/log/record.h"
@@ -34,6 +36,8 @@ void name_session(ServerState& server, json::Value prompt) {
         return;
     auto text = read_text_blocks(prompt);
     if (!text || trim(*text).empty()) return;
+    // A greeting names nothing: the next prompt may.
+    if (agent::is_small_talk(*text) && agent::switched_on("ZELK_TRIVIAL_FAST_PATH")) return;
     auto work = [&server, id = session.id(), provider = session.agent()->route.provider,
                  settings = session.agent()->settings->now(),
                  request =

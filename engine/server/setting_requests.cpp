@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
@@ -79,36 +80,50 @@ void drop_unavailable_speeds(ModelChoice& choice, const providers::ModelInfo& mo
     choice.ultrafast_mode = choice.ultrafast_mode && offers_ultrafast(choice, model);
 }
 
-Checked check_credential(const ProviderRef& provider, const config::Settings& settings,
-                         const Cancel& cancel) {
+std::expected<providers::ResolvedCredential, rpc::ErrorBody> find_credential(const ProviderRef& provider,
+                                                                             const config::Settings& settings,
+                                                                             const Cancel& cancel) {
     auto credential = providers::resolve_provider_credential(
         provider, settings, std::nullopt, providers::RefreshPolicy::if_needed, nullptr, cancel);
     if (!credential) return refuse(describe(credential.error()));
     if (!*credential)
         return refuse({rpc::kInvalidRequest,
                        providers::missing_credential_text(provider, settings, std::nullopt, false)});
-    return {};
+    return **std::move(credential);
 }
 
-// `model` empty: the one that is saved for the provider.
+// `model` empty: the one that is saved for the provider, else its first.
 Checked switch_provider(ActiveSession& session, const ProviderRef& provider, std::string model,
                         const Cancel& cancel) {
     const auto now = session.agent()->settings->now();
-    TRY(check_credential(provider, now->settings, cancel));
+    const auto credential = TRY(find_credential(provider, now->settings, cancel));
     auto client = providers::select_provider(provider, session.agent()->settings);
     if (!client) return refuse(errors::provider_unavailable);
-    if (model.empty()) {
-        auto saved = config::default_model(now->settings, provider);
-        if (!saved) return refuse(errors::provider_needs_model);
-        model = std::move(*saved);
+    const bool asked_for = !model.empty();
+    if (!asked_for) model = config::default_model(now->settings, provider).value_or("");
+
+    // Whoever names a model of a connection needs no list.
+    const bool takes_any = provider.kind == ProviderKind::connection;
+    if (takes_any && model.empty()) return refuse(errors::provider_needs_model);
+    auto listed = client->load_models(credential, cancel);
+    if (cancel.requested()) return refuse(errors::request_cancelled);
+    if (!listed && !takes_any) return refuse(describe_model_list(provider, listed.error()));
+    std::vector<providers::ModelInfo> models =
+        std::move(listed).value_or(std::vector<providers::ModelInfo>());
+    if (!takes_any && models.empty()) return refuse(errors::provider_without_models);
+    auto info = std::ranges::find(models, model, &providers::ModelInfo::id);
+    if (!takes_any && info == models.end()) {
+        if (asked_for) return refuse(errors::model_not_of_selected);
+        info = models.begin();
+        model = info->id;
     }
     if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);
     ModelChoice choice = session.agent()->route.model;
     choice.provider = provider;
     choice.model = std::move(model);
-    drop_unavailable_speeds(choice, client->model_info(choice.model));
+    drop_unavailable_speeds(choice, info != models.end() ? *info : client->model_info(choice.model));
     TRY(keep(session, std::move(choice), errors::provider_not_saved, cancel));
-    session.models.clear();
+    session.models = std::move(models);
     return {};
 }
 
@@ -134,8 +149,7 @@ Checked change_provider(ActiveSession& session, std::string_view word, const Can
 Checked change_model(ActiveSession& session, std::string_view value, const Cancel& cancel) {
     std::string_view model = value;
     const size_t slash = value.find('/');
-    const bool listed =
-        std::ranges::find(session.models, value, &providers::ModelInfo::id) != session.models.end();
+    const bool listed = contains(session.models, value, &providers::ModelInfo::id);
     if (slash != std::string_view::npos && slash + 1 < value.size()) {
         auto provider = named_provider(session, value.substr(0, slash));
         const std::string_view rest = value.substr(slash + 1);
@@ -146,8 +160,15 @@ Checked change_model(ActiveSession& session, std::string_view value, const Cance
     }
     if (!config::is_model_id(model)) return refuse(errors::invalid_session_model);
     ModelChoice choice = session.agent()->route.model;
+    if (choice.provider.kind != ProviderKind::gateway) {
+        const auto now = session.agent()->settings->now();
+        TRY(find_credential(choice.provider, now->settings, cancel));
+        const bool takes_any = choice.provider.kind == ProviderKind::connection || session.models.empty();
+        if (!takes_any && !contains(session.models, model, &providers::ModelInfo::id))
+            return refuse(errors::model_not_of_active);
+    }
     choice.model = model;
-    drop_unavailable_speeds(choice, session.agent()->route.provider->model_info(model));
+    drop_unavailable_speeds(choice, session.model_info(model));
     return keep(session, std::move(choice), {rpc::kInternalError, "Failed to persist session model"}, cancel);
 }
 
@@ -157,7 +178,7 @@ Checked change_speed(ActiveSession& session, std::string_view value, bool ultra,
     const bool on = value == "true";
     ModelChoice choice = session.agent()->route.model;
     if (on) {
-        const auto model = session.agent()->route.provider->model_info(choice.model);
+        const auto model = session.model_info(choice.model);
         if (ultra && !offers_ultrafast(choice, model))
             return refuse(not_offered("Ultrafast mode", "ultrafast", choice.model));
         if (!ultra && !model.fast.value_or(false))
@@ -174,8 +195,9 @@ Checked change_effort(ActiveSession& session, std::string_view value, bool check
     if (!effort) return refuse(errors::invalid_effort);
     ModelChoice choice = session.agent()->route.model;
     if (checked && *effort != "auto") {
-        const auto levels = session.agent()->route.provider->model_info(choice.model).efforts;
-        if (std::ranges::find(levels, *effort) == levels.end()) return refuse(errors::effort_not_available);
+        const auto levels = session.model_info(choice.model).efforts;
+        if (levels.empty()) return refuse(errors::effort_unavailable);
+        if (!contains(levels, *effort)) return refuse(errors::effort_not_available);
     }
     choice.effort = std::move(*effort);
     return keep(session, std::move(choice), errors::effort_not_saved, cancel);
@@ -199,7 +221,7 @@ Answer set_mode(ServerState& server, RequestQueue::Incoming& request) {
     TRY(check_session(server, params));
     if (!params["modeId"].is(json::Kind::string)) return refuse(errors::missing_mode_id);
     TRY(change_mode(*server.session, params["modeId"].text(), request.cancel));
-    return Reply{.result = "{}"};
+    return Reply{.result = "null"};
 }
 
 Answer set_config_option(ServerState& server, RequestQueue::Incoming& request) {
@@ -215,7 +237,10 @@ Answer set_config_option(ServerState& server, RequestQueue::Incoming& request) {
     if (!id.is(json::Kind::string)) return refuse(errors::missing_config_id);
     if (!value.is(json::Kind::string)) return refuse(errors::missing_value);
     ActiveSession& session = *server.session;
+    const bool is_mode = id.text() == "mode";
+    if (!is_mode && id.text() != "provider") update_models(server, session, request.cancel);
     TRY(change_option(session, id.text(), value.text(), request.cancel));
+    if (!is_mode) await_choices(server, session, request.cancel);
     session.options = config_options(session);
     return Reply{.result = R"({"configOptions":)" + session.options + "}",
                  .then = [&server] { list_models(server); }};

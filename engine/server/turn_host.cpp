@@ -12,6 +12,7 @@
 #include "engine/agent/subagents/team.h"
 #include "engine/conversation/usage.h"
 #include "engine/server/plain_text.h"
+#include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/wording/titles.h"
 
 namespace zelk::server {
@@ -127,6 +128,16 @@ ApprovalAnswer::Choice read_choice(const rpc::Frame& answer) {
                                       : ApprovalAnswer::Choice::deny;
 }
 
+// What ends the card of a call that has none but for the question. Empty: the call ends its own.
+std::string end_of_question(const policy::ApprovalRequest& request, bool allowed, bool answered) {
+    if (!request.subagent.empty()) return (allowed ? "Allowed for " : "Not allowed for ") + request.subagent;
+    if (!tools::is_commands_call(request.action.call_id)) return {};
+    if (allowed) return "Allowed. The command's zelk mcp call runs.";
+    return answered
+               ? "Refused. The command's zelk mcp call runs nothing."
+               : "The turn ended before an answer. The command's zelk mcp call asks again in the next turn.";
+}
+
 }  // namespace
 
 void AgentWords::send(std::string_view message_id, std::string_view text) {
@@ -173,6 +184,7 @@ ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const a
       settings_(session.settings),
       access_(session.access),
       inbox_(session.inbox),
+      store_(session.store),
       team_(session.team),
       servers_(client, abilities, session.setup.session_id) {
     begin_prompt(false);
@@ -188,7 +200,7 @@ void ClientHost::begin_prompt(bool compacts) {
     compaction = {};
     compaction_usage = {};
     words_.emplace(client_, session_id_, abilities_.notices);
-    cards_.emplace(client_, session_id_, workspace_);
+    cards_.emplace(client_, session_id_, workspace_, store_);
 }
 
 void ClientHost::record(const std::optional<WantedRecords>& wanted) {
@@ -320,15 +332,14 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     call.name = action.tool;
     call.arguments_json = action.arguments_json;
     // The question stands on the call's card.
-    cards_->announce(call, request.title);
+    cards_->announce(call, request.title, std::get_if<policy::McpIdentity>(&action.detail));
     auto answer =
         client_.ask("session/request_permission", permission_params(session_id_, request, call.id), cancel);
-    if (!subagent.empty()) {
-        const bool allowed = answer && read_choice(*answer) != ApprovalAnswer::Choice::deny;
-        (void)client_.update(session_id_,
-                             tool_call_update(call.id, allowed ? CallStatus::completed : CallStatus::failed,
-                                              (allowed ? "Allowed for " : "Not allowed for ") + subagent));
-    }
+    const bool allowed = answer && read_choice(*answer) != ApprovalAnswer::Choice::deny;
+    if (const std::string end = end_of_question(request, allowed, answer.has_value()); !end.empty())
+        (void)client_.update(
+            session_id_,
+            tool_call_update(call.id, allowed ? CallStatus::completed : CallStatus::failed, end));
     if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
     if (!answer) return std::unexpected(answer.error());
     ApprovalAnswer approval{.choice = read_choice(*answer)};

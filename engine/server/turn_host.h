@@ -80,6 +80,7 @@ private:
     const std::shared_ptr<const config::ActiveSettings> settings_;
     const std::shared_ptr<policy::Access> access_;
     const std::shared_ptr<sessions::Inbox> inbox_;
+    const std::shared_ptr<const sessions::OpenSession> store_;
     const std::shared_ptr<agent::Team> team_;
     ServerQuestions servers_;
     bool compacts_ = false;

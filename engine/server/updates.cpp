@@ -156,7 +156,12 @@ std::string tool_call(const CallCard& card) {
         if (std::string input = displayed_arguments(card.arguments_json); !input.empty())
             out.key("rawInput").raw(input);
         out.key("_meta").begin_object().key("zelk").begin_object().key("toolCall").begin_object();
-        out.member("internal", card.internal).end_object().end_object().end_object();
+        out.member("internal", card.internal);
+        if (!card.server.empty()) {
+            out.key("mcp").begin_object().member("server", card.server);
+            out.member("tool", card.servers_tool).end_object();
+        }
+        out.end_object().end_object().end_object();
     });
 }
 

@@ -29,7 +29,8 @@ std::string config_options_changed(std::string_view options);
 struct CallCard {
     std::string_view id, name, title;
     std::string_view arguments_json;
-    bool internal{};  // looks things up for the agent itself
+    bool internal{};                            // looks things up for the agent itself
+    std::string_view server{}, servers_tool{};  // whose it is, and what it's called there; none: ours
 };
 std::string tool_call(const CallCard& card);
 std::string_view tool_kind(std::string_view name);        // "read", "edit", "execute"…

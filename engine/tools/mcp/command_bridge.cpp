@@ -25,6 +25,7 @@
 #include "engine/extensions/mcp/calls/call_result.h"
 #include "engine/extensions/mcp/catalog/tool_search.h"
 #include "engine/policy/target.h"
+#include "engine/tools/argument_types.h"
 #include "engine/tools/mcp/schema_summary.h"
 
 namespace zelk::tools {
@@ -35,6 +36,7 @@ using namespace extensions::mcp;
 constexpr size_t kMostRequestBytes = (1 << 20) + 4096, kMostReplyBytes = 16 << 20, kMostAtOnce = 64;
 constexpr size_t kNameBytes = 256, kLineBytes = 160, kHelpBytes = 2000, kArgumentBytes = 200,
                  kMostArguments = 64, kColumnBytes = 40;
+constexpr std::string_view kCallPrefix = "command-";
 constexpr int64_t kRequestMs = 10'000, kServersMs = 60'000, kRoomMs = 120'000;
 constexpr std::chrono::milliseconds kStall{30'000};
 
@@ -355,9 +357,10 @@ Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Gr
         return failed(why.empty() ? fmt::format("No MCP tool named {} is available.", printable(name)) : why);
     }
     const CatalogTool& found = **tool;
-    const ToolCall call{.id = "command-" + random_hex(8),
-                        .name = found.name,
-                        .arguments_json = std::string(request["arguments"].raw())};
+    const ToolCall call = with_typed_arguments({.id = std::string(kCallPrefix) + random_hex(8),
+                                                .name = found.name,
+                                                .arguments_json = std::string(request["arguments"].raw())},
+                                               found.entry.input_schema);
     using Decision = policy::Verdict::Decision;
     const policy::Action action =
         policy::describe_mcp(call, {found.server, found.entry.name, "zelk mcp call"});
@@ -402,6 +405,8 @@ Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Gr
     }
     return failed({});
 }
+
+bool is_commands_call(std::string_view call_id) { return call_id.starts_with(kCallPrefix); }
 
 CommandBridge::CommandBridge(std::shared_ptr<CommandCalls> leave, std::shared_ptr<FolderServers> servers)
     : state_(std::make_shared<State>()) {

@@ -1,11 +1,15 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "engine/tools/command_calls.h"
 #include "engine/tools/mcp/folder_servers.h"
 
 namespace zelk::tools {
+
+// Whether that is a call which a command of the agent's makes, and not the model: nobody hears of its end.
+bool is_commands_call(std::string_view call_id);
 
 // Lets the commands that an agent's shell runs call the tools of MCP servers, by `zelk mcp call`, as long as
 // they run: also between turns. Each call needs the leave that a call of the agent's own would.

@@ -13,6 +13,7 @@
 #include "engine/extensions/mcp/calls/call_result.h"
 #include "engine/policy/target.h"
 #include "engine/tools/answer.h"
+#include "engine/tools/argument_types.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/wording/mcp_phrase.h"
 
@@ -194,8 +195,9 @@ Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selecte
                                          workshop.settings->now()->settings.context_limits);
     auto prepare = [tool, catalog, agent = static_cast<const void*>(workshop.jobs.get()),
                     slash_commands = workshop.slash_commands, selected_by,
-                    refused = made.refused](const ToolCall& call, const ToolContext&) -> Result<Prepared> {
+                    refused = made.refused](const ToolCall& written, const ToolContext&) -> Result<Prepared> {
         if (!refused.empty()) return refused;
+        const ToolCall call = with_typed_arguments(written, tool->entry.input_schema);
         McpCall run{tool, catalog, agent, slash_commands, call.arguments_json};
         return make_run(policy::describe_mcp(call, {tool->server, tool->entry.name, selected_by}),
                         [run = std::move(run)](const ToolContext& context) { return run.run(context); });

@@ -84,6 +84,13 @@ void remember_call(const ToolCall& call, const Workshop& workshop, sessions::Ope
     if (!saved) trace("mcp", "the session doesn't remember {}: {}", name, saved.error().name);
 }
 
+std::optional<ToolIdentity> remembered_tool(std::string_view stored, std::string_view name) {
+    if (stored.empty()) return std::nullopt;
+    for (auto& [each, identity] : read_identities(stored))
+        if (each == name) return std::move(identity);
+    return std::nullopt;
+}
+
 ToolSet with_remembered(const ToolSet& own, std::string_view stored) {
     const std::vector<Named> all = read_identities(stored);
     if (all.empty()) return own;

@@ -26,6 +26,8 @@ Result<std::optional<std::string>> remember_tool(std::string_view stored, std::s
 
 // For whoever shows a session: its own tools, and what it remembers of others, which can't run.
 ToolSet with_remembered(const ToolSet& own, std::string_view stored);
+// What it remembers of that name; nothing: it isn't a server's tool.
+std::optional<ToolIdentity> remembered_tool(std::string_view stored, std::string_view name);
 
 // Notes with the session what a call's name stands for, where that is a server's tool that is known.
 void remember_call(const ToolCall& call, const Workshop& workshop, sessions::OpenSession* session);
