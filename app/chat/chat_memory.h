@@ -52,6 +52,7 @@ struct ChatMemory {
     std::set<std::string> open;                           // names of the rows that are folded open
     std::unordered_map<std::string, size_t> shown_turns;  // how many of the last ones, by thread; else 12
     RequestMemory request;
+    ui::Focus undo;  // the last turn's button, to which tab leads from the composer
     Pictures pictures;
 
     // Read documents by their text: most of a conversation is the same in every frame.

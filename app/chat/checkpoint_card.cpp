@@ -1,6 +1,8 @@
 #include "app/chat/checkpoint_card.h"
 
 #include <algorithm>
+#include <utility>
+#include <variant>
 
 #include "app/chat/chat_memory.h"
 #include "app/chat/rows.h"
@@ -8,6 +10,7 @@
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -42,7 +45,8 @@ public:
           record_(record),
           thread_(thread.id),
           ord_(ord),
-          key_(std::string(place) + thread.id + "-" + std::to_string(ord)) {
+          key_(std::string(place) + thread.id + "-" + std::to_string(ord)),
+          is_last_(place.empty() && ord == thread.checkpoints.rbegin()->first) {
         const auto found = thread.restore_states.find(ord);
         if (found != thread.restore_states.end()) state_ = &found->second;
     }
@@ -86,6 +90,21 @@ private:
                 }));
     }
 
+    Element undo_button() {
+        Element undo = button("cpu-", record_.undone ? "Redo" : "Undo turn", RestoreMode::check, false);
+        if (!is_last_) return undo;
+        const ui::Focus focus = window_.memory.of<ChatMemory>().undo;
+        const auto on = cx_.window();
+        if (on && on->focused() == focus) undo = std::move(undo).border(1, theme_.accent.faded(0.6f));
+        return std::move(undo).focus(focus, 0).on_key(
+            cx_.listen([](MainWindow& window, Cx& now, ui::KeyEvent& event) {
+                if (event.key != "escape") return;
+                event.stop();
+                window.app.focus_composer = true;
+                now.notify();
+            }));
+    }
+
     Element header() {
         const bool is_open = window_.memory.of<ChatMemory>().is_open("cp-" + key_);
         Element row = fold_header("cp-" + key_, "cp-" + key_, cx_)
@@ -101,7 +120,7 @@ private:
                         .text_size(13, 21)
                         .colour(theme_.text_faint));
         else if (!state<ChangedFiles>())
-            row.add(button("cpu-", record_.undone ? "Redo" : "Undo turn", RestoreMode::check, false));
+            row.add(undo_button());
         return std::move(row).width(ui::percent(100));
     }
 
@@ -188,6 +207,7 @@ private:
     const std::string thread_;
     const uint64_t ord_;
     const std::string key_;
+    const bool is_last_;
     const RestoreState* state_ = nullptr;
 };
 
@@ -200,6 +220,22 @@ bool has_checkpoint_card(const ThreadState& thread, uint64_t ord) {
     if (!record.changes.empty() || record.why || (!record.undone && record.skipped > 0)) return true;
     const auto state = thread.restore_states.find(ord);
     return state != thread.restore_states.end() && !std::holds_alternative<RestoreRuns>(state->second);
+}
+
+bool go_to_undo(MainWindow& window, Cx& cx) {
+    const ThreadState* thread = current_thread(std::as_const(window.app));
+    const auto on = cx.window();
+    if (!on || !thread || thread->running || thread->checkpoints.empty()) return false;
+    const auto& [ord, record] = *thread->checkpoints.rbegin();
+    const auto state = thread->restore_states.find(ord);
+    const bool is_asked =
+        state != thread->restore_states.end() && !std::holds_alternative<std::string>(state->second);
+    if (record.changes.empty() || is_asked) return false;
+    ChatMemory& chat = window.memory.of<ChatMemory>();
+    chat.rows.scroll().to_end();
+    on->focus(chat.undo);
+    cx.notify();
+    return true;
 }
 
 Element checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord,

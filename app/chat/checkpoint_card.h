@@ -14,4 +14,7 @@ bool has_checkpoint_card(const ThreadState& thread, uint64_t ord);
 ui::Element checkpoint_card(MainWindow& window, Cx& cx, const ThreadState& thread, uint64_t ord,
                             std::string_view place = {});
 
+// Gives the keyboard to the last turn's button; false where there is none.
+bool go_to_undo(MainWindow& window, Cx& cx);
+
 }  // namespace zelk::app

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/chat/chat_memory.h"
+#include "app/chat/checkpoint_card.h"
 #include "app/chat/context_gauge.h"
 #include "app/chat/option_menus.h"
 #include "app/chat/pictures.h"
@@ -349,7 +350,10 @@ Element with_popup_keys(Element card, Cx& cx) {
         }));
     return std::move(card).on_key_first(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
         settle_text(in);
-        if ((event.key == "tab" || event.key == "escape") && popup_key(in, now, event.key)) event.stop();
+        if (event.key != "tab" && event.key != "escape") return;
+        const bool plain = !event.with.control && !event.with.alt && !event.with.command;
+        if (popup_key(in, now, event.key) || (event.key == "tab" && plain && go_to_undo(in, now)))
+            event.stop();
     }));
 }
 

@@ -55,7 +55,8 @@ TEST_F(MainWindowTest, AClickTakesBackWhatATurnDid) {
     EXPECT_TRUE(window->click("cpr-" + card));
     ASSERT_TRUE(sees("transcript", "Undone"));
     EXPECT_EQ(home.read("work/notes.txt"), "milk\n");
-    EXPECT_TRUE(window->click("cpu-" + card));
+    window->key("tab");  // from the composer to the last turn's button
+    window->key("enter");
     ASSERT_TRUE(sees("transcript", "2 files changed"));
     EXPECT_EQ(home.read("work/notes.txt"), "butter");
 }
