@@ -140,6 +140,8 @@ TEST(Program, ShowsAndChangesSettings) {
              {{"get", "shortcuts.ALT+F"}, 0, "/fast\n", ""},
              {{"get", "shortcuts"}, 0, "shortcuts.alt+f=/fast\n", ""},
              {{"unset", "fast_mode"}, 0, "fast_mode removed from " + file + ".\n", ""},
+             {{"unset", "experimental.mods"}, 0, "experimental.mods isn't set in " + file + ".\n", ""},
+             {{"unset", "provider"}, 2, "", "zelk config: can't unset provider; use zelk provider <name>\n"},
              {{"get", "theme"}, 1, "", "zelk config: theme isn't set\n"},
              {{"get", "auto_upgrade"}, 0, "true\n", ""},
              {{"set", "fast_mode", "maybe"},

@@ -15,6 +15,7 @@
 #include "base/text/flags.h"
 #include "engine/cli/console.h"
 #include "engine/cli/launch_flags.h"
+#include "engine/cli/settings_notice.h"
 #include "engine/cli/theme/reports.h"
 #include "engine/cli/usage_error.h"
 #include "engine/config/key_table.h"
@@ -112,35 +113,19 @@ Result<int> complain(const Request& request, const Error& error, int status) {
 std::string origin_of(const SettingEntry& entry, const std::string& workspace) {
     switch (entry.source) {
         case Source::default_: return "default";
-        case Source::project: return "file:.zelk.json";
-        case Source::user: return "file:" + config::user_settings_label();
+        case Source::project:
+        case Source::user: return "file:" + entry.file();
         case Source::workspace: return "workspace:" + printable(workspace);
         case Source::environment: break;
     }
     return "env:" + std::string(entry.variable);
 }
-std::string_view origin_word(Source source) {
-    constexpr auto kWords = enum_words<Source>({{Source::default_, "default"},
-                                                {Source::project, "project"},
-                                                {Source::user, "global"},
-                                                {Source::workspace, "workspace"},
-                                                {Source::environment, "env"}});
-    return kWords[source];
-}
-
-std::string shown_value(const std::string& json) {
-    auto value = json::Document::parse(json);
-    const auto text = value ? value->root().string() : std::nullopt;
-    return printable(text ? std::string(*text) : json);
-}
 
 void write_entry(json::Writer& out, const SettingEntry& entry, const std::string& workspace) {
     out.begin_object().member("key", entry.key).key("value").raw(entry.json);
-    out.member("origin", origin_word(entry.source));
+    out.member("origin", config::origin_word(entry.source));
     if (!entry.variable.empty()) out.member("variable", entry.variable);
-    if (entry.source == Source::project) out.member("file", ".zelk.json");
-    if (entry.source == Source::user || entry.source == Source::workspace)
-        out.member("file", config::user_settings_label());
+    if (const std::string file = entry.file(); !file.empty()) out.member("file", file);
     if (entry.source == Source::workspace) out.member("workspace", workspace);
     out.end_object();
 }
@@ -154,7 +139,7 @@ std::string listing(const config::SettingSources& sources, const Request& reques
         for (const SettingEntry& entry : sources.entries) write_entry(out, entry, workspace);
         out.end_array().key("unknown").begin_array();
         for (const config::UnknownSetting& unknown : sources.unknown) {
-            out.begin_object().member("key", unknown.key).member("file", unknown.file);
+            out.begin_object().member("key", unknown.path()).member("file", unknown.file);
             out.key("workspace");
             unknown.workspace.empty() ? out.null() : out.value(unknown.workspace);
             out.key("suggestion");
@@ -166,7 +151,7 @@ std::string listing(const config::SettingSources& sources, const Request& reques
     }
     for (const SettingEntry& entry : sources.entries)
         text += (request.show_origin ? origin_of(entry, workspace) + "\t" : "") + printable(entry.key) + "=" +
-                shown_value(entry.json) + "\n";
+                entry.text() + "\n";
     return text;
 }
 
@@ -212,7 +197,7 @@ Result<int> get(const Request& request, const config::SettingSources& sources, c
         json::Writer out(text);
         write_entry(out, found, workspace);
     } else {
-        text = (request.show_origin ? origin_of(found, workspace) + "\t" : "") + shown_value(found.json);
+        text = (request.show_origin ? origin_of(found, workspace) + "\t" : "") + found.text();
     }
     TRY(write_out(text + "\n"));
     return 0;
@@ -223,19 +208,12 @@ Result<int> read(const Request& request) {
     auto sources = config::find_setting_sources(workspace, request.scope);
     if (!sources) {
         const Error& error = sources.error();
-        const std::string_view reason =
-            error == "PermissionDenied" || error == "AccessDenied" ? "can't be read: permission denied"
-            : error == "NotDir" ? "can't be read: a folder in its path is a file"
-            : error == "DurablePathUnsafe" || error == "SymLinkLoop"
-                ? "can't be read: zelk keeps settings only in a regular file in a folder it owns, not "
-                  "through a symlink or a hard link"
-            : error == "FileTooBig" || error == "StreamTooLong" ? "is larger than 64 KiB"
-            : error == "SyntaxError" || error == "TooDeep" || error == "DuplicateMember" ||
-                    error.name.starts_with("Invalid")
-                ? "isn't valid JSON"
-                : "can't be read";
-        return complain(request, {error.name, fmt::format("{} {}", error.text, reason)}, 1);
+        return complain(request,
+                        {error.name, fmt::format("{} {}", error.text, config::unreadable_reason(error))}, 1);
     }
+    if (sources->access_narrowed)
+        TRY(write_err("zelk config: " +
+                      settings_notice({config::SettingsProblem::Code::access_narrowed, false, {}}) + "\n"));
     if (request.verb == Request::Verb::get) return get(request, *sources, workspace);
     TRY(write_out(listing(*sources, request, workspace)));
     if (!request.json)
@@ -276,57 +254,65 @@ std::string save_failure(const Error& error) {
 }
 
 // Why a key can't be bound to that, or nothing.
-std::optional<Error> shortcut_problem(std::string_view chord, std::string_view value, bool sets) {
-    if (auto parsed = config::parse_shortcut(chord); !parsed && sets) {
-        auto reserved = config::parse_chord(chord);
-        const std::string text = reserved ? config::reserved_chord_text(*reserved) : "";
+std::optional<Error> shortcut_problem(std::string_view chord, std::string_view value) {
+    const auto parsed = config::parse_chord(chord);
+    if (!parsed)
         return Error{"InvalidConfigValue",
-                     text.empty() ? config::invalid_value_text("shortcuts", chord,
-                                                               "a key chord such as ctrl+1 or alt+m")
-                                  : text};
+                     config::invalid_value_text("shortcuts", chord, "a key chord such as ctrl+1 or alt+m")};
+    if (std::string text = config::reserved_chord_text(*parsed); !text.empty())
+        return Error{"RefusedConfigSetting", std::move(text)};
+    const auto action =
+        json::Document::parse(value.starts_with('{') ? std::string(value) : json::quoted(value));
+    if (action && !config::shortcut_action_problem(action->root())) {
+        if (!action->root().string() || tui::shortcut_use(value) != tui::ShortcutUse::none)
+            return std::nullopt;
+        return Error{
+            "RefusedConfigSetting",
+            "this command is not available from shortcuts; type it yourself if you intend to run it"};
     }
-    if (!sets || value.starts_with('{') || tui::shortcut_use(value) != tui::ShortcutUse::none)
-        return std::nullopt;
-    return Error{
-        "InvalidConfigValue",
-        value.starts_with('/')
-            ? "this command is not available from shortcuts; type it yourself if you intend to run it"
-            : config::invalid_value_text("shortcuts." + std::string(chord), value,
-                                         "an zelk command line such as \"/fast\", or a model preset "
-                                         "{\"provider\",\"model\",\"effort\",\"fast_mode\"}")};
+    return Error{"InvalidConfigValue",
+                 config::invalid_value_text("shortcuts." + std::string(chord), value,
+                                            "an zelk command line such as \"/fast\", or a model preset "
+                                            "{\"provider\",\"model\",\"effort\",\"fast_mode\"}")};
 }
 
 Result<int> change(const Request& request) {
     const bool sets = request.verb == Request::Verb::set;
+    auto shown = [&](const std::string& value) {
+        return SettingEntry{.key = request.key, .json = value}.text();
+    };
     config::UserChange change;
     std::string json;
     if (auto chord = config::shortcut_chord(request.key)) {
         const std::string_view value = trim(request.value);
-        if (auto problem = shortcut_problem(*chord, value, sets)) return complain(request, *problem, 2);
+        if (auto problem = sets ? shortcut_problem(*chord, value) : std::nullopt)
+            return complain(request, *problem, 2);
         change.shortcut = {.key = std::string(*chord), .command = {}, .preset_json = {}, .check = {}};
         (value.starts_with('{') ? change.shortcut->preset_json : change.shortcut->command) = value;
     } else if (const config::Setting* setting = config::find_setting(request.key);
-               !sets && (config::placed_tool(request.key) || (setting && setting->is(config::kPreference)))) {
+               !sets && (config::placed_tool(request.key) || request.key == "experimental.mods" ||
+                         (setting && setting->is(config::kPreference)))) {
         change.reset.push_back(request.key);
     } else {
         auto typed = config::parse_typed_value(request.key, request.value);
         if (!typed) {
             const Error& error = typed.error();
             const std::string text =
-                error == "InvalidConfigValue"
+                !sets ? fmt::format("can't unset {}; {}", printable(request.key), error.text)
+                : error == "InvalidConfigValue"
                     ? config::invalid_value_text(request.key, request.value, error.text)
                     : config::refused_change_text(request.key, request.value, error.text);
             return complain(request, {error.name, text}, 2);
         }
         if (sets && request.key == "theme")
-            if (std::string why = theme::refusal(shown_value(*typed)); !why.empty())
+            if (std::string why = theme::refusal(shown(*typed)); !why.empty())
                 return complain(request, {"InvalidConfigValue", std::move(why)}, 2);
         change.values.emplace_back(request.key, json = std::move(*typed));
     }
     auto written = config::write_settings(change);
     if (!written) return complain(request, {written.error().name, save_failure(written.error())}, 1);
     const std::string file = config::user_settings_label();
-    std::string remark = sets && request.key == "theme" ? theme::remark(shown_value(json)) : "";
+    std::string remark = sets && request.key == "theme" ? theme::remark(shown(json)) : "";
     if (sets && config::placed_tool(request.key))
         remark =
             OlderWords{.on_demand = request.value == "toolbox", .always = request.value == "direct"}.text();
@@ -344,7 +330,7 @@ Result<int> change(const Request& request) {
         TRY(write_out(text + "\n"));
         return finish();
     }
-    const std::string value = json.empty() ? printable(request.value) : shown_value(json);
+    const std::string value = json.empty() ? printable(trim(request.value)) : shown(json);
     const std::string_view done = sets ? (written->committed ? " set to " : " is already ")
                                        : (written->committed ? " removed from " : " isn't set in ");
     TRY(write_out(fmt::format("{}{}{}{}.\n", request.key, done, sets ? value + " in " : "", file)));

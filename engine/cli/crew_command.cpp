@@ -13,6 +13,7 @@
 #include "base/text/display.h"
 #include "base/text/number.h"
 #include "engine/cli/console.h"
+#include "engine/cli/folder_argument.h"
 
 namespace zelk::cli {
 namespace {
@@ -103,11 +104,12 @@ std::string history_as_text(const json::Document& answer) {
 
 Result<int> run_crew(const Invocation& invocation) {
     const std::vector<std::string>& words = invocation.words;
-    const auto read = words.empty() ? std::nullopt : read_crew_words(words);
+    auto read = words.empty() ? std::nullopt : read_crew_words(words);
     if (!read) {
         TRY(write_err(fmt::format("usage: zelk {}\n", invocation.command.usage)));
         return 2;
     }
+    read->request.workspace = TRY(folder_argument(read->request.workspace));
     const auto answer = home_folder().empty() ? fail("NoHome", "no home folder")
                                               : background::run_crew_operation(read->request, wall_ms());
     if (!answer) {

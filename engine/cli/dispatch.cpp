@@ -75,11 +75,10 @@ Result<int> run(const CommandLine& line, bool host_managed) {
     bool asks_help = std::ranges::any_of(
         invocation.words, [](std::string_view word) { return word == "--help" || word == "-h"; });
     // `mcp` reads its own, since a server's command may follow its words; `mod` has one for each word.
-    if (asks_help && !(command.run && is_one_of(command.name, {"mcp", "mod", "help", "--version"}))) {
+    if (!command.run || (asks_help && !is_one_of(command.name, {"mcp", "mod", "help", "--version"}))) {
         TRY(write_out(command_help(command)));
         return 0;
     }
-    if (!command.run) return not_in_this_build(command.name);
     return command.run(invocation);
 }
 
@@ -98,11 +97,6 @@ int run_command(const CommandLine& line, bool host_managed) {
     auto status = run(line, host_managed);
     if (status) return *status;
     return tells_in_json(line, status.error()) ? 1 : report_failure(status.error());
-}
-
-int not_in_this_build(std::string_view words) {
-    (void)write_err("zelk: zelk " + std::string(words) + " isn't part of this build yet\n");
-    return 1;
 }
 
 }  // namespace zelk::cli

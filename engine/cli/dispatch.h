@@ -7,7 +7,4 @@ namespace zelk::cli {
 // error that it returns. The exit status.
 int run_command(const CommandLine& line, bool host_managed);
 
-// "zelk: zelk mcp isn't part of this build yet", and the status of a failure.
-int not_in_this_build(std::string_view words);
-
 }  // namespace zelk::cli

@@ -32,6 +32,7 @@
 #include "engine/cli/failure.h"
 #include "engine/cli/import_command.h"
 #include "engine/cli/internal_modes.h"
+#include "engine/cli/mcp/status.h"
 #include "engine/cli/memory_command.h"
 #include "engine/cli/remote_command.h"
 #include "engine/cli/telegram_command.h"
@@ -154,11 +155,6 @@ bool is_host_managed() {
     refuse("ZELK_AUTH_MODE must be local or host-managed");
 }
 
-// The forms in which the program starts itself. They come first: a tool call waits for them.
-bool is_internal_form(const Words& words) {
-    return !words.empty() && (words[0].starts_with("__zelk_") || words[0].starts_with("--zelk-internal-"));
-}
-
 // How a connection of the settings gets the key that was saved for it in the window.
 int print_provider_key(std::string_view id) {
     Secret key = config::stored_provider_key(id);
@@ -180,7 +176,6 @@ int print_token(const Result<Secret>& token) {
 }
 
 int run(Words words, std::string_view program, Secret token) {
-    if (is_internal_form(words)) return not_in_this_build(words[0]);
     if (words.size() > 1 && words[0] == "--gui") words.erase(words.begin());
     std::optional<std::string> language = take_language(words);
     if (auto home = check_state_folder(); !home) refuse(home.error().text);
@@ -204,8 +199,8 @@ int run(Words words, std::string_view program, Secret token) {
     bool host_managed = is_host_managed();
     auto line = parse_command_line(words);
     if (!line) {
-        (void)write_err(line.error().text);
-        return 2;
+        const auto told = write_err(line.error().text);
+        return told ? 2 : report_failure(told.error());
     }
     if (!line->warning.empty()) (void)write_err(line->warning);
     if (line->command) return run_command(*line, host_managed);
@@ -219,6 +214,9 @@ int run(Words words, std::string_view program, Secret token) {
         }
     }
     if (measured) return 0;
+    if (std::string warning = mcp::user_config_warning(); !warning.empty())
+        (void)write_err("zelk: " + std::string(state_folder_label()) + "/mcp.json warning: " + warning +
+                        "\n");
     line->launch.program_name = called_name(program);
     line->launch.korv_token = std::move(token);
     line->launch.host_managed = host_managed;

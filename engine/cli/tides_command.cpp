@@ -10,10 +10,10 @@
 #include "background/tides/tides.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
-#include "base/files/resolve_path.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
+#include "engine/cli/folder_argument.h"
 #include "engine/cli/interrupt.h"
 
 namespace zelk::cli {
@@ -121,11 +121,7 @@ Result<int> run_tides(const Invocation& invocation) {
         return 0;
     }
     TidesRequest request = read->request;
-    if (!request.folder.empty()) {  // as it is meant here: the run begins elsewhere
-        const std::string here = TRY(current_folder())
-        , folder = TRY(expand_home(request.folder));
-        request.folder = normal_path(here, folder);
-    }
+    request.folder = TRY(folder_argument(request.folder));
     const auto answer = background::run_tides_operation(request, wall_ms());
     if (!answer) return refuse(answer.error());
     TRY(write_out(*answer + "\n"));

@@ -8,6 +8,7 @@
 #include "engine/config/connections.h"
 #include "engine/config/mods/installed.h"
 #include "engine/config/provider_keys.h"
+#include "engine/config/run_overrides.h"
 
 namespace zelk::config {
 namespace {
@@ -117,8 +118,8 @@ Digest connection_fingerprint(const Connection& connection) {
 Result<ProviderRef> bind_provider(ProviderRef provider, const std::vector<Connection>& connections) {
     if (provider.kind != ProviderKind::connection) return provider;
     const Connection* connection = find_connection(connections, provider.connection);
-    if (!connection)
-        return fail(provider.binding ? "ConfiguredProviderRemoved" : "UnknownConfiguredProvider");
+    if (!connection && provider.binding) return fail("ConfiguredProviderRemoved");
+    if (!connection) return fail("UnknownConfiguredProvider", unknown_provider_text(provider.connection));
     const Digest now = connection_fingerprint(*connection);
     if (provider.binding && *provider.binding != now &&
         !was_bound_by_an_earlier_version(*connection, *provider.binding))

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/error_words.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
@@ -175,6 +177,10 @@ private:
         for (auto [name, model] : models.members()) {
             auto provider = parse_provider(name);
             if (!provider) return fail("InvalidProviderValue");
+            if (!is_model_id(model.text()))
+                return fail(model.string() ? "InvalidModelValue" : "InvalidModelType",
+                            user_settings_label() + " can't be used: models." + printable(name) +
+                                " is not a model id");
             TRY(save_model(provider_word(*provider), model, "InvalidModelType", "InvalidModelValue"));
         }
         return {};
@@ -262,7 +268,10 @@ Result<void> apply_layer(const json::Value& object, Layer layer, LoadedSettings&
     trace("config", "a layer of the settings can't be used: {}", error);
     if (layer != Layer::project && object.is(json::Kind::object)) {
         LoadedSettings next = loaded;
-        if (!LayerReader(object, layer, next).read_destination()) return read;
+        if (!LayerReader(object, layer, next).read_destination()) {
+            if (!read.error().text.empty()) return read;
+            return fail(error, user_settings_label() + " can't be used: " + error_notice(error));
+        }
         loaded = std::move(next);
     }
     loaded.problems.push_back({problem_code(error), layer == Layer::project, {}});

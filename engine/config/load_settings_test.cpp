@@ -120,6 +120,24 @@ TEST_F(LoadSettings, OneBadValueDropsItsLayerButNotTheProvider) {
     }
 }
 
+TEST_F(LoadSettings, ShortcutsAreTakenWholeOrTheOneAtFaultIsTold) {
+    struct Case {
+        std::string shortcuts, told;
+    };
+    const std::string model = R"({"provider": "gateway", "model": "m", "effort": "auto", "fast_mode": true)";
+    for (const Case& c : {Case{R"("alt+m": "/fast on", "f5": )" + model + "}", ""},
+                          Case{R"("f5": "/fast ")", "shortcuts.f5"}, Case{R"("f5": "fast")", "shortcuts.f5"},
+                          Case{R"("f5": )" + model + R"(, "note": 1})", "shortcuts.f5.note"},
+                          Case{R"("f5": {"provider": "gateway"})", "shortcuts.f5.model"},
+                          Case{R"("F5": "/fast", "f5": "/help")", "shortcuts.f5"}}) {
+        auto loaded = load(R"({"theme": "dark", "shortcuts": {)" + c.shortcuts + "}}");
+        ASSERT_TRUE(loaded) << c.shortcuts;
+        EXPECT_EQ(loaded->problems.empty() ? "" : loaded->problems[0].text, c.told);
+        EXPECT_EQ(loaded->settings.shortcuts.empty(), !c.told.empty()) << c.shortcuts;
+        EXPECT_EQ(loaded->settings.theme, "dark") << c.shortcuts;
+    }
+}
+
 TEST_F(LoadSettings, NoOtherProviderThanTheChosenOneIsUsed) {
     auto unknown = load(R"({"provider": "mine"})");
     ASSERT_FALSE(unknown);

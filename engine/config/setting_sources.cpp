@@ -9,6 +9,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "base/text/nearest_name.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_table.h"
@@ -19,16 +20,22 @@ namespace zelk::config {
 
 namespace {
 
-// The file's object, or nothing when there is no file. An error names the file.
-Result<std::optional<json::Document>> read_object(const std::string& folder, std::string_view name,
-                                                  const std::string& label) {
-    auto failed = [&](const Error& error) { return std::unexpected(Error{error.name, label}); };
-    auto opened = Folder::open(folder);
-    auto text =
-        opened ? read_file(*opened, name, kMostSettingsBytes) : std::unexpected(std::move(opened).error());
+using FileText = Result<std::optional<std::string>>;  // nothing: there is no such file
+
+FileText read_project_file(const std::string& workspace) {
+    auto folder = Folder::open(workspace);
+    auto text = folder ? read_file(*folder, ".zelk.json", kMostSettingsBytes)
+                       : std::unexpected(std::move(folder).error());
     if (!text && text.error() == "FileNotFound") return std::nullopt;
+    return text;
+}
+
+// An error names the file.
+Result<std::optional<json::Document>> parse_file(FileText text, const std::string& label) {
+    auto failed = [&](const Error& error) { return std::unexpected(Error{error.name, label}); };
     if (!text) return failed(text.error());
-    auto document = json::Document::parse(*std::move(text));
+    if (!*text) return std::nullopt;
+    auto document = json::Document::parse(**std::move(text));
     if (!document) return failed(document.error());
     return *std::move(document);
 }
@@ -131,9 +138,43 @@ void find_unknown(const json::Value& object, std::string_view workspace, const s
 
 }  // namespace
 
+std::string SettingEntry::text() const {
+    auto value = json::Document::parse(json);
+    const auto text = value ? value->root().string() : std::nullopt;
+    return printable(text ? *text : json);
+}
+
+std::string SettingEntry::file() const {
+    if (source == Source::project) return ".zelk.json";
+    return source == Source::user || source == Source::workspace ? user_settings_label() : std::string();
+}
+
+std::string_view origin_word(Source source) {
+    constexpr auto kWords = enum_words<Source>({{Source::default_, "default"},
+                                                {Source::project, "project"},
+                                                {Source::user, "global"},
+                                                {Source::workspace, "workspace"},
+                                                {Source::environment, "env"}});
+    return kWords[source];
+}
+
+std::string_view unreadable_reason(const Error& error) {
+    if (is_one_of(error.name, {"PermissionDenied", "AccessDenied"}))
+        return "can't be read: permission denied";
+    if (error == "NotDir") return "can't be read: a folder in its path is a file";
+    if (is_one_of(error.name, {"DurablePathUnsafe", "SymLinkLoop", "IsDir"}))
+        return "can't be read: zelk keeps settings only in a regular file in a folder it owns, not through a "
+               "symlink or a hard link";
+    if (is_one_of(error.name, {"FileTooBig", "StreamTooLong"})) return "is larger than 64 KiB";
+    if (is_one_of(error.name, {"SyntaxError", "TooDeep", "DuplicateMember"}) ||
+        error.name.starts_with("Invalid"))
+        return "isn't valid JSON";
+    return "can't be read";
+}
+
 std::string unknown_setting_text(const UnknownSetting& unknown) {
     const std::string parent = unknown.parent.empty() ? "" : unknown.parent + ".";
-    std::string text = "unknown setting " + printable(parent + unknown.key) + " in " + unknown.file;
+    std::string text = "unknown setting " + printable(unknown.path()) + " in " + unknown.file;
     if (!unknown.workspace.empty()) text += " for workspace " + printable(unknown.workspace);
     if (!unknown.suggestion.empty())
         text += " (did you mean " + parent + std::string(unknown.suggestion) + "?)";
@@ -151,13 +192,13 @@ std::vector<UnknownSetting> find_unknown_settings(const json::Value& root, bool 
 }
 
 Result<SettingSources> find_setting_sources(const std::string& workspace, SettingScope scope) {
+    SettingSources out;
     std::optional<json::Document> user, project;
     std::string user_label = user_settings_label(), project_label = ".zelk.json";
     if (std::string home = state_folder(); !home.empty())
-        user = TRY(read_object(home, "settings.json", user_label));
-    if (scope == SettingScope::all) project = TRY(read_object(workspace, project_label, project_label));
+        user = TRY(parse_file(read_settings_file(home, &out.access_narrowed), user_label));
+    if (scope == SettingScope::all) project = TRY(parse_file(read_project_file(workspace), project_label));
 
-    SettingSources out;
     Collector collector(out);
     if (project) collector.add_layer(project->root(), Source::project);
     json::Value root = user ? user->root() : json::Value(), entry = root["workspaces"][workspace];

@@ -1,6 +1,7 @@
 #include "engine/config/setting_sources.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "tests/temp_folder.h"
 
@@ -37,6 +38,10 @@ TEST(SettingSources, EachPlaceOfAValueIsListedAndTheLastCounts) {
                  R"({"permission_mode": "full-access", "sound": {"max": true, "max": false},
         "permission_mode": "ask"})");
     EXPECT_EQ(listed(SettingScope::global), "permission_mode=\"full-access\"@2 sound.max=true@2 ");
+
+    ::chmod((folder / "home/settings.json").c_str(), 0666);
+    EXPECT_TRUE(find_setting_sources(workspace, SettingScope::all)->access_narrowed);
+    EXPECT_FALSE(find_setting_sources(workspace, SettingScope::all)->access_narrowed);
 
     folder.write("work/.zelk.json", "{");
     auto broken = find_setting_sources(workspace, SettingScope::all);

@@ -24,6 +24,7 @@
 #include "engine/extensions/mcp/runtime/status_words.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/shell/invocation.h"
 #include "engine/tools/shell/login_shell.h"
 
 namespace zelk::agent {
@@ -173,14 +174,14 @@ void write_git(std::string& report, const std::string& workspace, const Cancel& 
         }
         if (question.name == "branch") line.count("repository", true);
         const auto answer = run(*command, {.deadline = until}, cancel);
-        if (!answer || answer->stop != RunResult::Stop::none)
+        if (!answer || answer->stop != RunResult::Stop::none || answer->end.kind == ChildEnd::Kind::signaled)
             unfinished.push_back(question.name);
         else if (answer->end.ok() && !answer->out.empty() && question.name == "branch")
             line.masked(question.name, trim(answer->out));
         else if (answer->end.ok() && !answer->out.empty())
             line.lines(question.name, answer->out, question.most);
-        if (until.passed()) break;
     }
+    if (until.passed()) line.plain("error", "timeout").count("timeout_ms", kGitMs);
     if (unfinished.empty()) return;
     line.out.key("unfinished").begin_object();
     for (std::string_view name : unfinished) line.out.member(name, "timeout");
@@ -192,13 +193,9 @@ void write_settings(std::string& report, const std::string& workspace) {
     const auto sources = config::find_setting_sources(workspace, config::SettingScope::all);
     if (!sources) {
         const Error& error = sources.error();
-        const bool json = error == "SyntaxError" || error == "InvalidJson" || error == "TooDeep";
         ReportLine(report, "settings")
             .plain("unreadable", error.text.empty() ? "settings" : error.text)
-            .plain("reason", error == "StreamTooLong"  ? "is larger than 64 KiB"
-                             : error == "AccessDenied" ? "can't be read: permission denied"
-                             : json                    ? "isn't valid JSON"
-                                                       : "can't be read");
+            .plain("reason", config::unreadable_reason(error));
         return;
     }
     const size_t written = std::min(sources->entries.size(), kMost);
@@ -206,25 +203,27 @@ void write_settings(std::string& report, const std::string& workspace) {
         .count("set", sources->entries.size())
         .unless_zero("omitted", sources->entries.size() - written)
         .count("unknown_keys", sources->unknown.size());
-    static constexpr auto kOrigins =
-        enum_words<config::Source>({{config::Source::default_, "default"},
-                                    {config::Source::project, "project"},
-                                    {config::Source::user, "user"},
-                                    {config::Source::workspace, "workspace"},
-                                    {config::Source::environment, "environment"}});
     for (size_t i = 0; i < written; ++i) {
         const config::SettingEntry& entry = sources->entries[i];
         // With its key: that is what gives most secrets away.
-        const std::string whole = redact_secrets(fmt::format("{}={}", entry.key, entry.json));
+        const std::string whole = redact_secrets(fmt::format("{}={}", entry.key, entry.text()));
         ReportLine line(report, "setting");
         line.plain("key", entry.key)
             .capped("value", std::string_view(whole).substr(std::min(entry.key.size() + 1, whole.size())));
-        line.plain("origin", kOrigins[entry.source]).some("variable", entry.variable);
+        line.plain("origin", config::origin_word(entry.source)).some("variable", entry.variable);
+        line.some("file", entry.file());
+        line.some("workspace", entry.source == config::Source::workspace ? workspace : "");
     }
     for (const config::UnknownSetting& unknown : sources->unknown)
-        ReportLine(report, "unknown_setting")
-            .capped("key", unknown.parent.empty() ? unknown.key : unknown.parent + "." + unknown.key)
-            .plain("file", unknown.file);
+        ReportLine(report, "unknown_setting").capped("key", unknown.path()).plain("file", unknown.file);
+}
+
+// What the script that brings the person's aliases back says of one: "'ls --color'"; empty for none.
+std::string alias_of(std::string_view script, std::string_view name) {
+    const std::string start = fmt::format("alias {}=", name);
+    for (std::string_view line : split(script, '\n'))
+        if (line.starts_with(start)) return std::string(line.substr(start.size()));
+    return {};
 }
 
 void write_shell(std::string& report, const tools::Workshop& workshop) {
@@ -232,19 +231,38 @@ void write_shell(std::string& report, const tools::Workshop& workshop) {
     const passwd* person = ::getpwuid(::getuid());
     const std::string login = person && person->pw_shell ? person->pw_shell : "";
     line.some("login_shell", login);
-    const auto snapshot = workshop.login ? workshop.login->peek() : nullptr;
-    line.plain("start", snapshot ? "snapshot_replay" : "not_started");
-    line.some("runs", snapshot ? std::string_view(snapshot->shell_path) : std::string_view(login));
-    line.out.key("snapshot").begin_object().member("state", snapshot ? "ready" : "none");
-    if (snapshot) line.out.member("names", snapshot->environment.size());
+    const tools::shell::LoginShell::Look look =
+        workshop.login ? workshop.login->look() : tools::shell::LoginShell::Look();
+    const auto& snapshot = look.snapshot;
+    const std::string shell = tools::shell::command_shell(login).value_or(login);
+    auto start =
+        snapshot ? tools::shell::clean_shell(snapshot->shell_path, "") : tools::shell::user_shell(shell, "");
+    if (!start) {
+        line.plain("start", "unavailable").plain("start_error", start.error().name);
+        return;
+    }
+    line.some("runs", snapshot ? snapshot->shell_path : shell);
+    line.plain("start", snapshot                 ? (look.outdated ? "recapture" : "snapshot_replay")
+                        : look.state == "failed" ? "full_startup"
+                                                 : look.state);
+    start->erase(std::ranges::find(*start, "-c"), start->end());
+    line.plain("start_command", join(*start, " "));
+    line.out.key("snapshot").begin_object().member("state", look.state);
+    if (!look.failure.empty()) line.out.member("failure", look.failure);
+    if (snapshot) line.out.member("dirty", look.outdated).member("names", snapshot->environment.size());
     line.out.end_object();
     if (!snapshot) return;
     constexpr std::string_view kCommon[] = {"awk",    "cat",  "cd",  "cp",   "curl", "diff", "find",
                                             "git",    "grep", "ls",  "make", "mv",   "npm",  "node",
                                             "python", "rm",   "sed", "ssh",  "sudo", "tar"};
     line.out.key("redefined").begin_array();
-    for (std::string_view name : kCommon)
-        if (snapshot->names.contains(std::string(name))) line.out.value(name);
+    for (std::string_view name : kCommon) {
+        if (!snapshot->names.contains(std::string(name))) continue;
+        const std::string alias = alias_of(snapshot->replay, name);
+        line.out.begin_object().member("name", name).member("kind", alias.empty() ? "function" : "alias");
+        if (!alias.empty()) line.out.member("alias_of", redact_secrets(alias));
+        line.out.end_object();
+    }
     line.out.end_array();
 }
 

@@ -44,7 +44,8 @@ Result<AcpOptions> read_options(const Invocation& invocation) {
 Result<int> run_acp(const Invocation& invocation) {
     auto options = read_options(invocation);
     if (!options) {
-        TRY(write_err("zelk acp: " + options.error().text + "\n" + usage_line(invocation.command)));
+        const std::string& why = options.error().text;
+        TRY(write_err((why.empty() ? "" : "zelk acp: " + why + "\n") + usage_line(invocation.command)));
         return 2;
     }
     if (!options->log_file.empty()) {

@@ -50,11 +50,8 @@ Result<void> take_setting(AskOptions& options, std::string_view value) {
 
     auto tool = config::placed_tool(key);
     auto placement = tool ? config::parse_tool_placement(text) : std::nullopt;
-    if (placement && placement->older_word) {
-        if (!options.older_words.empty()) options.older_words += "; ";
-        options.older_words +=
-            placement->on_demand ? "toolbox is now called on_demand" : "direct is now called always";
-    }
+    if (placement && placement->older_word)
+        (placement->on_demand ? options.older_words.on_demand : options.older_words.always) = true;
     return {};
 }
 

@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "engine/cli/ask/output.h"
 #include "engine/cli/command_table.h"
+#include "engine/cli/launch_flags.h"
 #include "engine/config/run_overrides.h"
 
 namespace zelk::cli {
@@ -23,7 +24,7 @@ struct AskOptions {
         std::string key, json;
     };
     std::vector<Setting> settings;  // for this run, in order
-    std::string older_words;        // what of them has a newer name
+    OlderWords older_words;         // in them
     AskMode mode{};
     bool prompt_permissions{}, no_save{}, no_color{};
 };

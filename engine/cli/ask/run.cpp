@@ -126,7 +126,7 @@ private:
         settings_ = TRY(config::ActiveSettings::load(std::move(origin)));
         const auto loaded = settings_->now();
         acknowledge_full_access(loaded->settings);
-        if (!options_.older_words.empty()) note("--config: " + options_.older_words);
+        if (const std::string older = options_.older_words.text(); !older.empty()) note("--config: " + older);
         for (const config::SettingsProblem& problem : loaded->problems)
             note(settings_notice(problem, "note: "));
         return {};

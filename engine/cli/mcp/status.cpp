@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "base/files/file.h"
+#include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -58,6 +60,12 @@ std::string warning_of(const std::vector<ConfigProblem>& problems) {
 }
 
 }  // namespace
+
+std::string user_config_warning() {
+    auto text = read_file(state_path("mcp.json"), kMostConfigBytes);
+    const auto set = text ? read_user_servers(*std::move(text)) : fail("FileNotFound");
+    return set ? warning_of(set->problems) : std::string();
+}
 
 ServersReport report_servers(const std::string& workspace) {
     const auto set = load_servers(ConfigTexts::read(workspace));

@@ -23,6 +23,9 @@ struct ServersReport {
     bool checked = false;  // they were asked
 };
 
+// The `warning` of the user's own file alone, for who begins a session; empty as a rule.
+std::string user_config_warning();
+
 // As they are configured; none is started.
 ServersReport report_servers(const std::string& workspace);
 // With what came of starting them.

@@ -10,6 +10,7 @@
 #include "base/crypto/random.h"
 #include "base/files/home.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/policy/shell_environment.h"
 #include "engine/tools/shell/invocation.h"
@@ -242,6 +243,15 @@ std::shared_ptr<const ShellSnapshot> LoginShell::peek() const {
     return snapshot_;
 }
 
+LoginShell::Look LoginShell::look() const {
+    constexpr auto kWords = enum_words<State>({{State::idle, "not_started"},
+                                               {State::capturing, "capturing"},
+                                               {State::ready, "ready"},
+                                               {State::failed, "failed"}});
+    std::lock_guard lock(mutex_);
+    return {kWords[state_], state_ == State::failed ? failure_ : "", outdated_, snapshot_};
+}
+
 void LoginShell::reload() {
     std::lock_guard lock(mutex_);
     if (outdated_) return;
@@ -290,6 +300,7 @@ void LoginShell::give_up(std::string_view reason) {
     trace("shell", "no snapshot of {}: {}", shell_path_, reason);
     snapshot_.reset();
     state_ = State::failed;
+    failure_ = reason;
     warning_ = notice_ =
         fmt::format("shell snapshot unavailable ({}); startup files run for every command", reason);
     changed_.notify_all();

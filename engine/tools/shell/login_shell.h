@@ -41,6 +41,13 @@ public:
                                                      const Cancel& cancel);
     // What is there now, for those who don't wait.
     std::shared_ptr<const ShellSnapshot> peek() const;
+    struct Look {                                // for a report
+        std::string_view state = "not_started";  // "capturing", "ready", "failed"
+        std::string failure{};
+        bool outdated{};  // the next command gets a new one
+        std::shared_ptr<const ShellSnapshot> snapshot{};
+    };
+    Look look() const;
 
     void reload();                                                      // the next command gets a new one
     void reject(const std::shared_ptr<const ShellSnapshot>& snapshot);  // it can't be restored
@@ -79,7 +86,7 @@ private:
     std::string shell_path_;  // of the snapshot, or of the failure
     StartupFiles files_;      // as they were then
     std::shared_ptr<const ShellSnapshot> snapshot_;
-    std::string notice_, warning_;
+    std::string failure_, notice_, warning_;
     Thread thread_;
 };
 

@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <sys/time.h>
 #include <termios.h>
 #include <unistd.h>
@@ -163,9 +164,10 @@ Line without_start(const Line& row, size_t size) {
     return rest;
 }
 
-// A terminal that is gone is told from one that never was.
+// A terminal that is gone is told from one that never was, such as a pipe whose other end is closed.
 bool is_gone(int fd) {
-    if (::isatty(fd)) return false;
+    struct stat status;
+    if (::isatty(fd) || ::fstat(fd, &status) != 0 || !S_ISCHR(status.st_mode)) return false;
     pollfd look{fd, POLLOUT, 0};
     return ::poll(&look, 1, 0) > 0 && (look.revents & (POLLERR | POLLHUP));
 }

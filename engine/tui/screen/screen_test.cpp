@@ -397,6 +397,12 @@ TEST(Screen, NeedsATerminalThatItCanUse) {
     EXPECT_TRUE(small.as_before());
     Fd null(::open("/dev/null", 2));
     EXPECT_EQ(Screen::open(null.get(), null.get()).error(), "NotATerminal");
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    ::close(ends[1]);
+    EXPECT_EQ(Screen::open(ends[0], null.get()).error(), "NotATerminal")
+        << "a pipe that nobody feeds any more";
+    ::close(ends[0]);
 }
 
 TEST(Replies, AreToldFromKeys) {
