@@ -21,6 +21,7 @@
 #include "ui/desktop/end_signals.h"
 #include "ui/desktop/file_dialog.h"
 #include "ui/desktop/light_or_dark.h"
+#include "ui/desktop/menu_bar.h"
 #include "ui/paint/image_qt.h"
 #include "ui/paint/painter.h"
 #include "ui/state/loop.h"
@@ -153,8 +154,14 @@ public:
     void on_action(std::string name, ActionListener f) override {
         common().actions.emplace_back(std::move(name), std::move(f));
     }
-    // No desktop that this build knows shows them; their actions have keys.
-    void set_menus(std::vector<Menu>) override {}
+    void set_menus(std::vector<Menu> menus) override {
+        if (headless_) return;
+        menus_ = offer_menus(std::move(menus), [this](const std::string& action) {
+            // Who clicks in the desktop's bar may have left the window for it.
+            for (const auto& window : windows_)
+                if (!window->is_companion()) return window->do_action(action);
+        });
+    }
 
     std::string clipboard_text() const override { return QGuiApplication::clipboard()->text().toStdString(); }
     Image clipboard_image() const override {
@@ -240,7 +247,7 @@ private:
     int count_ = static_cast<int>(words_.size()) - 1;
     QGuiApplication qt_;
     Task last_, displays_;
-    std::shared_ptr<void> colours_;
+    std::shared_ptr<void> colours_, menus_;
     Pump pump_{[this] { turn(); }};
     QTimer timer_;
     std::vector<std::shared_ptr<SceneWindow>> windows_;

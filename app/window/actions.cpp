@@ -36,7 +36,7 @@ void install_actions(ui::Application& application, const ui::Entity<MainWindow>&
     application.bind(keys);
 
     application.set_menus(
-        {{"Zelk", {item("zelk::OpenSettings"), {}, item("zelk::Quit")}},
+        {{"Zelk", {item("zelk::ShowAbout"), {}, item("zelk::OpenSettings"), {}, item("zelk::Quit")}},
          {translate("File"), {item("zelk::NewThread"), item("zelk::OpenFolder"), {}, item("zelk::StopTask")}},
          {translate("Edit"),
           {item("text_input::Cut", "Cut"), item("text_input::Copy", "Copy"),
