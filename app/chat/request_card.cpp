@@ -1,9 +1,12 @@
 #include "app/chat/request_card.h"
 
+#include <algorithm>
+
 #include "app/chat/chat_memory.h"
 #include "app/chat/composer_view.h"
 #include "app/markdown/render.h"
 #include "app/state/turn.h"
+#include "app/window/palette.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -18,6 +21,14 @@ constexpr std::chrono::milliseconds kSettles(300);  // nobody answers what they 
 constexpr float kSubjectHeight = 284;               // 14 lines
 constexpr size_t kFoldedLines = 3;
 
+// What the engine itself asks where a limit is reached has answers of its own alone: by others the turn would
+// end.
+bool takes_own_words(const PermissionRequest& request) {
+    return request.is_question && std::ranges::none_of(request.options, [](const PermissionOption& one) {
+               return one.name == "Cancel this turn";
+           });
+}
+
 std::string_view heading_of(std::string_view kind) {
     if (kind == "edit") return "Allow Zelk to edit this file?";
     if (kind == "delete") return "Allow Zelk to delete this?";
@@ -27,9 +38,15 @@ std::string_view heading_of(std::string_view kind) {
 }
 
 void answer_with(MainWindow& window, Cx& cx, const std::string& option) {
-    answer_permission(window.app, option);
     const ThreadState* thread = current_thread(std::as_const(window.app));
+    const PermissionRequest* request = thread ? thread->pending_permission() : nullptr;
+    const bool ends_for_another = request && request->is_question && !takes_own_words(*request) &&
+                                  std::ranges::any_of(request->options, [&](const PermissionOption& one) {
+                                      return one.option_id == option && one.name == "Switch to another model";
+                                  });
+    answer_permission(window.app, option);
     if (!thread || !thread->pending_permission()) window.app.focus_composer = true;
+    if (ends_for_another) toggle_palette(window, cx, PaletteMode::models);
     cx.notify();
 }
 
@@ -83,7 +100,7 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
         return;
     }
     // Somebody begins to write.
-    const auto& input = request->is_question ? memory.words : window.memory.of<ComposerMemory>().input;
+    const auto& input = takes_own_words(*request) ? memory.words : window.memory.of<ComposerMemory>().input;
     on->focus(input->focus);
     input.cell().value.insert(event.text);
 }
@@ -203,9 +220,10 @@ Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
                                    .colour(theme.text_muted)
                                    .child(ui::text(std::to_string(i + 1))))
                         .child(ui::text(request.options[i].name)));
-    return std::move(all)
-        .child(std::move(answers))
-        .child(ui::text_field_box(ui::text_input(window.memory.of<ChatMemory>().request.words, cx), theme));
+    all.add(std::move(answers));
+    if (takes_own_words(request))
+        all.add(ui::text_field_box(ui::text_input(window.memory.of<ChatMemory>().request.words, cx), theme));
+    return all;
 }
 
 }  // namespace

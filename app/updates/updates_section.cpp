@@ -7,6 +7,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
+#include "base/upgrade/release.h"
 #include "engine/config/release_source.h"
 #include "ui/widgets/widgets.h"
 
@@ -34,11 +35,11 @@ Element state_row(const UpdateState& state, Cx& cx) {
         case Kind::up_to_date:
             return row(translate("Zelk is up to date"), {}, check_button(cx, "Check again"));
         case Kind::ready: {
-            std::string about = printable(state.notes, Keep::lines);
-            if (state.by_hand) {
-                if (!about.empty()) about += '\n';
-                about += translate("Install it the way you installed this version.");
-            }
+            // Releases have numbers of their own, beside the window's.
+            std::string about =
+                upgrade::release_label(upgrade::this_build()) + " → " + printable(state.version);
+            if (!state.notes.empty()) about += "\n" + printable(state.notes, Keep::lines);
+            if (state.by_hand) about += "\n" + translate("Install it the way you installed this version.");
             Element install = ui::row();
             if (!state.by_hand)
                 install = ui::text_button("update-install", translate("Update and restart"), true, theme)
@@ -46,8 +47,8 @@ Element state_row(const UpdateState& state, Cx& cx) {
                                   install_update(in.app);
                                   now.notify();
                               }));
-            return row(translate("Zelk {version} is ready", {{"version", state.version}}),
-                       about.empty() ? std::nullopt : std::optional(about), std::move(install));
+            return row(translate("Zelk {version} is ready", {{"version", state.version}}), std::move(about),
+                       std::move(install));
         }
         case Kind::downloading:
             return row(translate("Downloading the update"), translate("Zelk restarts when it is ready"),

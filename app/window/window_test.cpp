@@ -540,7 +540,7 @@ TEST_F(MainWindowTest, ATaskBecomesAFileAndItsQuestionGoesToAnotherModel) {
     home.write("work/a.txt", "one\n");
     connect_provider();
     std::string settings = home.read(".zelk/settings.json");
-    settings.insert(settings.rfind("}}}"), R"(,"model_metadata":{"other-one":{}})");
+    settings.insert(settings.rfind("}}}"), R"(,"model_metadata":{"other-one":{},"tiny":{}})");
     home.write(".zelk/settings.json", settings);
     (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
     model.add({.text = "Let me see.", .calls = {{"shell", R"({"action":"run","command":"echo `date`"})"}}});
@@ -569,6 +569,20 @@ TEST_F(MainWindowTest, ATaskBecomesAFileAndItsQuestionGoesToAnotherModel) {
     EXPECT_TRUE(sees("transcript", "Early, I think."));
     EXPECT_EQ(model.requests().back().model, "other-one");
     EXPECT_EQ(main->app.composer.text, "unsent");
+
+    // The engine's own question takes no words of one's own, and leads there as well.
+    model.add({.status = 429, .error_code = "insufficient_quota"});
+    window->key("ctrl-a");
+    window->type("and now?");
+    window->key("enter");
+    ASSERT_TRUE(sees("request", "Out of credits."));
+    EXPECT_FALSE(window->text_of("request").contains("own answer"));
+    model.add({.text = "Noon."});
+    EXPECT_TRUE(window->click("q-q1"));
+    ASSERT_TRUE(window->wait_for([&] { return !current_thread(std::as_const(main->app))->running; }));
+    ASSERT_TRUE(window->text_of("palette").contains("Tiny"));
+    window->key("enter");
+    EXPECT_TRUE(sees("transcript", "Noon."));
 }
 
 TEST_F(MainWindowTest, ACommandEndsWithTheWindow) {
