@@ -125,7 +125,7 @@ TEST_F(Acp, AnswersWhatItCantUse) {
 
 // People read what a command printed, as it runs and when the session is opened again, not the model's JSON.
 TEST_F(Acp, ShowsWhatCommandsPrinted) {
-    const std::string run = R"({"action":"run","command":"echo '{\"a\":1}'; echo two >&2; exit )";
+    const std::string run = R"({"action":"run","command":"echo '{\"a\":1}'; printf 'tw\\377\\n' >&2; exit )";
     std::string session;
     auto shows_both = [](const AcpClient& client) {
         std::string all;
@@ -133,7 +133,7 @@ TEST_F(Acp, ShowsWhatCommandsPrinted) {
         for (std::string_view status : {"completed", "failed"})
             EXPECT_TRUE(all.contains(R"("status":")" + std::string(status) +
                                      R"(","content":[{"type":"content","content":{"type":"text","text":)" +
-                                     R"("{\"a\":1}\ntwo\n"}}])"))
+                                     R"("{\"a\":1}\ntw\\xff\n"}}])"))
                 << status << all;
         EXPECT_FALSE(all.contains("output_delta")) << all;
     };
@@ -250,6 +250,11 @@ TEST_F(Acp, SteersAndCancelsATurn) {
 TEST_F(Acp, TellsWhyAProviderRefused) {
     AcpClient client(zelk.command({"acp"}));
     const std::string session = client.open_session();
+    // A filter is no failure: the person can ask otherwise.
+    model.add({.text = "Well", .finish = "content-filter"});
+    EXPECT_TRUE(client.result("session/prompt", prompt_params(session, "tell me")).contains("refusal"));
+    EXPECT_TRUE(client.text("agent_message_chunk").contains("Blocked by the content filter."));
+
     for (int i = 0; i < 2; ++i)  // the second time with a credential that was looked up anew
         model.add({.status = 401,
                    .body = R"({"error":{"message":"Incorrect API key provided","code":"invalid_api_key"}})"});
@@ -260,8 +265,9 @@ TEST_F(Acp, TellsWhyAProviderRefused) {
     AcpClient later(zelk.command({"acp"}));
     (void)later.result("initialize", R"({"protocolVersion":1})");
     (void)later.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
-    EXPECT_EQ(later.text("agent_message_chunk"),
-              "Failed: API request failed · HTTP 401 · invalid_api_key: Incorrect API key provided");
+    EXPECT_TRUE(later.text("agent_message_chunk")
+                    .ends_with("Failed: API request failed · HTTP 401 · invalid_api_key: Incorrect API key "
+                               "provided"));
 }
 
 // The client's own tools are the model's as well, and take the place of ours.

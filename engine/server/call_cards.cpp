@@ -1,5 +1,7 @@
 #include "engine/server/call_cards.h"
 
+#include <fmt/format.h>
+
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -8,6 +10,7 @@
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
 #include "engine/tools/mcp/tool_identities.h"
+#include "engine/tools/wording/outcomes.h"
 
 namespace zelk::server {
 namespace {
@@ -17,6 +20,21 @@ using Stage = ToolActivity::Stage;
 
 constexpr size_t kMostOutputBytes = 8192;  // of a running call
 constexpr int kMostOutputUpdates = 20;     // a second
+
+// Bytes that are no text show as "\xff".
+std::string as_text(std::string_view bytes) {
+    if (is_utf8(bytes)) return without_escapes(bytes);
+    std::string text;
+    for (size_t at = 0; at < bytes.size();) {
+        const Utf8Step step = utf8_step(bytes, at);
+        if (step.valid)
+            text += bytes.substr(at, step.size);
+        else
+            text += fmt::format("\\x{:02x}", static_cast<unsigned char>(bytes[at]));
+        at += step.size;
+    }
+    return without_escapes(text);
+}
 
 std::string utf8_tail(std::string_view bytes) {
     // The start of a character whose rest is still to come waits for it.
@@ -28,7 +46,7 @@ std::string utf8_tail(std::string_view bytes) {
         if (size > back) end = bytes.size() - back;
         break;
     }
-    return without_escapes(to_valid_utf8(bytes.substr(0, end)));
+    return as_text(bytes.substr(0, end));
 }
 
 }  // namespace
@@ -37,13 +55,15 @@ bool is_internal_tool(std::string_view name) { return name == "read_tool_result"
 
 std::string shown_output(std::string_view tool, const ToolResult& result, std::string_view printed) {
     if (!result.display_output.empty()) return output_preview(result.display_output, result.failed);
+    // The model is also told where to find what there was.
+    if (printed.empty() && tools::was_cancelled(result)) return "Cancelled";
     auto answer = tool == "shell" ? json::Document::parse(result.output) : fail("NotJson");
     if (!answer || !(*answer)["output_delta"].string()) {
-        return printed.empty() ? output_preview(result.output, result.failed) : utf8_tail(printed);
+        return printed.empty() ? output_preview(result.output, result.failed) : as_text(printed);
     }
     std::string shown((*answer)["notice"].text());
     if (!shown.empty()) shown += '\n';
-    if (!printed.empty()) return shown + utf8_tail(printed);
+    if (!printed.empty()) return shown + as_text(printed);
     std::string_view output = (*answer)["output_delta"].text();
     const std::string preview = output_preview(output, false);
     shown += preview;

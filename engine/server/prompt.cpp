@@ -178,7 +178,9 @@ Prompt::Outcome Prompt::run_compaction() {
 }
 
 Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
-    const bool filtered = end.finish_reason == "content_filter";
+    // Some providers say so in the place of an answer.
+    const bool filtered =
+        end.finish_reason == "content_filter" || (end.error && *end.error == "ContentFiltered");
     if (filtered)
         (void)client_.update(
             session_.id(),
