@@ -55,6 +55,7 @@ struct ToolActivity {  // one card per call, closed once
     ToolCall call;
     std::string title, text;
     std::shared_ptr<const ToolResult> result;  // once it ended
+    policy::CommandAction::Placement placement{};
 };
 struct CommandOutput {
     std::string call_id, bytes;

@@ -28,6 +28,7 @@ private:
         std::string word;
         bool in_word = false, bare = true;  // bare: no quote, no escape in the word
         bool piped = false;
+        ShellReading::Role role{};
         enum class Skip { no, target, delimiter } skip{};
     };
 
@@ -49,6 +50,7 @@ private:
         if (!command.words.empty()) {
             out_.commands.push_back(std::move(command.words));
             out_.piped.push_back(command.piped);
+            out_.roles.push_back(command.role);
         }
         command = {};
     }
@@ -64,6 +66,7 @@ private:
             char c = text_[at_];
             if (c == closer || (c == ')' && closer != '`')) {
                 if (closer == 0) out_.simple = false;
+                if (closer == 0) command.role = ShellReading::Role::case_pattern;
                 break;
             }
             read_next(command, c);
@@ -107,6 +110,7 @@ private:
                 return read_nested(')');
             case '(':  // a group, or what stands between a function's name and its body
                 out_.simple = false;
+                if (peek(1) == ')') command.role = ShellReading::Role::function_name;
                 end_command(command);
                 return read_nested(')');
             case '{':

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <string_view>
 #include <vector>
 
@@ -12,7 +13,9 @@ struct ShellReading {
     // function bodies included. Redirections are left out, variables and patterns stand as written.
     std::vector<Texts> commands;
     std::vector<bool> piped;  // for each: it reads what the one before it prints
-    Texts files;              // that < and > name
+    enum class Role : uint8_t { runs, case_pattern, function_name };
+    std::vector<Role> roles;
+    Texts files;  // that < and > name
     // Nothing but words, quotes, comments and ; & | && || between commands: no word can turn out otherwise.
     bool simple = true;
 };

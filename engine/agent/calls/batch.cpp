@@ -266,7 +266,7 @@ Result<void> Batch::run_from(size_t& i) {
 
 void Batch::start(PendingCall& pending) {
     pending.started_at_ms = monotonic_ms();
-    turn_.cards.start(pending.call, pending.tool);
+    turn_.cards.start(pending.call, pending.tool, pending.placement);
     turn_.tell({.kind = Moment::Kind::call_started, .calls = {&pending.call, 1}});
 }
 

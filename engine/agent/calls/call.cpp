@@ -292,6 +292,8 @@ bool is_allowed_by_now(const RunningTurn& turn, OpenCall& call) {
 
 Result<void> judge_by_rules(RunningTurn& turn, PendingCall& pending, std::vector<OpenCall>& open) {
     policy::Action action = pending.run->action();
+    if (const auto* command = std::get_if<policy::CommandAction>(&action.detail))
+        pending.placement = command->placement;
     if (std::holds_alternative<policy::McpIdentity>(action.detail))
         tools::remember_call(pending.call, turn.session.workshop, turn.session.store.get());
     if (must_read_rules_first(turn, action)) {

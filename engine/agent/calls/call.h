@@ -20,6 +20,7 @@ struct PendingCall {
     std::shared_ptr<const policy::Permissions> permissions;  // that it was prepared by
     Cancel news = Cancel::never();        // for the context: somebody has more for this turn
     std::unique_ptr<tools::ToolRun> run;  // what was allowed
+    policy::CommandAction::Placement placement{};
     int64_t started_at_ms = monotonic_ms();
 
     bool ran{};  // the tool had it

@@ -40,12 +40,15 @@ void CallCards::report(const ToolCall& call, Stage stage, std::string text,
     tools::ToolRef tool = card && card->runs ? card->runs : tools::find_tool(tools_, call.name);
     if (!tool) tool = tools::find_tool(session_.setup.tools, call.name);
     const auto when = stage == Stage::completed ? tools::When::done : tools::When::now;
+    const Placement placement = card ? card->placement : Placement::local;
+    std::string title = tools::call_title(tool.get(), call, session_.setup.workspace_root, when,
+                                          card ? card->target : std::string());
     host_.report(ToolActivity{.stage = stage,
                               .call = call,
-                              .title = tools::call_title(tool.get(), call, session_.setup.workspace_root,
-                                                         when, card ? card->target : std::string()),
+                              .title = tools::placed_title(std::move(title), placement),
                               .text = std::move(text),
-                              .result = std::move(result)});
+                              .result = std::move(result),
+                              .placement = placement});
 }
 
 void CallCards::announce(const ToolCall& call) {
@@ -84,11 +87,12 @@ void CallCards::add_arguments(std::string_view call_id, std::string_view piece) 
     card->arguments = {};
 }
 
-void CallCards::start(const ToolCall& call, tools::ToolRef tool) {
+void CallCards::start(const ToolCall& call, tools::ToolRef tool, Placement placement) {
     announce(call);
     if (Card* card = find(call)) {  // the toolbox turned out to run another one
         card->tool = call.name;
         card->runs = std::move(tool);
+        card->placement = placement;
         card->target = call_target(session_, call);  // it may be gone once the call has ended
     }
     report(call, Stage::started, {}, nullptr);

@@ -25,7 +25,8 @@ public:
     // More of its arguments: the card says what the call is about as soon as they do.
     void add_arguments(std::string_view call_id, std::string_view piece);
     // `tool`: the one that runs, where the step didn't offer it.
-    void start(const ToolCall& call, tools::ToolRef tool = {});
+    using Placement = policy::CommandAction::Placement;
+    void start(const ToolCall& call, tools::ToolRef tool = {}, Placement placement = {});
 
     // How it ended. `text` is a word or a sentence where there is one: "Denied", "Cancelled". A card that is
     // closed stays as it is.
@@ -43,6 +44,7 @@ private:
     struct Card {
         std::string key, tool, target;  // target: what it goes on with (target.h)
         tools::ToolRef runs;
+        Placement placement{};
         bool closed{}, described{};
         std::string arguments;  // until they say what it is about
     };

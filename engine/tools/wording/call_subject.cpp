@@ -81,6 +81,7 @@ CallSubject subject_of(const ToolCall& written) {
     } else if (tool == "read_tool_result") {
         subject.kind = CallKind::more_output;
         subject.text = arguments.text("handle");
+        subject.query = arguments.text("query");
     } else if (tool == "web_fetch") {
         subject.kind = CallKind::page;
         subject.text = arguments.text("url");

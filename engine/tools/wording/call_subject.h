@@ -39,6 +39,7 @@ struct CallSubject {
     bool types{};         // it sends input there
     std::string message;  // to a subagent
     std::string source;   // whose output is read on, where that is known: a command, a path
+    std::string query;    // what is looked for in it
 };
 CallSubject subject_of(const ToolCall& call);
 

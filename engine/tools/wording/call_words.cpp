@@ -12,6 +12,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/redaction/url.h"
+#include "engine/tools/wording/titles.h"
 
 namespace zelk::tools {
 namespace {
@@ -87,6 +88,12 @@ std::string some(std::string_view verb, std::string_view one, std::string_view m
 }
 
 }  // namespace
+
+bool placed_together(std::span<const ShownCall> calls) {
+    return !calls.empty() && !place_words(calls[0].placement).empty() &&
+           std::ranges::all_of(calls,
+                               [&](const ShownCall& call) { return call.placement == calls[0].placement; });
+}
 
 std::string ordinal(uint64_t number) {
     const uint64_t tens = number % 100, ones = number % 10;
@@ -169,7 +176,10 @@ std::string deed(CallKind kind, std::span<const ShownCall> calls, size_t count) 
             return some(waits ? any_runs ? "waiting for" : "waited for" : "used", "a subagent", "subagents",
                         count);
         }
-        case CallKind::command: return some(all_run ? "running" : "ran", "a command", "commands", count);
+        case CallKind::command: {
+            const std::string text = some(all_run ? "running" : "ran", "a command", "commands", count);
+            return placed_together(calls) ? text + " " + std::string(place_words(calls[0].placement)) : text;
+        }
         case CallKind::terminal: return some("checked", "a shell session", "shell sessions", count);
         case CallKind::mcp: return some("used", "an MCP tool", "MCP tools", count);
         case CallKind::page: return some("read", "a web page", "web pages", count);

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "engine/policy/action.h"
 #include "engine/tools/wording/call_subject.h"
 
 namespace zelk::tools {
@@ -14,10 +15,13 @@ struct ShownCall {
     const CallSubject& subject;
     bool ended{}, ran{};  // ran: a command that is over
     bool started{};       // a subagent
+    policy::CommandAction::Placement placement{};
 };
 
 // "ran commands", "read a file": what calls of one kind did, in a header. `count`: of the different things.
 std::string deed(CallKind kind, std::span<const ShownCall> calls, size_t count);
+
+bool placed_together(std::span<const ShownCall> calls);  // all in the same place, and not here
 
 std::string web_search_words(const ShownCall& call);    // "Searched GitHub for parsers"
 std::string web_search_summary(json::Value arguments);  // "parsers | allowed: github.com"

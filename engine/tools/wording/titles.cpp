@@ -142,11 +142,17 @@ std::string past_title(const std::vector<Tool>* tools, const ToolCall& call, std
     return call_title(nullptr, call, workspace_root, When::done);
 }
 
-std::string placed_title(std::string title, policy::CommandAction::Placement placement) {
+std::string_view place_words(policy::CommandAction::Placement placement) {
     using Placement = policy::CommandAction::Placement;
-    if (placement == Placement::local) return title;
-    const size_t verb = std::min(title.find(' '), title.size());
-    return title.insert(verb, placement == Placement::isolated ? " on isolated" : " on remote");
+    return placement == Placement::local      ? ""
+           : placement == Placement::isolated ? "on isolated"
+                                              : "on remote";
+}
+
+std::string placed_title(std::string title, policy::CommandAction::Placement placement) {
+    const std::string_view where = place_words(placement);
+    if (where.empty()) return title;
+    return title.insert(std::min(title.find(' '), title.size()), " " + std::string(where));
 }
 
 }  // namespace zelk::tools

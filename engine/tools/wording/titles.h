@@ -25,6 +25,7 @@ std::string past_title(const std::vector<Tool>* tools, const ToolCall& call, std
 std::optional<std::string> call_subject(const Tool& tool, json::Value arguments);
 
 // "Running make", on another machine: "Running on remote make".
+std::string_view place_words(policy::CommandAction::Placement placement);  // "on remote"; empty: here
 std::string placed_title(std::string title, policy::CommandAction::Placement placement);
 
 }  // namespace zelk::tools

@@ -25,7 +25,8 @@ std::string group_key(const ToolCard& card) {
     const CallSubject& subject = card.subject;
     switch (subject.kind) {
         case CallKind::read: return card.file ? "any" : "";
-        case CallKind::more_output: return "any";
+        case CallKind::more_output:
+            return subject.query.empty() ? "any" : subject.text + '\0' + subject.query;
         case CallKind::change: return card.file ? card.file->path : "";
         case CallKind::search: return subject.text.empty() ? "" : card.call.name;
         case CallKind::page: {

@@ -13,6 +13,7 @@
 #include "base/text/code_language.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/tools/wording/titles.h"
 #include "engine/tui/activity/call_groups.h"
 #include "engine/tui/activity/command_names.h"
 #include "engine/tui/render/code_rows.h"
@@ -39,6 +40,23 @@ Line fit(Summary row, int columns) {
         row.main = shorten_line(row.main, columns - tail);
     for (const Span& span : row.tail) append(row.main, span.text, span.style, span.link);
     return fit_line(std::move(row.main), columns);
+}
+
+std::vector<tools::ShownCall> shown_calls(const CallGroup& group) {
+    std::vector<tools::ShownCall> calls;
+    for (const ToolCard* card : group.calls) calls.push_back(card->shown());
+    return calls;
+}
+
+// " (2 on remote, 1 on isolated)", unless all ran there.
+std::string places_of(std::span<const tools::ShownCall> commands) {
+    if (tools::placed_together(commands)) return {};
+    std::string text;
+    using Placement = policy::CommandAction::Placement;
+    for (const Placement placement : {Placement::remote, Placement::isolated})
+        if (const auto count = std::ranges::count(commands, placement, &tools::ShownCall::placement))
+            text += fmt::format("{}{} {}", text.empty() ? " (" : ", ", count, tools::place_words(placement));
+    return text.empty() ? text : text + ")";
 }
 
 class Summaries {
@@ -82,8 +100,11 @@ private:
                 if (count > 1 && !same_command(group)) return commands(group, card, columns);
                 break;
             case CallKind::terminal:
-                if (!card.failed() && card.stage <= Stage::completed && !card.held && !text.empty())
-                    return {verb_and_code(tools::terminal_verb(card.shown()), text), {}};
+                if (!card.failed() && card.stage <= Stage::completed && !card.held && !text.empty()) {
+                    Summary row{verb_and_code(tools::terminal_verb(card.shown()), text), {}};
+                    if (count > 1) note(row.tail, repeated(group));
+                    return row;
+                }
                 break;
             case CallKind::more_output:
                 if (count > 1 && std::ranges::all_of(group.calls, is_record_of_compaction))
@@ -93,7 +114,7 @@ private:
                                   : fmt::format("Re-reading {} earlier results", count)),
                         {}};
                 if (!card.failed() && card.stage <= Stage::completed && !card.subject.source.empty())
-                    return more_output(group, card);
+                    return more_output(group, card, columns);
                 break;
             case CallKind::page:
                 if (!group.closed && !text.empty()) return pages(group, card, columns);
@@ -160,7 +181,8 @@ private:
 
     static bool same_command(const CallGroup& group) {
         return std::ranges::all_of(group.calls, [&](const ToolCard* card) {
-            return card->subject.text == group.calls[0]->subject.text;
+            return card->subject.text == group.calls[0]->subject.text &&
+                   card->placement == group.calls[0]->placement;
         });
     }
 
@@ -168,7 +190,12 @@ private:
         const size_t count = group.calls.size();
         const auto failed = static_cast<size_t>(std::ranges::count_if(group.calls, &ToolCard::failed));
         std::string text = fmt::format(" ×{}", count);
-        if (group.kind == CallKind::more_output) text = fmt::format(" · {} parts", count);
+        if (group.kind == CallKind::terminal) text = fmt::format(" · {} calls", count);
+        if (group.kind == CallKind::subagent)
+            text = fmt::format(" · {} {}", count,
+                               group.calls.back()->subject.action == "message" ? "messages" : "calls");
+        if (group.kind == CallKind::more_output && group.calls.back()->subject.query.empty())
+            text = fmt::format(" · {} parts", count);
         if (!failed) return text;
         const ToolCard& last = *group.calls.back();
         if (last.ended() && !last.failed())
@@ -263,20 +290,34 @@ private:
         for (const std::string& name : names) shown.push_back(plain(one_line(name, 60)));
         Summary row;
         note(row.tail, fmt::format(" · {} calls", group.calls.size()));
-        row.main = list(plain(card.ended() ? "Ran " : "Running "), shown, columns - line_width(row.tail),
-                        kMostCommands);
+        std::string verb = card.ended() ? "Ran " : "Running ";
+        if (tools::placed_together(shown_calls(group)))
+            verb += std::string(tools::place_words(card.placement)) + " ";
+        row.main = list(plain(verb), shown, columns - line_width(row.tail), kMostCommands);
         return row;
     }
 
-    Summary more_output(const CallGroup& group, const ToolCard& card) const {
+    static std::string source_name(const ToolCard& card) {
         const std::string& source = card.subject.source;
-        const std::vector<std::string> names = command_names(source);
-        std::string shown = join(names, ", ");
+        std::string shown = join(command_names(source), ", ");
         if (source.starts_with('/') || (!source.contains(' ') && source.contains('/')))
             shown = file_name(source);
-        Summary row{plain((card.ended() ? "Read more output from " : "Reading more output from ") +
-                          one_line(shown.empty() ? source : shown, 200)),
-                    {}};
+        return one_line(shown.empty() ? source : shown, 200);
+    }
+
+    Summary more_output(const CallGroup& group, const ToolCard& card, int columns) const {
+        Summary row;
+        if (const std::string query = cut_end(one_line(card.subject.query, 200), 60); !query.empty()) {
+            const bool quotes = query.contains('"');
+            row.main = plain(fmt::format("{} {} output for {}{}{}", card.ended() ? "Searched" : "Searching",
+                                         source_name(card), quotes ? "“" : "\"", query, quotes ? "”" : "\""));
+        } else {
+            const std::vector<Line> sources =
+                items(group, source_name, [&](const ToolCard& each) { return plain(source_name(each)); });
+            row.main = list(plain(card.ended() ? "Read more output from " : "Reading more output from "),
+                            sources, columns);
+            if (sources.size() > 1) return row;
+        }
         if (group.calls.size() > 1) note(row.tail, repeated(group));
         return row;
     }
@@ -303,13 +344,19 @@ private:
 class Header {
 public:
     Header(std::span<const CallGroup> groups, std::span<const ToolCard* const> cards, const Theme& theme)
-        : theme_(theme) {
+        : theme_(theme), all_(cards.size()) {
         for (const CallGroup& group : groups)
             for (const ToolCard* card : group.calls) add(*card);
         for (const ToolCard* card : cards) {
             held_ += card->held;
-            denied_ += card->stage == Stage::denied;
-            cancelled_ += card->stage == Stage::cancelled;
+            deferred_ += card->stage == Stage::deferred;
+            if (const std::string_view word = outcome_of(*card); !word.empty())
+                ++outcomes_[static_cast<size_t>(std::ranges::find(kOutcomes, word) - kOutcomes.begin())];
+            const std::string_view sort = sort_of(*card);
+            if (sort.empty()) continue;
+            auto known = std::ranges::find(sorts_, sort, &Sort::first);
+            if (known == sorts_.end()) known = sorts_.insert(known, {sort, 0});
+            ++known->second;
         }
         for (size_t kind = 0; kind < tools::kCallKinds; ++kind)
             if (!calls_[kind].empty()) order_.push_back(kind);
@@ -320,8 +367,7 @@ public:
         std::vector<std::string> deeds;
         for (size_t kind : order_)
             deeds.push_back(tools::deed(static_cast<CallKind>(kind), calls_[kind], things_[kind].size()));
-        if (deeds.empty() && held_) deeds.emplace_back("waiting for approval");
-        if (deeds.empty()) deeds.push_back(fmt::format("{} tool calls", denied_ + cancelled_));
+        if (deeds.empty()) deeds.push_back(nothing_done());
         if (deeds[0][0] >= 'a' && deeds[0][0] <= 'z') deeds[0][0] = static_cast<char>(deeds[0][0] - 32);
         if (deeds.size() > 3) {
             deeds.resize(3);
@@ -343,6 +389,47 @@ public:
     }
 
 private:
+    static constexpr std::array<std::string_view, 5> kOutcomes = {"unreported", "not executed", "timed out",
+                                                                  "denied", "cancelled"};
+    static std::string_view outcome_of(const ToolCard& card) {
+        if (card.text == "Tool completion was not reported:") return "unreported";
+        if (card.text == "Tool was not executed:" || card.text == "Not executed") return "not executed";
+        if (timed_out(card)) return "timed out";
+        return card.stage == Stage::denied ? "denied" : card.stage == Stage::cancelled ? "cancelled" : "";
+    }
+    static bool timed_out(const ToolCard& card) {
+        return card.subject.kind == CallKind::command && card.result && card.result->process &&
+               card.result->process->kind == ActionEnd::Kind::timed_out;
+    }
+
+    static std::string_view sort_of(const ToolCard& card) {
+        switch (card.subject.kind) {
+            case CallKind::read: return "read";
+            case CallKind::search: return "list";
+            case CallKind::change: return card.call.name == "write_file" ? "write" : "edit";
+            case CallKind::command:
+            case CallKind::terminal: return "command";
+            case CallKind::subagent: return "subagent call";
+            case CallKind::mcp: return "MCP call";
+            default: return {};
+        }
+    }
+
+    // Of calls that all came to nothing.
+    std::string nothing_done() const {
+        if (held_) return "waiting for approval";
+        if (rejected_) return fmt::format("{} {} failed", rejected_, rejected_ == 1 ? "call" : "calls");
+        if (deferred_) return "Reading project instructions before continuing";
+        std::vector<Sort> sorts = sorts_;
+        std::ranges::stable_sort(sorts, std::greater(), &Sort::second);
+        std::string text = fmt::format("{} tool {}", all_, all_ == 1 ? "call" : "calls");
+        for (const auto& [word, count] : sorts) {
+            const bool counts = word == "command" || word.ends_with(" call");
+            text += fmt::format(" · {} {}{}", count, word, counts && count > 1 ? "s" : "");
+        }
+        return text;
+    }
+
     void add(const ToolCard& card) {
         if (card.stage == Stage::denied || card.stage == Stage::cancelled || card.stage == Stage::deferred ||
             card.held)
@@ -351,10 +438,13 @@ private:
         const auto at = static_cast<size_t>(kind);
         if (kind == CallKind::question) return;
         if (kind == CallKind::command) {
-            if (card.failed() && !(card.result && card.result->process)) return;  // it never ran
+            if (card.failed() && !(card.result && card.result->process)) {  // it never ran
+                ++rejected_;
+                return;
+            }
             running_ += !card.ended();
             if (card.ended() && !card.goes_on()) last_ = &card;
-            failed_ += card.failed();
+            failed_ += card.failed() && !timed_out(card);
         }
         calls_[at].push_back(card.shown());
         const bool by_thing = kind == CallKind::change || kind == CallKind::read ||
@@ -371,6 +461,8 @@ private:
     // The last command has a sign; earlier failures are counted.
     void add_outcome(Line& line, bool tells_commands) const {
         size_t failed = failed_;
+        if (tells_commands)
+            append(line, places_of(calls_[static_cast<size_t>(CallKind::command)]), quiet(theme_.dim));
         if (tells_commands && last_) {
             if (last_->failed()) append(line, " ✗", theme_.error);
             if (!last_->failed() && !running_) append(line, " ✓", theme_.success);
@@ -380,8 +472,7 @@ private:
             if (number) append(line, fmt::format(" · {} {}", number, word), quiet(theme_.dim));
         };
         count(failed, "failed");
-        count(denied_, "denied");
-        count(cancelled_, "cancelled");
+        for (size_t i = 0; i < kOutcomes.size(); ++i) count(outcomes_[i], kOutcomes[i]);
     }
 
     const Theme& theme_;
@@ -389,7 +480,10 @@ private:
     std::array<std::set<std::string>, tools::kCallKinds> things_;
     std::vector<size_t> order_;  // the kinds that there are, the most things first
     const ToolCard* last_ = nullptr;
-    size_t running_ = 0, failed_ = 0, denied_ = 0, cancelled_ = 0, held_ = 0;
+    size_t running_ = 0, failed_ = 0, rejected_ = 0, held_ = 0, deferred_ = 0, all_;
+    std::array<size_t, kOutcomes.size()> outcomes_{};
+    using Sort = std::pair<std::string_view, size_t>;
+    std::vector<Sort> sorts_;
     uint64_t additions_ = 0, deletions_ = 0;
 };
 
@@ -441,6 +535,8 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
     if (single) {
         Summary row = words.of(groups[0], room);
         const ToolCard& last = *groups[0].calls.back();
+        if (last.subject.kind == CallKind::command)
+            append(row.tail, places_of(shown_calls(groups[0])), quiet(theme.dim));
         if (last.subject.kind == CallKind::command && last.stage == Stage::completed && !last.failed() &&
             !last.goes_on())
             append(row.tail, " ✓", theme.success);

@@ -1,6 +1,8 @@
 #include "engine/tui/activity/command_names.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include "engine/policy/shell_reading.h"
 
@@ -58,8 +60,16 @@ public:
     explicit Names(std::vector<std::string>& names) : names_(names) {}
 
     void read(std::string_view text, int depth) {
+        using Role = policy::ShellReading::Role;
         const policy::ShellReading shell = policy::read_shell(text);
-        for (size_t i = 0; i < shell.commands.size(); ++i) add(shell.commands[i], shell.piped[i], depth);
+        for (size_t i = 0; i < shell.commands.size(); ++i) {
+            // "a|b)" comes as two.
+            size_t last = i;
+            while (last + 1 < shell.commands.size() && shell.piped[last + 1]) ++last;
+            if (shell.roles[i] == Role::function_name) functions_.insert(shell.commands[i].back());
+            if (shell.roles[i] == Role::runs && shell.roles[last] != Role::case_pattern)
+                add(shell.commands[i], shell.piped[i], depth);
+        }
     }
 
 private:
@@ -68,18 +78,23 @@ private:
         std::string_view wrapper;
         for (; at < words.size(); ++at) {
             const std::string& word = words[at];
+            if (policy::is_assignment(word))
+                values_[word.substr(0, word.find('='))] = word.substr(word.find('=') + 1);
             if (one_of(kWrappers, word)) {
                 wrapper = word;
             } else if (!wrapper.empty() && is_option_or_number(word)) {
-                const bool takes_value =
-                    word == "-u" || word == "--unset" || word == "-C" || word == "--chdir";
-                if (wrapper == "env" && takes_value) ++at;
+                at += takes_value(wrapper, word);
             } else if (!policy::is_assignment(word) && !one_of(kBefore, word)) {
                 break;
             }
         }
-        if (at >= words.size() || one_of(kBuiltIn, words[at])) return;
-        const std::string_view program = program_of(words[at++]);
+        if (at >= words.size()) return;
+        const auto value = words[at].starts_with('$') ? values_.find(words[at].substr(1)) : values_.end();
+        const std::string command =
+            value == values_.end() || value->second.empty() ? words[at] : value->second;
+        ++at;
+        if (one_of(kBuiltIn, command) || functions_.contains(command)) return;
+        const std::string_view program = program_of(command);
         if (program.empty() || (piped && one_of(kFilters, program))) return;
         std::string name(program);
         if (!one_of(kPlain, program)) {
@@ -93,6 +108,13 @@ private:
             add_subcommands(words, at, program, name);
         }
         names_.push_back(std::move(name));
+    }
+
+    // "sudo -u root rm": the next word belongs to the option.
+    static bool takes_value(std::string_view wrapper, std::string_view option) {
+        if (wrapper == "env") return one_of("-u --unset -C --chdir", option);
+        if (wrapper == "sudo") return one_of("-u -g -h -p -C -D -R -T -U", option);
+        return wrapper == "timeout" && one_of("-s -k", option);
     }
 
     static bool is_script_option(std::string_view word) {
@@ -116,6 +138,8 @@ private:
     }
 
     std::vector<std::string>& names_;
+    std::set<std::string> functions_;  // that the line defines itself
+    std::map<std::string, std::string> values_;
 };
 
 }  // namespace

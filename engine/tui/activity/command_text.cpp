@@ -3,9 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "base/text/display.h"
+#include "base/text/utf8.h"
+#include "base/text/width.h"
 #include "engine/tui/render/code_rows.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
@@ -13,7 +16,7 @@
 namespace zelk::tui {
 namespace {
 
-constexpr size_t kMostBytes = 8 << 20, kMostLineBytes = 16384, kMostSequence = 64;
+constexpr size_t kLongLine = 16384, kMostSequence = 64;
 
 Line bar_of(int columns, const Theme& theme) {
     return {{columns > 4 ? "  │ " : "", quiet(theme.tool_stdout), {}}};
@@ -25,6 +28,19 @@ Line note(std::string_view text, int columns, const Theme& theme) {
     return fit_line(std::move(row), columns);
 }
 
+// A terminal's: every eight columns, counted from its edge.
+std::string with_tab_stops(std::string_view text, int column) {
+    std::string out;
+    for (size_t at = 0; at < text.size();) {
+        const bool tab = text[at] == '\t';
+        const WidthStep step = tab ? WidthStep{1, 8 - column % 8} : width_step(text, at);
+        tab ? out.append(static_cast<size_t>(step.columns), ' ') : out.append(text, at, step.size);
+        column += step.columns;
+        at += step.size;
+    }
+    return out;
+}
+
 std::string more_lines(size_t count) {
     return fmt::format("… {} {} more", count, count == 1 ? "line" : "lines");
 }
@@ -33,7 +49,7 @@ std::string more_lines(size_t count) {
 
 CommandText::TextLine* CommandText::line(Stream& stream, bool to_stderr) {
     if (stream.line == SIZE_MAX) {
-        if (bytes_ >= kMostBytes) return nullptr;
+        if (bytes_ >= most_bytes_) return nullptr;
         stream.line = lines_.size();
         lines_.push_back({{}, to_stderr});
     }
@@ -43,8 +59,7 @@ CommandText::TextLine* CommandText::line(Stream& stream, bool to_stderr) {
 void CommandText::text(Stream& stream, bool to_stderr, std::string_view bytes) {
     TextLine* into = line(stream, to_stderr);
     if (!into) return;
-    if (std::exchange(stream.returned, false)) into->text.clear();
-    bytes = bytes.substr(0, kMostLineBytes - std::min(kMostLineBytes, into->text.size()));
+    bytes = bytes.substr(0, most_bytes_ - std::min(most_bytes_, bytes_));
     into->text += bytes;
     bytes_ += bytes.size();
 }
@@ -92,6 +107,11 @@ void CommandText::write(std::string_view bytes, bool to_stderr) {
             bytes.remove_prefix(1);
             continue;
         }
+        if (bytes[0] != '\n' && std::exchange(stream.returned, false) && stream.line != SIZE_MAX) {
+            std::string& old = lines_[stream.line].text;
+            bytes_ -= old.size();
+            old.clear();
+        }
         const size_t plain = std::min(bytes.find_first_of("\n\r\x1b"), bytes.size());
         if (plain) text(stream, to_stderr, bytes.substr(0, plain));
         if (plain == bytes.size()) return;
@@ -111,19 +131,24 @@ void CommandText::write(std::string_view bytes, bool to_stderr) {
 }
 
 void CommandText::finish() {
+    std::vector<size_t> wiped;  // lines that a progress bar left blank
     for (bool to_stderr : {false, true}) {
         Stream& stream = streams_[to_stderr];
         if (stream.state != Stream::State::text) text(stream, to_stderr, printable(stream.sequence));
+        if (stream.line != SIZE_MAX && lines_[stream.line].text.empty()) wiped.push_back(stream.line);
         stream = {};
     }
+    std::ranges::sort(wiped, std::greater());
+    for (size_t line : wiped) lines_.erase(lines_.begin() + static_cast<ptrdiff_t>(line));
 }
 
 void CommandText::add_row(const TextLine& line, int columns, const Theme& theme,
                           std::vector<Line>& rows) const {
     const Line bar = bar_of(columns, theme);
+    std::string shown = printable(line.text, Keep::lines_and_tabs);
+    if (shown.contains('\t')) shown = with_tab_stops(shown, line_width(bar));
     Line text;
-    append(text, printable(line.text, Keep::lines_and_tabs),
-           quiet(line.to_stderr ? theme.tool_stderr : theme.tool_stdout));
+    append(text, shown, quiet(line.to_stderr ? theme.tool_stderr : theme.tool_stdout));
     wrap(text, {.columns = columns, .first = bar, .rest = bar}, rows);
 }
 
@@ -143,7 +168,11 @@ void CommandText::last_rows(int columns, int most_rows, const Theme& theme, std:
     std::vector<std::vector<Line>> shown;
     for (int room = most_rows; first > 0 && room > 0; --first) {
         std::vector<Line>& its = shown.emplace_back();
-        add_row(lines_[first - 1], columns, theme, its);
+        const TextLine& last = lines_[first - 1];
+        if (last.text.size() > kLongLine)
+            add_row({std::string(utf8_suffix(last.text, kLongLine)), last.to_stderr}, columns, theme, its);
+        else
+            add_row(last, columns, theme, its);
         room -= static_cast<int>(its.size());
         if (room < 0) its.erase(its.begin(), its.begin() - room);
     }

@@ -14,6 +14,9 @@ struct Theme;
 // return replaces its line, as on a terminal. The two streams may come in pieces that cut anything.
 class CommandText {
 public:
+    CommandText() = default;
+    explicit CommandText(size_t most_bytes)
+        : most_bytes_(most_bytes) {}  // lines behind them are only counted
     void write(std::string_view bytes, bool to_stderr);
     void finish();
     bool empty() const { return lines_.empty(); }
@@ -33,7 +36,7 @@ private:
     struct Stream {
         enum class State : uint8_t { text, escape, control, command, command_escape } state{};
         std::string sequence;  // the escape sequence that is being read
-        bool returned{};       // a carriage return came last
+        bool returned{};  // a carriage return came last: unless a line feed follows, the line begins anew
         size_t line = SIZE_MAX;
     };
     void text(Stream& stream, bool to_stderr, std::string_view bytes);
@@ -41,6 +44,7 @@ private:
     TextLine* line(Stream& stream, bool to_stderr);
     void add_row(const TextLine& line, int columns, const Theme& theme, std::vector<Line>& rows) const;
 
+    size_t most_bytes_ = 8 << 20;
     std::vector<TextLine> lines_;
     size_t bytes_ = 0, dropped_ = 0;  // dropped: lines that were too many to keep
     Stream streams_[2];

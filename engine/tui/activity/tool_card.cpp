@@ -8,11 +8,14 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
+#include "engine/sessions/load/turn_builder.h"
 #include "engine/tools/paths.h"
 #include "engine/tools/wording/outcomes.h"
+#include "engine/tools/wording/titles.h"
 #include "engine/tui/activity/argument_rows.h"
 #include "engine/tui/activity/failure_reason.h"
 #include "engine/tui/activity/process_text.h"
@@ -46,7 +49,7 @@ std::string_view failure_verb(std::string_view tool) {
         {"folder_tree", "map"},       {"file_outline", "outline"},  {"json_query", "read"},
         {"diff_files", "diff"},       {"git_history", "read"}};
     auto found = std::ranges::find(kVerbs, tool, &Verb::tool);
-    return found == std::end(kVerbs) ? std::string_view() : found->verb;
+    return found == std::end(kVerbs) ? "run" : found->verb;
 }
 
 bool call_ended_badly(const ActionEnd& end) {
@@ -133,27 +136,48 @@ std::string_view without_frame(std::string_view text) {
     return text;
 }
 
-// What the call would do: "read", "run". `subject` comes from a title, which may go on with "for" or "to".
+// What the call would do: "read", "run"; empty: it would use something. `subject` comes from a title, which
+// may go on with "for" or "to".
 std::string_view deed_of(const ToolCard& card, std::string& subject) {
-    if (card.subject.kind != CallKind::terminal) return failure_verb(card.call.name);
+    switch (card.subject.kind) {
+        case CallKind::terminal: break;
+        case CallKind::subagent:
+        case CallKind::mcp: return {};
+        case CallKind::tool_opened:
+        case CallKind::skill_opened: return "open";
+        case CallKind::catalogue: return "search";
+        default: return failure_verb(card.call.name);
+    }
     for (std::string_view before : {"for ", "input to ", "to "})
         if (subject.starts_with(before)) subject.erase(0, before.size());
     if (!card.subject.text.empty()) subject = card.subject.text;
     return card.subject.action == "stop" ? "stop" : card.subject.types ? "write to" : "read from";
 }
 
-// Tools that have no verb of their own are used, or not.
+void tell_subagent_failure(const ToolCard& card, Headline& line) {
+    const std::string& action = card.subject.action;
+    const std::string_view how =
+        card.result ? tools::subagent_failure_word(card.result->output) : std::string_view("Failed");
+    if (action == "message" && how == "Busy") line.subject += " (busy)";
+    if (how == "Failed" || (action == "message" && how == "Busy"))
+        line.verb = "Couldn't " + (action == "wait"     ? "wait for"
+                                   : action == "status" ? "check"
+                                   : action.empty()     ? "message"
+                                                        : action);
+    else
+        line.verb = action == "message" && how == "Interrupted" ? "Cancelled message to" : std::string(how);
+}
+
 void tell_failure(const ToolCard& card, Headline& line) {
-    const bool is_subagent = card.subject.kind == CallKind::subagent;
+    if (line.subject.ends_with(": " + card.call.name)) line.subject = card.call.name;  // we don't have it
+    if (card.subject.kind == CallKind::subagent) return tell_subagent_failure(card, line);
     const std::string_view verb = deed_of(card, line.subject);
     if (!verb.empty()) {
         line.verb = fmt::format("Couldn't {}", verb);
         return;
     }
-    const std::string_view how = is_subagent && card.result
-                                     ? tools::subagent_failure_word(card.result->output)
-                                     : std::string_view("Failed");
-    tools::UsePhrase phrase = tools::failed_use(line.subject.empty() ? card.call.name : line.subject, how);
+    tools::UsePhrase phrase =
+        tools::failed_use(line.subject.empty() ? card.call.name : line.subject, "Failed");
     line.verb = std::move(phrase.verb);
     line.subject = std::move(phrase.object);
 }
@@ -174,11 +198,15 @@ bool is_held_command(const ToolCard& card) {
            card.text == policy::outcome_words(policy::PermissionOutcome::review_caution, {}).card;
 }
 
-Headline headline(const ToolCard& card) {
+static Headline headline(const ToolCard& card, std::string_view where) {
+    if (card.subject.kind == CallKind::question && card.result &&
+        card.result->output == sessions::kStoppedWhileRunning)
+        return {.verb = "Couldn't ask you · zelk stopped", .subject = {}, .reason = {}};
     const size_t blank = card.title.find(' ');
     Headline line{.verb = card.title.substr(0, blank),
                   .subject = blank == std::string::npos ? "" : card.title.substr(blank + 1),
                   .reason = {}};
+    if (!where.empty() && line.subject.starts_with(where)) line.subject.erase(0, where.size() + 1);
     if (card.result && card.result->subagent_started && line.verb == "Messaged") line.verb = "Started";
     if (card.held && !card.ended()) {
         const std::string_view verb = deed_of(card, line.subject);
@@ -190,6 +218,11 @@ Headline headline(const ToolCard& card) {
     constexpr std::string_view kWait = "Waiting for ";
     if (card.stage == Stage::cancelled && card.text == "Cancelled" && card.title.starts_with(kWait))
         return {.verb = "Stopped waiting for", .subject = card.title.substr(kWait.size()), .reason = {}};
+    if (card.stage == Stage::failed && !card.text.empty() && is_lower(card.text[0])) {
+        tell_failure(card, line);
+        line.reason = card.text;
+        return line;
+    }
     if (!card.text.empty() && card.text != "Failed") {
         line.verb = card.text;
         if (card.subject.kind == CallKind::terminal)
@@ -207,6 +240,13 @@ Headline headline(const ToolCard& card) {
     else if (card.stage == Stage::failed)
         tell_failure(card, line);
     if (card.failed() && card.result) line.reason = failure_reason(card.call, *card.result);
+    return line;
+}
+
+Headline headline(const ToolCard& card) {
+    const std::string_view where = tools::place_words(card.placement);
+    Headline line = headline(card, where);
+    if (!where.empty()) line.verb.append(" ").append(where);
     return line;
 }
 
@@ -235,7 +275,8 @@ bool answer_rows(const ToolCard& card, int columns, const Theme& theme, std::vec
 bool ToolCard::failed() const {
     if (stage == Stage::failed) return true;
     const auto& process = result ? result->process : std::nullopt;
-    return stage == Stage::completed && process && is_command(call) && call_ended_badly(*process);
+    return stage == Stage::completed && process && is_command(call) && subject.action != "stop" &&
+           call_ended_badly(*process);
 }
 
 bool ToolCard::goes_on() const {
@@ -247,6 +288,7 @@ bool ToolCard::goes_on() const {
 void ToolCard::take(const agent::ToolActivity& activity, const std::string& workspace_root) {
     if (ended()) return;
     stage = activity.stage;
+    placement = activity.placement;
     held &= stage == Stage::announced;
     // A call that is only closed comes without its arguments: it keeps what it was called.
     if (title.empty() || activity.call.arguments_json != "{}" || activity.result) {

@@ -35,13 +35,15 @@ struct ToolCard {
     bool held{};          // until somebody allows it
     bool output_cut{};    // the session may have more of it
     bool output_lost{};   // what it had can't be read
+    policy::CommandAction::Placement placement{};
     Shared whole_output;  // of a tool that is no command, where it was read from there
 
     bool ended() const { return stage >= Stage::completed; }
     bool failed() const;
     bool goes_on() const;  // the command outlasts its call
     tools::ShownCall shown() const {
-        return {call, subject, ended(), result && result->process, result && result->subagent_started};
+        return {call,     subject, ended(), result && result->process, result && result->subagent_started,
+                placement};
     }
     void take(const agent::ToolActivity& activity, const std::string& workspace_root);
 };

@@ -8,15 +8,14 @@
 namespace zelk::tui {
 namespace {
 
-constexpr uint64_t kMostBytes = 8 << 20;
+constexpr size_t kMostBytes = 64 << 20;
 
 Result<void> read_command(ToolCard& card, const std::string& handle, sessions::OpenSession& session) {
     const Fd file = TRY(session.open_output(handle));
-    CommandText output;
-    uint64_t size = 0;
+    CommandText output(kMostBytes);
     TRY(tools::read_replay_frames(file.get(), [&](bool to_stderr, std::string_view bytes) {
         output.write(bytes, to_stderr);
-        return (size += bytes.size()) < kMostBytes;
+        return true;
     }));
     output.finish();
     card.output = std::move(output);
@@ -32,8 +31,9 @@ void restore_output(ToolCard& card, sessions::OpenSession& session) {
     Result<void> read;
     if (!replay.empty()) {
         read = read_command(card, replay, session);
-    } else if (!saved.empty() && card.result->stored_bytes <= kMostBytes) {
-        auto text = session.read_output(saved);
+    } else if (!saved.empty()) {
+        const bool fits = card.result->stored_bytes <= kMostBytes;
+        auto text = fits ? session.read_output(saved) : Result<Shared>(fail("OutputTooLarge"));
         if (text)
             card.whole_output = *text;
         else
