@@ -115,8 +115,8 @@ Tool update_plan_tool() {
                      R"("required":["step","status"]}},"explanation":{"type":"string","description":)"
                      R"("Optional: what changed in the plan, in one line."}},)"
                      R"("additionalProperties":false,"required":["plan"]})"},
-            .verb_now = "Planning",
-            .verb_done = "Planned",
+            .verb_now = "Updating",
+            .verb_done = "Updated",
             .noun = "plan",
             .group = Tool::Group::read_only,
             .prepare = prepare_plan};

@@ -14,6 +14,7 @@
 #include "base/text/utf8.h"
 #include "engine/sessions/load/turn_builder.h"
 #include "engine/tools/paths.h"
+#include "engine/tools/wording/mcp_phrase.h"
 #include "engine/tools/wording/outcomes.h"
 #include "engine/tools/wording/titles.h"
 #include "engine/tui/activity/argument_rows.h"
@@ -171,6 +172,7 @@ void tell_subagent_failure(const ToolCard& card, Headline& line) {
 void tell_failure(const ToolCard& card, Headline& line) {
     if (line.subject.ends_with(": " + card.call.name)) line.subject = card.call.name;  // we don't have it
     if (card.subject.kind == CallKind::subagent) return tell_subagent_failure(card, line);
+    if (line.subject.starts_with("mcp_")) line.subject = tools::mcp_phrase_of(line.subject);
     const std::string_view verb = deed_of(card, line.subject);
     if (!verb.empty()) {
         line.verb = fmt::format("Couldn't {}", verb);
