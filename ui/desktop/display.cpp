@@ -11,6 +11,7 @@
 
 #include "base/files/fd.h"
 #include "base/files/path.h"
+#include "base/text/cut.h"
 
 namespace zelk::ui {
 namespace {
@@ -38,7 +39,15 @@ std::shared_ptr<xcb_connection_t> connect_x() {
 }  // namespace
 
 Result<Display> choose_display() {
-    if (const char* wanted = std::getenv("QT_QPA_PLATFORM"); wanted && *wanted) return Display();
+    if (const char* wanted = std::getenv("QT_QPA_PLATFORM"); wanted && *wanted) {
+        // Where none of those can be reached, Qt would end the process by a crash.
+        for (std::string_view name : split(wanted, ';'))
+            if (name.starts_with("xcb")       ? connect_x() != nullptr
+                : name.starts_with("wayland") ? wayland_answers()
+                                              : true)
+                return Display();
+        return fail("NoDisplay");
+    }
     const std::shared_ptr<xcb_connection_t> x = connect_x();
     if (wayland_answers()) return Display{x ? "wayland;xcb" : "wayland", x};
     if (x) return Display{"xcb", x};
