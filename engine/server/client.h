@@ -47,7 +47,7 @@ private:
 class UntilLeft {
 public:
     UntilLeft(const Client& client, const Cancel& cancel)
-        : stop(cancel.child()), on_left_(client.left(), [stop = stop] { stop.request(); }) {}
+        : stop(cancel.child()), on_left_(client.left(), [work = stop] { work.request(); }) {}
     const Cancel stop;
 
 private:

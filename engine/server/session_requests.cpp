@@ -310,9 +310,9 @@ Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
     auto loaded = config::load_settings(server.folder, load_options(server));
     if (!loaded) {
         rpc::ErrorBody error = describe(loaded.error());
-        if (error.message == loaded.error().name)
-            error = {rpc::kInternalError,
-                     loaded.error().text.empty() ? "Failed to load startup state" : loaded.error().text};
+        if (const std::string& text = loaded.error().text; error.message == loaded.error().name)
+            error = text.empty() ? rpc::ErrorBody{rpc::kInternalError, "Failed to load startup state"}
+                                 : rpc::ErrorBody{rpc::kInvalidRequest, text};
         return refuse(std::move(error));
     }
     config::Settings& settings = loaded->settings;
