@@ -45,6 +45,7 @@ TEST(FailureReason, IsTheLineThatTellsMost) {
              Case{"cat: src/a.c: No such file or directory", "No such file or directory"},
              Case{"12 tests\\n3 tests failed\\nmake: *** [all] Error 1", "3 tests failed"},
              Case{"errors.txt\\nlast words", "last words"},  // a name, not a word
+             Case{"These files need formatting:\\na.c\\nb.c", "These files need formatting"},
              Case{"", ""},
          }) {
         ToolResult result{.failed = true, .output = R"({"output_delta":")" + std::string(c.output) + "\"}"};

@@ -86,6 +86,22 @@ bool speaks_for_program(std::string_view line, const std::vector<std::string_vie
            contains(programs, name);
 }
 
+// "These files are in the way:", above a list at the end; else nothing.
+std::string_view line_above_list(std::string_view output) {
+    std::vector<std::string_view> lines;
+    for (std::string_view line : split(output, '\n'))
+        if (!trim(line).empty()) lines.push_back(trim(line, "\r"));
+    auto is_indented = [](std::string_view line) { return line[0] == ' ' || line[0] == '\t'; };
+    for (size_t i = lines.size(); i-- > 0;) {
+        const std::string_view words = trim(lines[i]);
+        if (std::string_view(".!?").contains(words.back())) return {};
+        if (i + 2 < lines.size() && !is_indented(lines[i]) && !is_indented(lines[i + 1]) &&
+            words.size() > 1 && words.ends_with(':') && words.find_first_of("(=") == words.npos)
+            return words.substr(0, words.size() - 1);
+    }
+    return {};
+}
+
 std::string_view telling_line(std::string_view output, const std::vector<std::string_view>& programs) {
     std::string_view spoken, mentioned, last;
     for (std::string_view line : split(output, '\n')) {
@@ -97,7 +113,9 @@ std::string_view telling_line(std::string_view output, const std::vector<std::st
         last = line;
         if (speaks_for_program(line, programs)) spoken = line;
     }
-    return !spoken.empty() ? spoken : !mentioned.empty() ? mentioned : last;
+    if (!spoken.empty() || !mentioned.empty()) return spoken.empty() ? mentioned : spoken;
+    const std::string_view above = line_above_list(output);
+    return above.empty() ? last : above;
 }
 
 // "make: *** No rule" and "main.c:3: error: no such thing" without what stands before the words.

@@ -395,6 +395,8 @@ bool Screen::State::find_again(std::string& frame) {
     int now = replies.position ? replies.position->row : std::min(cursor.row, size.rows - 1);
     int next = now - above, row = top;
     while (next < 0 && row < own) next += height(row++);
+    // A row that is half gone stays as it is where it has text; of a frame or the composer nothing is missed.
+    if (next > 0 && row > top && places[row - 1].row == Place::kNowhere) next = 0;
     const auto shown = std::ranges::find_if(
         places, [](const Place& place) { return place.row != Place::kNowhere && !place.again; });
     if (shown != places.end() && shown->row > first) {
@@ -714,6 +716,9 @@ void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, s
 void Screen::State::leave_alternate(std::string& frame) {
     if (!alternate) return;
     if (std::exchange(mouse, false)) frame += "\x1b[?1000l\x1b[?1006l";
+    // tmux puts rows of this screen into the scrollback when the size has changed: blank, with the cursor
+    // above.
+    if (relocate) frame += "\x1b[H\x1b[2J";
     frame += "\x1b[?1049l";
     alternate.reset();
     TakenTerminal::set_alternate(false);
