@@ -123,6 +123,29 @@ TEST_F(Acp, AnswersWhatItCantUse) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
+// What a client shows of files for the agent, the agent could have read.
+TEST_F(Acp, SaysWhatTheAgentMayRead) {
+    use_model(zelk.home, model.url("/v1"),
+              R"("permission":{"read":{"secret/**":"deny","notes/**":"ask","/etc/hosts":"allow"}},)");
+    for (const auto& [mode, words] : {std::pair("--ask", "allow deny deny allow ask deny"),
+                                      std::pair("--full-access", "allow allow allow allow allow allow")}) {
+        AcpClient client(zelk.command({"acp", mode}));
+        const std::string session = client.open_session();
+        auto ask = [&](const std::string& path) {
+            return R"({"sessionId":")" + session + R"(","path":)" + json::quoted(path) + "}";
+        };
+        std::string said;
+        for (const std::string& path :
+             {zelk.home / "a.css", zelk.home / "secret/b.css", zelk.home / "notes", std::string("/etc/hosts"),
+              std::string("/etc/passwd"), zelk.home / ".zelk/settings.json"}) {
+            const auto answer = json::Document::parse(client.result("_zelk/read_permission", ask(path)));
+            said += (said.empty() ? "" : " ") + std::string((*answer)["decision"].text());
+        }
+        EXPECT_EQ(said, words) << mode;
+        EXPECT_EQ(client.error("_zelk/read_permission", ask("a.css")), "-32602 Invalid params");
+    }
+}
+
 // People read what a command printed, as it runs and when the session is opened again, not the model's JSON.
 TEST_F(Acp, ShowsWhatCommandsPrinted) {
     const std::string run = R"({"action":"run","command":"echo '{\"a\":1}'; printf 'tw\\377\\n' >&2; exit )";

@@ -103,7 +103,7 @@ void Browser::State::work() {
                 lock.unlock();
                 const std::string folder = make_profile();
                 Result<std::unique_ptr<Chromium>> started = fail("FileNotFound");
-                if (!folder.empty()) started = Chromium::start(chosen, folder, scale);
+                if (!folder.empty()) started = Chromium::start(chosen, folder, scale, closed_off);
                 lock.lock();
                 profile = folder;
                 if (!started) {
@@ -237,7 +237,7 @@ bool Browser::State::check_health(Moment now) {
 }
 
 void Browser::State::take(const json::Document& message) {
-    std::lock_guard lock(mutex);
+    std::unique_lock lock(mutex);
     heard = true;
     if (const auto id = message["id"].unsigned_()) {
         const auto waiting = replies.find(*id);
@@ -256,7 +256,24 @@ void Browser::State::take(const json::Document& message) {
         return;
     }
     for (const auto& page : std::vector(pages))
-        if (!session.empty() && page->session == session) return page->take(method, message["params"]);
+        if (!session.empty() && page->session == session) {
+            page->take(method, message["params"]);
+            break;
+        }
+    const auto asked = std::exchange(questions, {});
+    lock.unlock();
+    for (const auto& question : asked) question();
+}
+
+void Browser::State::stop() {
+    Thread ending;
+    {
+        std::lock_guard lock(mutex);
+        stops = true;
+        if (thread.running()) tell();
+        ending = std::move(thread);
+    }
+    ending.join();
 }
 
 void Browser::State::end_child(std::unique_lock<std::mutex>& lock, std::string_view why) {
@@ -278,28 +295,32 @@ Browser& Browser::of_window() {
 
 bool Browser::shows_pdf() { return has_pdf_viewer(of_window().program()); }
 
-Browser::Browser(std::string program) : state_(std::make_shared<State>()) {
-    state_->program = std::move(program);
-}
+Browser::Browser(std::string program)
+    : open_(std::make_shared<State>(program, false)),
+      closed_off_(std::make_shared<State>(std::move(program), true)) {}
 
-std::shared_ptr<BrowserPage> Browser::open(Reach reach) {
-    auto inside = std::make_shared<BrowserPage::Inside>(
-        state_, runs_without_sandbox() ? std::min(reach, Reach::this_machine) : reach);
-    std::lock_guard lock(state_->mutex);
-    if (state_->program.empty()) {
+std::shared_ptr<BrowserPage> Browser::open(Reach reach, MayLoad may_load,
+                                           std::shared_ptr<BrowserPage> before) {
+    if (runs_without_sandbox()) reach = std::min(reach, Reach::this_machine);
+    const auto& state = reach == Reach::everywhere ? open_ : closed_off_;
+    auto inside = std::make_shared<BrowserPage::Inside>(state, reach, std::move(may_load));
+    std::lock_guard lock(state->mutex);
+    if (state->program.empty()) {
         inside->state.problem = kNoBrowser;
-    } else if (!state_->thread.running()) {
-        state_->stops = false;
-        state_->wake = Fd(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-        auto thread = Thread::start("browser", [state = state_.get()] { state->work(); });
+    } else if (!state->thread.running()) {
+        state->stops = false;
+        state->wake = Fd(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+        auto thread = Thread::start("browser", [own = state.get()] { own->work(); });
         if (thread)
-            state_->thread = std::move(*thread);
+            state->thread = std::move(*thread);
         else
             inside->state.problem = kCannotStart;
     }
-    state_->pages.push_back(inside);
-    if (state_->child) inside->attach();
-    return std::make_shared<BrowserPage>(std::move(inside));
+    state->pages.push_back(inside);
+    auto page = std::make_shared<BrowserPage>(inside);
+    if (before) page->go_on_from(std::move(before));
+    if (state->child) inside->attach();
+    return page;
 }
 
 bool Browser::reaches(std::string_view address) const {
@@ -309,28 +330,23 @@ bool Browser::reaches(std::string_view address) const {
     return url && is_loopback_host(url->host);
 }
 
-void Browser::set_scale(float scale) { state_->scale = scale; }
+void Browser::set_scale(float scale) { open_->scale = closed_off_->scale = scale; }
 
 void Browser::stop() {
-    Thread thread;
-    {
-        std::lock_guard lock(state_->mutex);
-        state_->stops = true;
-        if (state_->thread.running()) state_->tell();
-        thread = std::move(state_->thread);
-    }
-    thread.join();
+    for (const auto& state : {open_, closed_off_}) state->stop();
 }
 
 std::string Browser::program() const {
-    std::lock_guard lock(state_->mutex);
-    return state_->program;
+    std::lock_guard lock(open_->mutex);
+    return open_->program;
 }
 
 void Browser::use(std::string program) {
     stop();
-    std::lock_guard lock(state_->mutex);
-    state_->program = std::move(program);
+    for (const auto& state : {open_, closed_off_}) {
+        std::lock_guard lock(state->mutex);
+        state->program = program;
+    }
 }
 
 }  // namespace zelk::app

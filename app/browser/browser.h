@@ -8,6 +8,7 @@
 
 #include "base/error.h"
 #include "base/sync/cancel.h"
+#include "base/sync/thread.h"
 #include "ui/paint/image.h"
 
 // Web pages, drawn behind the scenes by Chromium where that is installed, for whoever shows them: the panel,
@@ -21,6 +22,10 @@ enum class Reach : uint8_t {
     everywhere,
 };
 
+// Asked about each file that a page wants of this machine, from the browser's thread. The answer comes once,
+// from any thread.
+using MayLoad = std::function<void(const std::string& path, std::function<void(bool)> answer)>;
+
 struct PageState {
     std::string url;  // where it is now, which follows links
     bool loading = false, can_back = false, can_forward = false;
@@ -30,7 +35,8 @@ struct PageState {
     ui::Image picture;                 // none: nothing has been drawn yet
     float width = 0, height = 0;       // of the picture, as the page counts
     uint64_t pictures = 0;             // how many there were
-    std::string problem;               // why nothing shows, in English words; `open` and `reload` try anew
+    std::vector<std::string> kept_from;  // hosts that it wanted and may not reach, since it was opened
+    std::string problem;                 // why nothing shows, in English words; `open` and `reload` try anew
 };
 
 // One page, from any thread: all that isn't said to wait returns at once, and what it does shows in `now`.
@@ -45,8 +51,8 @@ public:
 
     std::shared_ptr<const PageState> now() const;
 
-    // http, https, file, "data:text/html…" and "about:blank"; others are ignored. A file's own pictures,
-    // films and scripts load, whatever it reaches else. A PDF shows where Browser::shows_pdf().
+    // http, https, file, "data:text/html…" and "about:blank"; others are ignored. A PDF shows where
+    // Browser::shows_pdf().
     void open(std::string address);
     // A page that is text. It sees no files: one that is to has to be a file itself.
     void show(std::string html);
@@ -76,11 +82,17 @@ public:
     Result<std::string> measure(Deadline deadline, const Cancel& cancel);
 
 private:
+    friend class Browser;
+    void go_on_from(std::shared_ptr<BrowserPage> before);
+
     const std::shared_ptr<Inside> inside_;
+    const Cancel leaves_;
+    Thread mover_;  // brings along what the page before had
 };
 
-// The one child process behind all pages. It starts with the first of them and goes soon after the last, and
-// its profile with it.
+// The child process behind all pages, and a second one for those that don't reach everywhere: it knows no
+// other machine's name, as a page could tell something by asking for one. Each starts with its first page and
+// goes soon after the last, and its profile with it.
 class Browser {
 public:
     static Browser& of_window();
@@ -92,7 +104,10 @@ public:
     Browser(const Browser&) = delete;
     Browser& operator=(const Browser&) = delete;
 
-    std::shared_ptr<BrowserPage> open(Reach reach);
+    // Without `may_load` a file's page gets whatever it names, but for other pages. Whoever was signed in on
+    // the page `before` still is: its cookies and what its site has stored come along.
+    std::shared_ptr<BrowserPage> open(Reach reach, MayLoad may_load = {},
+                                      std::shared_ptr<BrowserPage> before = {});
     bool reaches(std::string_view address) const;  // a page of this user's could show it
 
     // Pixels of the screen for one of a page: counts when the child starts.
@@ -105,7 +120,7 @@ public:
     struct State;
 
 private:
-    const std::shared_ptr<State> state_;
+    const std::shared_ptr<State> open_, closed_off_;
 };
 
 }  // namespace zelk::app

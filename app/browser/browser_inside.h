@@ -24,6 +24,9 @@ using Parameters = std::function<void(json::Writer&)>;
 struct Browser::State {
     using Moment = Deadline::Clock::time_point;
 
+    State(std::string program_, bool closed_off_) : closed_off(closed_off_), program(std::move(program_)) {}
+
+    const bool closed_off;
     std::atomic<float> scale = 1;
 
     std::mutex mutex;
@@ -33,6 +36,7 @@ struct Browser::State {
     std::unique_ptr<Chromium> child;  // replaced by the thread alone
     std::string profile;              // its folder
     std::map<uint64_t, Reply> replies;
+    std::vector<std::function<void()>> questions;  // of pages: others answer them, without the mutex
     uint64_t last_id = 0;
     bool stops = false, deaf = false;  // it has stopped reading
     bool heard = false;                // the child has said something
@@ -44,6 +48,7 @@ struct Browser::State {
              Reply reply = {});
     void tell() const;  // wakes the thread
     void take(const json::Document& message);
+    void stop();
 
     void work();
     bool is_wanted() const;
@@ -60,11 +65,12 @@ private:
 };
 
 struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
-    Inside(std::shared_ptr<Browser::State> browser_, Reach reach_)
-        : browser(std::move(browser_)), reach(reach_) {}
+    Inside(std::shared_ptr<Browser::State> browser_, Reach reach_, MayLoad may_load_)
+        : browser(std::move(browser_)), reach(reach_), may_load(std::move(may_load_)) {}
 
     const std::shared_ptr<Browser::State> browser;
     const Reach reach;
+    const MayLoad may_load;
 
     struct Wish {
         enum Kind : uint8_t { nothing, address, html, film } kind = nothing;
@@ -77,7 +83,10 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
         frame;        // the browser's names for its surroundings, its place and what it shows
     Session session;  // once it can be spoken with
     bool attaching = false, closed = false;
-    bool answers = true;  // false: it was asked to, then
+    bool moving = false;          // what an earlier page had is on its way:
+    std::string cookies, stored;  // JSON, until they are there
+    std::string storing;          // names the script that stores it to the browser
+    bool answers = true;          // false: it was asked to, then
     Browser::State::Moment probed;
     float width = 640, height = 560;
     bool visible = false;
@@ -101,6 +110,7 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     void begin(Wish::Kind kind, std::string text);
     void attach();
     void attach_target();
+    void attach_with_cookies();
     void begin_session(Session its_name);
     bool is_answered(json::Value answer);  // else it has failed, or was closed
     void expect_answer();
@@ -110,6 +120,8 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     void draw();  // asks for pictures
     void acknowledge(int64_t picture);
     void take(std::string_view method, json::Value event);
+    void take_file_request(json::Value event);
+    void note_kept_from(std::string_view address);
     void take_history();
     void go_to_entry(int64_t entry);
     void log(std::string line);

@@ -10,6 +10,7 @@
 #include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
+#include "base/json/values.h"
 #include "base/net/url.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
@@ -22,7 +23,7 @@ namespace {
 
 using Wish = BrowserPage::Inside::Wish;
 
-constexpr size_t kMostLines = 200, kKeptLines = 160, kToldLines = 80, kMostAskedFor = 32;
+constexpr size_t kMostLines = 200, kKeptLines = 160, kToldLines = 80, kMostAskedFor = 32, kMostHosts = 20;
 constexpr std::string_view kCrashed = "This page has crashed.",
                            kRefused = "The browser couldn't open a page.";
 
@@ -77,6 +78,16 @@ constexpr std::string_view kPick = R"js(((x, y) => {
         text: (found.innerText || found.getAttribute('aria-label') || found.value || '').trim().slice(0, 120)});
 }))js";
 
+// What a site keeps, and how another page of the site gets it.
+constexpr std::string_view kStored = R"js((() => { try {
+    return JSON.stringify([location.origin, Object.entries(localStorage), Object.entries(sessionStorage)]);
+} catch { return ''; } })())js";
+constexpr std::string_view kStore = R"js((([origin, ...all]) => { try {
+    if (location.origin !== origin) return;
+    for (const storage of [localStorage, sessionStorage])
+        for (const [name, text] of all.shift()) storage.setItem(name, text);
+} catch {} }))js";
+
 // Many changes before the window comes to it are one.
 void once(std::atomic<bool>& due, void (*f)()) {
     if (due.exchange(true)) return;
@@ -107,15 +118,17 @@ std::string file_of(std::string_view address) {
 }
 
 // A page could show any file in a frame, or go there, and an agent that may not read it would have its
-// picture. What is called a page may be a link to something else.
-bool is_page(const std::string& path) {
+// picture. Run as a script, a list of keys tells them in its error. What is called a page or a script may be
+// a link to something else.
+bool is_of_its_kind(const std::string& path, std::string_view kind) {
     const std::string real = real_path(path).value_or(path);
-    auto is_called_one = [](std::string_view name) {
-        const std::string lower = lower_ascii(name);
-        return std::ranges::any_of(std::array{".html", ".htm", ".xhtml", ".svg", ".pdf"},
-                                   [&](std::string_view ending) { return lower.ends_with(ending); });
+    auto are_called = [&](std::initializer_list<std::string_view> endings) {
+        return std::ranges::all_of(std::array{lower_ascii(path), lower_ascii(real)}, [&](auto& name) {
+            return std::ranges::any_of(endings, [&](auto ending) { return name.ends_with(ending); });
+        });
     };
-    return is_folder(real) || (is_called_one(path) && is_called_one(real));
+    if (kind == "Document") return is_folder(real) || are_called({".html", ".htm", ".xhtml", ".svg", ".pdf"});
+    return kind != "Script" || are_called({".js", ".mjs", ".cjs"});
 }
 
 bool can_show(std::string_view address) {
@@ -165,7 +178,7 @@ void BrowserPage::Inside::fail_with(std::string_view problem) {
 
 // Each page has surroundings of its own: neither cookies nor the way out are another's.
 void BrowserPage::Inside::attach() {
-    if (attaching || closed) return;
+    if (attaching || closed || moving) return;
     attaching = true;
     browser->ask(
         {}, "Target.createBrowserContext",
@@ -182,8 +195,17 @@ void BrowserPage::Inside::attach() {
             self->browser->ask({}, "Browser.setDownloadBehavior", [&](json::Writer& to) {
                 to.member("behavior", "deny").member("browserContextId", self->context);
             });
-            self->attach_target();
+            self->attach_with_cookies();
         });
+}
+
+void BrowserPage::Inside::attach_with_cookies() {
+    if (cookies.empty()) return attach_target();
+    browser->ask(
+        {}, "Storage.setCookies",
+        [this](json::Writer& to) { to.member("browserContextId", context).key("cookies").raw(cookies); },
+        [self = shared_from_this()](json::Value) { self->attach_target(); });
+    cookies.clear();
 }
 
 bool BrowserPage::Inside::is_answered(json::Value answer) {
@@ -233,10 +255,19 @@ void BrowserPage::Inside::begin_session(Session its_name) {
     for (std::string_view part : {"Page.enable", "Log.enable"}) browser->ask(its_name, part);
     browser->ask(its_name, "Page.addScriptToEvaluateOnNewDocument",
                  [](json::Writer& to) { to.member("source", kPickers).member("worldName", "zelk"); });
-    browser->ask(its_name, "Fetch.enable", [](json::Writer& to) {
-        to.key("patterns").begin_array().begin_object();
-        to.member("urlPattern", "file://*").member("resourceType", "Document").end_object().end_array();
+    browser->ask(its_name, "Fetch.enable", [self = shared_from_this()](json::Writer& to) {
+        to.key("patterns").begin_array().begin_object().member("urlPattern", "file://*");
+        if (!self->may_load) to.member("resourceType", "Document");
+        to.end_object().end_array();
     });
+    if (!stored.empty())
+        browser->ask(
+            its_name, "Page.addScriptToEvaluateOnNewDocument",
+            [this](json::Writer& to) {
+                to.member("source", fmt::format("{}({})", kStore, std::exchange(stored, {})))
+                    .member("worldName", "zelk");
+            },
+            [self = shared_from_this()](json::Value added) { self->storing = text_of(added["identifier"]); });
     // A page that is sent elsewhere before it has answered once may crash.
     browser->ask(its_name, "Runtime.enable", {}, [self = shared_from_this(), its_name](json::Value) {
         if (self->closed) return;
@@ -265,6 +296,7 @@ void BrowserPage::Inside::begin(Wish::Kind kind, std::string text) {
     wish = {kind, std::move(text)};
     ++visits;
     started = arrived = false;
+    state.kept_from.clear();
     if (!browser->program.empty()) state.problem.clear(), state.loading = true;
     if (!session.empty())
         expect_answer(), go();
@@ -317,15 +349,9 @@ void BrowserPage::Inside::take(std::string_view method, json::Value event) {
         picture_width = static_cast<float>(event["metadata"]["deviceWidth"].number().value_or(0));
         picture_height = static_cast<float>(event["metadata"]["deviceHeight"].number().value_or(0));
     } else if (method == "Fetch.requestPaused") {
-        const std::string_view address = event["request"]["url"].text();
-        const std::string file = file_of(address);
-        const bool allowed =
-            !file.empty() && ((is_outermost() && contains(asked_for, file)) || is_page(file));
-        ask(allowed ? "Fetch.continueRequest" : "Fetch.failRequest", [&](json::Writer& to) {
-            to.member("requestId", event["requestId"].text());
-            if (!allowed) to.member("errorReason", "AccessDenied");
-        });
-        if (!allowed) log(console_line("warn", "A page may not show this file by itself", address));
+        take_file_request(event);
+    } else if (method == "Page.frameStartedNavigating") {
+        note_kept_from(event["url"].text());
     } else if (method == "Page.frameStartedLoading" && is_outermost()) {
         state.loading = started = true;
         change();
@@ -333,6 +359,9 @@ void BrowserPage::Inside::take(std::string_view method, json::Value event) {
         if (!started && !arrived) return;  // that was the page before
         take_history();
         state.loading = false;
+        if (!storing.empty())
+            ask("Page.removeScriptToEvaluateOnNewDocument",
+                [this](json::Writer& to) { to.member("identifier", std::exchange(storing, {})); });
         if (wish.kind == Wish::film)
             ask("Runtime.evaluate", [](json::Writer& to) {
                 to.member("expression", "document.querySelector('video').play()").member("userGesture", true);
@@ -374,8 +403,52 @@ void BrowserPage::Inside::take(std::string_view method, json::Value event) {
         session = alive;  // it can go elsewhere
         attaching = true;
     } else if (auto line = read_console_line(method, event)) {
+        if (const json::Value entry = event["entry"]; entry["source"].text() == "network") {
+            const std::string_view text = entry["text"].text();
+            const size_t socket = text.find("'ws");  // of these only the text tells the address
+            note_kept_from(socket == text.npos
+                               ? entry["url"].text()
+                               : text.substr(socket + 1, text.find('\'', socket + 1) - socket - 1));
+        }
         log(std::move(*line));
     }
+}
+
+// The answer about a file may take a while, and comes from another thread.
+void BrowserPage::Inside::take_file_request(json::Value event) {
+    const std::string address = text_of(event["request"]["url"]), file = file_of(address);
+    const std::string_view kind = event["resourceType"].text();
+    auto settle = [self = shared_from_this(), asked = session, id = text_of(event["requestId"]),
+                   address](bool allowed) {
+        if (self->session != asked) return;
+        self->ask(allowed ? "Fetch.continueRequest" : "Fetch.failRequest", [&](json::Writer& to) {
+            to.member("requestId", id);
+            if (!allowed) to.member("errorReason", "AccessDenied");
+        });
+        if (!allowed) self->log(console_line("warn", "A page may not show this file by itself", address));
+    };
+    const bool is_named = kind == "Document" && event["frameId"].text() == frame && contains(asked_for, file);
+    if (is_named) return settle(true);
+    if (file.empty() || !is_of_its_kind(file, kind)) return settle(false);
+    if (!may_load) return settle(true);
+    browser->questions.emplace_back([this, self = shared_from_this(), file, settle] {
+        may_load(real_path(file).value_or(file), [self, settle](bool allowed) {
+            std::lock_guard lock(self->browser->mutex);
+            settle(allowed);
+        });
+    });
+}
+
+void BrowserPage::Inside::note_kept_from(std::string_view address) {
+    if (reach == Reach::everywhere || state.kept_from.size() == kMostHosts) return;
+    for (const auto& [socket, page] : {std::pair("ws://", "http://"), std::pair("wss://", "https://")})
+        if (address.starts_with(socket))
+            return note_kept_from(page + std::string(address.substr(std::string_view(socket).size())));
+    if (web_scheme(address).empty()) return;
+    const auto url = Url::parse(address);
+    if (!url || is_loopback_host(url->host) || contains(state.kept_from, url->host)) return;
+    state.kept_from.push_back(url->host);
+    change();
 }
 
 void BrowserPage::Inside::acknowledge(int64_t number) {
@@ -455,6 +528,8 @@ Result<std::string> BrowserPage::Inside::wait_for(
 }
 
 BrowserPage::~BrowserPage() {
+    leaves_.request();
+    mover_.join();
     std::lock_guard lock(inside_->browser->mutex);
     inside_->closed = true;
     if (!inside_->context.empty())
@@ -496,6 +571,41 @@ void BrowserPage::film(std::string address) {
     inside_->begin(Wish::film, std::move(address));
 }
 
+// With the mutex held, which the thread waits for.
+void BrowserPage::go_on_from(std::shared_ptr<BrowserPage> before) {
+    static constexpr std::chrono::milliseconds kPatience(1500);
+    auto move = [inside = inside_, other = std::move(before), stop = leaves_]() mutable {
+        auto ask_for_all = [from = other->inside_](const auto& done) {
+            from->browser->ask(
+                {}, "Storage.getCookies",
+                [&](json::Writer& to) { to.member("browserContextId", from->context); },
+                [from, done](json::Value answer) {
+                    const json::Value cookies = answer["cookies"];
+                    from->evaluate(
+                        std::string(kStored),
+                        [done, all = cookies ? json::compact(cookies) : "[]"](const std::string& stored) {
+                            done(fmt::format("[{},{}]", all, stored.empty() ? "null" : stored));
+                        });
+                });
+        };
+        const auto had = other->inside_->wait_for(ask_for_all, Deadline::in(kPatience), stop);
+        other.reset();
+        const auto document = json::Document::parse(had.value_or("[]"));
+        const json::Value all = document ? document->root() : json::Value();
+        std::lock_guard lock(inside->browser->mutex);
+        if (all[0].size() > 0) inside->cookies = json::compact(all[0]);
+        if (all[1].is(json::Kind::array)) inside->stored = json::compact(all[1]);
+        inside->moving = false;
+        if (inside->browser->child)
+            inside->attach();
+        else if (inside->browser->wake)
+            inside->browser->tell();
+    };
+    auto thread = Thread::start("browser-move", std::move(move));
+    inside_->moving = thread.has_value();
+    if (thread) mover_ = std::move(*thread);
+}
+
 void BrowserPage::reload() {
     std::lock_guard lock(inside_->browser->mutex);
     Inside& page = *inside_;
@@ -504,6 +614,7 @@ void BrowserPage::reload() {
     page.expect_answer();
     page.started = page.arrived = false;
     page.state.loading = true;
+    page.state.kept_from.clear();
     page.ask("Page.reload");
     page.change();
 }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "app/browser/chromium.h"
 #include "app/browser/console_lines.h"
 #include "app/browser/film_page.h"
 #include "app/browser/page_view.h"
@@ -41,7 +42,7 @@ void go_to(MainWindow& window, Cx& cx, std::string_view typed) {
     const std::string address = full_address(typed);
     if (address.empty()) return;
     if (Browser::of_window().reaches(address)) {
-        TaskPages::of_window().open(window.app.current_thread_id, address);
+        TaskPages::of_window().open(window.app.current_thread_id, address, Opener::person);
         window.memory.of<BrowserMemory>().written.clear();
     } else {
         open_with_system(address);
@@ -280,6 +281,36 @@ Element launcher(MainWindow& window, Cx& cx, BrowserMemory& memory) {
     return std::move(tab).child(ui::fade_in(std::move(rows), "pv-list", 4));
 }
 
+// What a page lacks that the agent opened, and the one click that brings it.
+Element kept_from_bar(MainWindow& window, Cx& cx, const std::vector<std::string>& hosts) {
+    const Theme& theme = cx.theme();
+    Element bar =
+        ui::row()
+            .id("pv-kept")
+            .rigid()
+            .height(34)
+            .padding(ui::Edges{14, 0, 8, 0})
+            .gap(8)
+            .align(ui::Align::center)
+            .text_size(12)
+            .fill(theme.tint_soft)
+            .child(ui::text(translate("Not reached: {hosts}", {{"hosts", printable(join(hosts, ", "))}}))
+                       .colour(theme.text_soft)
+                       .ellipsis()
+                       .fill_rest()
+                       .tooltip(printable(join(hosts, "\n"))));
+    if (runs_without_sandbox()) return bar;
+    return std::move(bar).child(
+        ui::text_button("pv-let", translate("Let this page reach the web"), true, theme)
+            .height(24)
+            .padding(10, 0)
+            .text_size(11.5f)
+            .on_click(cx.listen([task = window.app.current_thread_id](MainWindow&, Cx& now) {
+                TaskPages::of_window().let_reach_web(task);
+                now.notify();
+            })));
+}
+
 Element viewport(MainWindow& window, Cx& cx, const TaskPages::Known& known, const PageState& now) {
     const Theme& theme = cx.theme();
     if (!now.problem.empty())
@@ -294,7 +325,10 @@ Element viewport(MainWindow& window, Cx& cx, const TaskPages::Known& known, cons
                        .text_size(13, 19)
                        .colour(theme.text_muted))
             .child(ui::text_button("pv-again", translate("Reload"), true, theme)
-                       .on_click(with(cx, known.page, [](BrowserPage& page) { page.reload(); })));
+                       .on_click(cx.listen([](MainWindow& in, Cx& again) {
+                           refresh_browser(in, again, {});
+                           again.notify();
+                       })));
     // Pages expect a white sheet under them.
     Element view =
         ui::row()
@@ -355,12 +389,13 @@ TabHead browser_head(MainWindow& window, Cx& cx, std::string_view) {
 void browser_shown(MainWindow& window, Cx& cx, std::string_view) {
     const TaskPages::Known known = page_of(window);
     if (!Browser::is_installed() || known.page) return;
-    const std::string address = known.address.empty() ? entry_address(window) : known.address;
+    if (!known.address.empty()) return;  // it comes back when it is drawn
+    const std::string address = entry_address(window);
     if (!address.empty() && Browser::of_window().reaches(address)) go_to(window, cx, address);
 }
 
 void refresh_browser(MainWindow& window, Cx&, std::string_view) {
-    if (const auto page = page_of(window).page) page->reload();
+    TaskPages::of_window().reload(window.app.current_thread_id);
 }
 
 void open_in_browser(MainWindow& window, Cx& cx, const std::string& address) {
@@ -377,17 +412,16 @@ void connect_browser(MainWindow& window, Cx& cx) {
 Element browser_tab(MainWindow& window, Cx& cx, std::string_view) {
     auto& memory = window.memory.of<BrowserMemory>();
     TaskPages::Known known = page_of(window);
-    if (!known.page && !known.address.empty() && Browser::of_window().reaches(known.address))
-        known.page =
-            TaskPages::of_window().open(window.app.current_thread_id, known.address);  // it comes back
+    if (!known.page && !known.address.empty() && Browser::of_window().reaches(known.address)) {
+        TaskPages::of_window().bring_back(window.app.current_thread_id);
+        known = page_of(window);
+    }
     write_address(memory, window.app.current_thread_id, known.address);
     if (!known.page) return launcher(window, cx, memory);
     const auto now = known.page->now();
-    Element tab = ui::column()
-                      .id("browser-tab")
-                      .fill_rest()
-                      .child(full_bar(memory, cx, known, *now))
-                      .child(viewport(window, cx, known, *now));
+    Element tab = ui::column().id("browser-tab").fill_rest().child(full_bar(memory, cx, known, *now));
+    if (!known.kept_from.empty()) tab.add(kept_from_bar(window, cx, known.kept_from));
+    tab = std::move(tab).child(viewport(window, cx, known, *now));
     if (memory.console) tab.add(console_panel(memory, cx, known, *now));
     return tab;
 }

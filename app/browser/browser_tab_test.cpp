@@ -1,5 +1,8 @@
 #include "app/browser/browser_tab.h"
 
+#include <fmt/format.h>
+
+#include "app/browser/chromium.h"
 #include "app/panel/panel.h"
 #include "app/state/transcript.h"
 #include "app/window/window_test.h"
@@ -103,6 +106,33 @@ TEST_F(BrowserTab, TheAgentSeesTheSamePage) {
     EXPECT_TRUE(audit.contains(R"(\"desktop\":{\"title\":\"Stand-in\"},\"mobile\":{\"title\":)"));
     EXPECT_TRUE(audit.contains("data:image/png;base64,"));
     EXPECT_TRUE(window->wait_for([&] { return window->find("pv-viewport") != nullptr; }));
+}
+
+// It could carry off what the agent knows. A click, and the task's pages are whole.
+TEST_F(BrowserTab, WhatTheAgentOpensUnaskedReachesNobodyElse) {
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "ask");
+    for (std::string_view page : {"fonts", "fonts", "b"})
+        model.add({.calls = {{"browser_inspect", fmt::format(R"({{"url":":3000/{}"}})", page)}}});
+    model.add({.text = "Seen."});
+    open();
+    say("look at it");
+    ASSERT_TRUE(sees("transcript", "Seen."));
+    const std::string said = model.requests().at(1).results.back();
+    EXPECT_TRUE(said.contains("The page didn't reach fonts.test: it may only reach this machine.")) << said;
+    auto& pages = TaskPages::of_window();
+    const std::string task = main->app.current_thread_id;
+    EXPECT_EQ(pages.of(task).by, Opener::agent);
+    EXPECT_TRUE(pages.of(task).kept_from.empty());  // of the last page
+
+    const auto held = pages.open(task, ":3000/fonts", Opener::agent);
+    ASSERT_TRUE(sees("pv-kept", "fonts.test"));
+    if (runs_without_sandbox()) return;  // nothing reaches more then
+    ASSERT_TRUE(window->click("pv-let"));
+    settle();
+    EXPECT_NE(pages.of(task).page, held);
+    EXPECT_FALSE(window->find("pv-kept"));
+    const auto whole = pages.of(task).page;
+    EXPECT_EQ(pages.open(task, ":3000/b", Opener::agent), whole);  // it holds for the task
 }
 
 }  // namespace

@@ -9,14 +9,17 @@
 
 #include <algorithm>
 #include <functional>
+#include <thread>
 
 #include "app/browser/chromium.h"
 #include "app/browser/console_lines.h"
 #include "app/browser/local_servers.h"
 #include "base/contains.h"
+#include "base/files/resolve_path.h"
 #include "base/json/json.h"
 #include "base/net/http_server.h"
 #include "base/process/environment.h"
+#include "base/text/cut.h"
 #include "tests/temp_folder.h"
 #include "ui/application.h"
 
@@ -249,6 +252,43 @@ TEST_F(RealBrowser, ASelectBoxOpensInsideThePicture) {
     EXPECT_EQ(page->now()->console.at(0), "[log] two (a.html:2)");
 }
 
+// Whatever asks for it: a person is to know what a page lacks.
+TEST_F(RealBrowser, AHeldBackPageTellsWhatItDidntReach) {
+    const auto page = open(file("a.html", R"html(<link rel="stylesheet" href="https://fonts.test/a.css">
+<img src="http://127.0.0.1:1/a.png"><iframe src="https://frame.test/"></iframe>
+<script>new WebSocket('wss://live.test/'); fetch('http://data.test/x?y').catch(() => 0)</script>)html"));
+    EXPECT_TRUE(comes([&] { return page->now()->kept_from.size() == 4; }));
+    std::vector<std::string> hosts = page->now()->kept_from;
+    std::ranges::sort(hosts);
+    EXPECT_EQ(hosts, (std::vector<std::string>{"data.test", "fonts.test", "frame.test", "live.test"}));
+}
+
+// An error of what is no script would tell its words: "abc123 is not defined".
+TEST_F(RealBrowser, AFilesPageGetsOnlyWhatMayBeRead) {
+    home.write("keys.env", "KEY=abc123");
+    home.write("part.js", "console.log('a part')");
+    home.write("secret/more.js", "console.log('more')");
+    const std::string root = *real_path(home.path());
+    const auto page = browser->open(Reach::this_machine, [root](const std::string& path, const auto& answer) {
+        std::thread([=] { answer(!path.starts_with(root + "/secret")); }).detach();
+    });
+    page->open(file("a.html",
+                    "<script src='keys.env'></script><script src='secret/more.js'></script>"
+                    "<iframe src='secret/'></iframe><img src='secret/a.png'>"
+                    "<script src='part.js'></script>"));
+    ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
+    EXPECT_TRUE(comes([&] { return contains(page->now()->console, "[log] a part (part.js:1)"); }));
+    auto refused = [&] {
+        return std::ranges::count_if(page->now()->console, [](const std::string& line) {
+            return line.starts_with("[warn] A page may not show this file by itself");
+        });
+    };
+    const bool all_refused = comes([&] { return refused() == 4; });
+    const std::string all = join(page->now()->console, "\n");
+    EXPECT_TRUE(all_refused) << all;
+    EXPECT_FALSE(all.contains("abc123") || all.contains("[log] more")) << all;
+}
+
 // Else an agent would see in its picture what it may not read.
 TEST_F(RealBrowser, APageShowsNoFilesByItself) {
     home.write("secret.txt", "12345");
@@ -273,6 +313,26 @@ TEST_F(RealBrowser, APageShowsNoFilesByItself) {
     page->open("file://" + (home / "100% secret.txt"));  // the person
     ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
     EXPECT_TRUE(page->summary(soon(), Cancel::never())->contains("12345"));
+}
+
+// Person and agent share a page, but not how far it reaches.
+TEST_F(RealBrowser, WhoIsSignedInStaysSoWhereAnotherPageGoesOn) {
+    const auto server = *http::Server::start([](const http::ServerRequest& request, http::Responder& answer) {
+        const bool signs_in = request.target == "/in";
+        answer.reply(200,
+                     {{"Content-Type", "text/html"}, {"Set-Cookie", signs_in ? "id=7; HttpOnly" : "b=1"}},
+                     signs_in ? "<script>localStorage.word = 'k'</script>"
+                              : fmt::format("<script>document.write(localStorage.word)</script>{}",
+                                            request.header("Cookie")));
+    });
+    const std::string site = fmt::format("http://localhost:{}/", server->port());
+    auto page = open(site + "in");
+    ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
+    const auto next = browser->open(Reach::this_machine, {}, std::move(page));
+    next->open(site);
+    ASSERT_TRUE(next->loaded(soon(), Cancel::never()));
+    const std::string shown = *next->summary(soon(), Cancel::never());
+    EXPECT_TRUE(shown.contains("\"kid=7\"")) << shown;
 }
 
 // By whatever way a page could carry something off.

@@ -17,7 +17,8 @@ namespace {
 
 constexpr size_t kLongestMessage = 64 << 20, kMostUnsent = 16 << 20;
 
-std::vector<std::string> arguments(const std::string& program, const std::string& profile, float scale) {
+std::vector<std::string> arguments(const std::string& program, const std::string& profile, float scale,
+                                   bool closed_off) {
     std::vector<std::string> all{
         program,
         "--headless=new",
@@ -37,6 +38,9 @@ std::vector<std::string> arguments(const std::string& program, const std::string
         "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
     };
     if (runs_without_sandbox()) all.emplace_back("--no-sandbox");
+    // WebRTC looks for its servers past every proxy.
+    if (closed_off)
+        all.emplace_back("--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE *.localhost");
     return all;
 }
 
@@ -58,7 +62,7 @@ bool has_pdf_viewer(std::string_view program) {
 bool runs_without_sandbox() { return ::geteuid() == 0; }
 
 Result<std::unique_ptr<Chromium>> Chromium::start(const std::string& program, const std::string& profile,
-                                                  float scale) {
+                                                  float scale, bool closed_off) {
     int to[2], from[2];
     // A socket, to which one can write though nobody reads any more.
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, to) != 0) return fail_errno(errno);
@@ -67,7 +71,7 @@ Result<std::unique_ptr<Chromium>> Chromium::start(const std::string& program, co
     Fd its_output(from[1]), answers(from[0]);
     ::fcntl(answers.get(), F_SETPIPE_SZ, 1 << 20);  // a picture at once
     ::fcntl(answers.get(), F_SETFL, O_NONBLOCK);
-    Child child = TRY(Child::start({.argv = arguments(program, profile, scale),
+    Child child = TRY(Child::start({.argv = arguments(program, profile, scale, closed_off),
                                     .out = Command::Stream::null,
                                     .err = Command::Stream::null,
                                     .extra_fds = {{its_input.get(), 3}, {its_output.get(), 4}}}));

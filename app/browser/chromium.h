@@ -23,9 +23,9 @@ bool runs_without_sandbox();
 class Chromium {
 public:
     // `profile`: an empty private folder, which is its alone. `scale`: pixels of the screen for one of a
-    // page.
+    // page. `closed_off`: it asks nobody for names.
     static Result<std::unique_ptr<Chromium>> start(const std::string& program, const std::string& profile,
-                                                   float scale);
+                                                   float scale, bool closed_off);
     ~Chromium();  // ends it at once
 
     // From any thread, without a wait: what it doesn't read now follows by `write`. False: it hasn't read for

@@ -1,7 +1,10 @@
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
 
+#include "app/browser/chromium.h"
 #include "app/browser/console_lines.h"
 #include "app/browser/task_pages.h"
 #include "app/client_tools/rows.h"
@@ -10,12 +13,30 @@
 #include "base/json/values.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "engine/config/words.h"
 
 // The agent sees the page that stands beside its task: the same one as the person.
 namespace zelk::app {
 namespace {
 
 constexpr std::chrono::milliseconds kLoads(10'000), kAnswers(3000);
+
+// In other modes the agent would be asked about the web, or looked after.
+Opener opener_of(const ClientCall& call) {
+    return config::parse_permission_mode(call.permission_mode) == PermissionMode::full_access ? Opener::person
+                                                                                              : Opener::agent;
+}
+
+// Why fonts or scripts are missing, and who can change that.
+void note_kept_from(json::Writer& out, const std::vector<std::string>& hosts) {
+    if (hosts.empty()) return;
+    out.member("note",
+               fmt::format("The page didn't reach {}: it may only reach this machine. {}", join(hosts, ", "),
+                           runs_without_sandbox()
+                               ? "That can't be changed here, as Chromium runs as root."
+                               : "The user can allow it with \"Let this page reach the web\" in the "
+                                 "browser tab."));
+}
 
 std::string dom_of(BrowserPage& page, const PageState& now, const Cancel& stop) {
     if (!now.problem.empty()) return json::quoted(now.problem);
@@ -30,7 +51,7 @@ ClientAnswer inspect(const ClientCall& call, const Cancel& stop) {
         if (!Browser::is_installed())
             return {.text = "There is no built-in browser: Chromium isn't installed on this machine.",
                     .failed = true};
-        page = TaskPages::of_window().open(call.thread_id, url);
+        page = TaskPages::of_window().open(call.thread_id, url, opener_of(call));
         call.door->push([thread = call.thread_id](App& app) {
             if (app.current_thread_id == thread) app.panel_wish = {"browser", {}};
         });
@@ -51,7 +72,9 @@ ClientAnswer inspect(const ClientCall& call, const Cancel& stop) {
         .key("console")
         .begin_array();
     for (const std::string& line : console_lines_for_inspect(now->console)) out.value(line);
-    out.end_array().key("dom").raw(dom).end_object();
+    out.end_array().key("dom").raw(dom);
+    note_kept_from(out, now->kept_from);
+    out.end_object();
     return {.text = std::move(text)};
 }
 
@@ -67,8 +90,9 @@ ClientAnswer screenshot(const ClientCall& call, const Cancel& stop) {
     out.begin_object()
         .member("path", *path)
         .member("url", now->url.empty() ? known.address : now->url)
-        .member("errorCount", now->errors)
-        .end_object();
+        .member("errorCount", now->errors);
+    note_kept_from(out, now->kept_from);
+    out.end_object();
     return {.text = std::move(text)};
 }
 
@@ -100,7 +124,7 @@ ClientAnswer audit(const ClientCall& call, const Cancel& stop) {
         return {.text = "Provide a url to audit (or open a page in the built-in preview first).",
                 .failed = true};
     const uint64_t wait_ms = std::clamp<uint64_t>(call.input["wait_ms"].unsigned_().value_or(600), 100, 5000);
-    const auto page = Browser::of_window().open(reach_of(address));
+    const auto page = TaskPages::of_window().open_unseen(call.thread_id, address, opener_of(call));
     ClientAnswer answer;
     json::Writer out(answer.text);
     out.begin_object().member("url", address);
@@ -111,7 +135,10 @@ ClientAnswer audit(const ClientCall& call, const Cancel& stop) {
     const auto now = page->now();
     out.member("errorCount", now->errors).key("console").begin_array();
     for (const std::string& line : console_lines_for_inspect(now->console)) out.value(line);
-    out.end_array().end_object();
+    out.end_array();
+    note_kept_from(out, now->kept_from);
+    out.end_object();
+    TaskPages::of_window().add_kept_from(call.thread_id, now->kept_from);
     return answer;
 }
 

@@ -60,7 +60,16 @@ void ask_for_skill(MainWindow&, Cx& cx) {
 
 // What to say where nothing was installed, or what went wrong.
 Result<std::string> import_skills(const std::string& source, const Cancel& stop) {
-    auto names = extensions::install_skills(make_skill_folder(), {.source = source}, stop);
+    if (lower_case(source).starts_with("http://"))
+        return fail("InvalidSkillInstallSource", "Use an https or git address");
+    extensions::SkillToInstall wanted{.source = source};
+    wanted.spares_installed = true;
+    auto names = extensions::install_skills(make_skill_folder(), wanted, stop);
+    if (!names && names.error() == "SkillExists")
+        return fail("SkillExists", names.error().text.empty()
+                                       ? translate("All skills in that repository are already installed")
+                                       : translate("A skill named {name} is already installed",
+                                                   {{"name", names.error().text}}));
     if (!names)
         return fail(names.error().name, !names.error().text.empty() ? names.error().text
                                         : names.error() == "InvalidSkillInstallSource"

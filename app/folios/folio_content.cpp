@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "base/json/json.h"
+#include "base/json/values.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
 
@@ -17,7 +18,7 @@ constexpr size_t kMostColumns = 256, kMostRows = 10'000;
 std::string cell_text(json::Value value) {
     if (!value || value.is(json::Kind::null)) return {};
     if (auto text = value.string()) return std::string(*text);
-    return std::string(value.raw());
+    return json::compact(value);
 }
 
 FolioTable table_of(json::Value list) {

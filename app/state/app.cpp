@@ -73,6 +73,7 @@ void show_changed_store(App& app) {
 
 void start_app(App& app, background::AppStore& store, WindowHost host) {
     app.backstage = std::make_unique<Backstage>(app, store, std::move(host));
+    TaskPages::of_window().connect(app.backstage->door);
     read_lists(app);
     app.projects = last_projects(store);  // at once; the index may know more
     if (app.projects.empty())

@@ -51,6 +51,7 @@ Answer prompt(ServerState& server, RequestQueue::Incoming& request);  // while o
 Answer cancel_session(ServerState& server, RequestQueue::Incoming& request);
 Answer set_mode(ServerState& server, RequestQueue::Incoming& request);
 Answer set_config_option(ServerState& server, RequestQueue::Incoming& request);
+Answer read_permission(ServerState& server, RequestQueue::Incoming& request);
 Answer change_tides(ServerState& server, RequestQueue::Incoming& request);
 
 // Notifications.

@@ -29,6 +29,7 @@ constexpr Method kMethods[] = {{"initialize", initialize},
                                {"session/set_config_option", set_config_option},
                                {"_zelk/session/history", session_history},
                                {"_zelk/session/rename", rename_session},
+                               {"_zelk/read_permission", read_permission},
                                {"_zelk/tides", change_tides}};
 
 class Server {

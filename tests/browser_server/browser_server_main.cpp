@@ -11,6 +11,7 @@
 //     /flood    windows and lines for ever  /lies     answers that nobody asked for, and are none
 //     /crash    the page ends               /dies     the browser ends
 //     /loops    its script never ends: nothing else comes into its place
+//     /fonts    wants some of another machine, and doesn't get them
 // Clicks are told in the console.
 namespace {
 
@@ -90,6 +91,13 @@ struct Stand {
             draw(session, "bm8gcGljdHVyZQ==");
             say("session9", "error", "of no page");
         }
+        if (to.ends_with("/fonts"))
+            tell(session, "Log.entryAdded", [](Writer& out) {
+                out.key("entry").begin_object().member("source", "network").member("level", "error");
+                out.member("text", "Failed to load resource")
+                    .member("url", "https://fonts.test/a")
+                    .end_object();
+            });
         draw(session);
         tell(session, "Page.frameStoppedLoading");
         if (to.ends_with("/loops")) looping = session;

@@ -131,7 +131,7 @@ Result<FileLock> lock_name(const InstallRoot& root, const std::string& name, con
     return lock;
 }
 
-Result<void> place(const InstallRoot& root, const Folder& source, const std::string& name,
+Result<void> place(const InstallRoot& root, const Folder& source, const std::string& name, bool spares,
                    const Cancel& cancel) {
     if (!is_skill_name(name) || name.starts_with(kStaging)) return fail("InvalidSkillName");
     const Staging staging = TRY(Staging::make(root));
@@ -145,17 +145,21 @@ Result<void> place(const InstallRoot& root, const Folder& source, const std::str
         .goes_on = [](string_view, const Error& why) { return why == "SymLinkLoop" || why == "NotAFile"; }};
     TRY(copy_tree(source, staged, rules, cancel));
     const FileLock lock = TRY(lock_name(root, name, cancel));
+    if (spares && root.folder.exists(name).value_or(true)) return fail("SkillExists");
     return swap_in(root, staging.folder(), name);
 }
 
 // All skills in a folder: itself, and those at any depth.
 class FolderInstall {
 public:
-    FolderInstall(const InstallRoot& root, const std::optional<std::string>& only, const Cancel& cancel)
-        : root_(root), only_(only), cancel_(cancel) {}
+    FolderInstall(const InstallRoot& root, const std::optional<std::string>& only, bool spares,
+                  const Cancel& cancel)
+        : root_(root), only_(only), spares_(spares), cancel_(cancel) {}
 
     Result<std::vector<std::string>> install(const Folder& source, const std::string& name) {
         TRY(visit(source, name, 0));
+        if (installed_.empty() && !spared_.empty())
+            return fail("SkillExists", spared_.size() == 1 ? spared_[0] : std::string());
         return std::move(installed_);
     }
 
@@ -166,14 +170,16 @@ private:
         if (depth == 0 || !name.starts_with('.')) {
             const std::string called = name_of_skill(folder, name);
             if (!called.empty() && (!only_ || *only_ == name || *only_ == called)) {
-                if (auto placed = place(root_, folder, name, cancel_); !placed) {
+                auto placed = place(root_, folder, name, spares_, cancel_);
+                const bool spared = !placed && placed.error() == "SkillExists";
+                if (!placed && !spared) {
                     const std::string why = placed.error() == "TooLarge"
                                                 ? fmt::format("it has more than {} files or {} MB",
                                                               kMostInstalledFiles, kMostInstalledBytes >> 20)
                                                 : error_reason(placed.error().name);
                     return fail(placed.error().name, fmt::format("{} can't be installed: {}.", name, why));
                 }
-                installed_.push_back(called);
+                (spared ? spared_ : installed_).push_back(called);
             }
         }
         auto names = TRY(folder.names());
@@ -200,8 +206,9 @@ private:
 
     const InstallRoot& root_;
     const std::optional<std::string>& only_;
+    const bool spares_;
     const Cancel& cancel_;
-    std::vector<std::string> installed_;
+    std::vector<std::string> installed_, spared_;
 };
 
 struct Source {
@@ -285,7 +292,7 @@ Result<std::vector<std::string>> install_skills(const std::string& root_path, co
     const Source source = TRY(read_source(wanted));
     const InstallRoot root = TRY(InstallRoot::open(root_path));
     root.sweep();
-    FolderInstall install(root, source.skill, cancel);
+    FolderInstall install(root, source.skill, wanted.spares_installed, cancel);
     if (const auto folder = local_folder(source.text, wanted.folder)) {
         const Folder local = TRY(Folder::open_without_links(*folder));
         return install.install(local, std::string(file_name(*folder)));

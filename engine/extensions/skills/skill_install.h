@@ -18,11 +18,13 @@ struct SkillToInstall {
     std::string source;
     std::optional<std::string> skill{};  // the one of several there
     std::string folder{};                // that relative paths are taken from
+    bool spares_installed = false;       // else a skill of the same name is replaced
 };
-// The names of what was installed; none: nothing there fits. A skill of the same name is replaced: there is
-// the old one or the new one at every moment, whoever else installs and whatever ends this process.
-// InvalidSkillInstallSource, ConflictingSkillInstallFilter, SkillInstallFailed (with git's words),
-// InvalidSkillName, SkillInstallLockBusy, InvalidSkillsDirectory, Cancelled and what the disk says.
+// The names of what was installed; none: nothing there fits. There is the old one or the new one at every
+// moment, whoever else installs and whatever ends this process. SkillExists: all of them were spared; its
+// text is the name where it was one. InvalidSkillInstallSource, ConflictingSkillInstallFilter,
+// SkillInstallFailed (with git's words), InvalidSkillName, SkillInstallLockBusy, InvalidSkillsDirectory,
+// Cancelled and what the disk says.
 Result<std::vector<std::string>> install_skills(const std::string& root, const SkillToInstall& wanted,
                                                 const Cancel& cancel,
                                                 std::string_view repositories = config::kSkillRepositories);

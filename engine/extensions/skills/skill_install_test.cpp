@@ -63,6 +63,12 @@ TEST_F(SkillInstallTest, TakesAllThatAFolderHas) {
     EXPECT_EQ(install({.source = "./skills/pdf", .folder = folder / "repo"}), "pdf-tools ");
     EXPECT_TRUE(folder.read("home/skills/pdf/SKILL.md").ends_with("Second."));
     EXPECT_FALSE(fs::exists(root + "/pdf/bin")) << "nothing of the old one stays";
+
+    write("repo/skills/pdf", "pdf-tools", "Third.");
+    write("repo/skills/new", "new", "New.");
+    EXPECT_EQ(install({.source = folder / "repo/skills/pdf", .spares_installed = true}), "SkillExists");
+    EXPECT_EQ(install({.source = folder / "repo", .spares_installed = true}), "new ");
+    EXPECT_TRUE(folder.read("home/skills/pdf/SKILL.md").ends_with("Second."));
 }
 
 TEST_F(SkillInstallTest, ReadsEverySource) {
