@@ -158,6 +158,16 @@ TEST_F(Ask, TellsProgramsWhatHappens) {
     EXPECT_EQ(refused[0]["exit_code"].integer(), 2);
 }
 
+TEST_F(Ask, TellsCommandsWithoutTheirSecrets) {
+    for (const std::string mode : {"--full-access", "--ask"}) {
+        model.add({.calls = {{"shell", R"({"command":"true -H 'Authorization: Bearer hunter2hunter2'"})"}}});
+        if (mode == "--full-access") model.add({.text = "Done."});
+        const RunResult run = ask({mode, "--stream-events", "call it"});
+        EXPECT_TRUE(run.out.contains("true -H 'Authorization: [redacted]'")) << run.out;
+        EXPECT_FALSE((run.out + run.err).contains("hunter2")) << run.out << run.err;
+    }
+}
+
 TEST_F(Ask, NamesWhatIsBlockedWhenNobodyCanApprove) {
     ModelAnswer writes{.calls = {{"write_file", R"({"path":"out.txt","content":"x"})"}}};
     model.add(writes);

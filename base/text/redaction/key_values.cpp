@@ -7,6 +7,7 @@
 #include "base/json/writer.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/secrets.h"
 
 namespace zelk {
 namespace {
@@ -34,7 +35,7 @@ size_t value_end(std::string_view text, size_t at, std::string_view quote) {
 }
 
 std::string displayed_string(std::string_view text) {
-    std::string shown = redact_key_values(text);
+    std::string shown = redact_key_values(redact_secrets(text));
     if (shown.size() <= kMostStringBytes) return shown;
     std::string cut = cut_end(shown, kMostStringBytes, "");
     return cut + "…[" + std::to_string(shown.size() - cut.size()) + " more bytes]";

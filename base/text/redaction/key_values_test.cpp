@@ -26,6 +26,8 @@ TEST(KeyValues, HideWhatStandsBehindASensitiveName) {
 TEST(KeyValues, ArgumentsAreShownShortAndWithoutSecrets) {
     EXPECT_EQ(displayed_arguments(R"({ "command": "curl -H token=abc", "n": 1.50, "list": [null, "é"] })"),
               R"({"command":"curl -H token=[redacted]","n":1.50,"list":[null,"é"]})");
+    EXPECT_EQ(displayed_arguments(R"({"command":"curl -u me:word -H 'Authorization: Bearer abcdefgh'"})"),
+              R"({"command":"curl -u me:[redacted] -H 'Authorization: [redacted]'"})");
     EXPECT_EQ(displayed_arguments(R"({"headers":{"api_key":"abc"}})"),
               R"({"headers":{"api_key":"[redacted]"}})");
     EXPECT_EQ(displayed_arguments("{\"text\":\"" + std::string(5000, 'x') + "\"}"),

@@ -3,6 +3,7 @@
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/key_values.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/cli/ask/tool_calls.h"
 
 namespace zelk::cli {
@@ -77,7 +78,7 @@ CallSummary summarize_call(const ToolCall& call, const ToolResult* result, std::
     }
     if (call.name == "ask_user_question") summary.question = first_question(arguments);
     if (result) {
-        std::string shown = redact_key_values(result->output);
+        std::string shown = redact_key_values(redact_secrets(result->output));
         summary.result = {cut_end(shown, kMostPreviewBytes, ""), result->output.size()};
         summary.result_cut = summary.result->text.size() < shown.size();
         summary.command_result = result->command_result;

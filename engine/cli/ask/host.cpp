@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text/display.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/cli/ask/prompts.h"
 #include "engine/cli/console.h"
 #include "engine/conversation/usage.h"
@@ -106,7 +107,7 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
         !can_ask_ && why.starts_with("Safety review unavailable"))
         output_.line("zelk ask: " + printable(why.substr(0, why.rfind(". ") + 1)));
     if (!can_ask_ && request.review_failed) {
-        output_.line("zelk ask: held action: " + printable(title));
+        output_.line("zelk ask: held action: " + printable(redact_secrets(title)));
         return policy::ApprovalAnswer{};
     }
     if (!can_ask_) {
@@ -138,7 +139,7 @@ void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_v
             "zelk session, or add a narrow permission rule that allows it";
     }
     output_.line(headline);
-    output_.line("zelk ask: blocked action: " + printable(title));
+    output_.line("zelk ask: blocked action: " + printable(redact_secrets(title)));
     output_.line(detail);
 }
 

@@ -6,6 +6,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/tools/wording/call_subject.h"
 #include "engine/tools/wording/outcomes.h"
 #include "engine/tools/wording/titles.h"
@@ -50,7 +51,7 @@ void ToolCalls::show(Open& call, std::string_view text) {
     if (auto before = std::ranges::find(shown_, text); before != shown_.end())
         shown_.erase(before);
     else
-        output_.line(text);
+        output_.line(redact_secrets(text));
 }
 
 void ToolCalls::tell_start(Open& call, const ToolCall& of) {
@@ -64,7 +65,7 @@ std::string ToolCalls::start_line(Open& call, const ToolCall& of) const {
     auto arguments = json::Document::parse(of.arguments_json);
     if (tool && arguments) target = tools::call_subject(*tool, arguments->root()).value_or("");
     call.summary.arguments = summarize_call(of, nullptr, {}).arguments;
-    return tool_start_line(call.summary, cut_end(target, kMostTargetBytes));
+    return tool_start_line(call.summary, cut_end(redact_secrets(target), kMostTargetBytes));
 }
 
 void ToolCalls::report(const agent::ToolActivity& activity) {

@@ -8,6 +8,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "base/text/redaction/secrets.h"
 #include "base/text/utf8.h"
 
 namespace zelk::tools::shell {
@@ -174,7 +175,7 @@ std::string command_record(const CommandOutcome& outcome) {
     json::Writer json(text);
     json.begin_object()
         .member("kind", "command")
-        .member("command", outcome.command)
+        .member("command", redact_secrets(outcome.command))
         .member("cwd", outcome.cwd);
     json.key("exit_code");
     exited(outcome) ? json.value(outcome.end->value) : json.null();

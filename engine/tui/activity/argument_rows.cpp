@@ -55,7 +55,7 @@ void argument_rows(const ToolCard& card, int columns, const Theme& theme, std::v
         if (text && card.subject.kind == CallKind::page && name == "url")
             line += redact_url(*text);
         else
-            line += text ? redact_secrets(*text) : std::string(value.raw());
+            line += text ? *text : std::string(value.raw());
         detail_row(line, columns, theme, rows);
     }
 }
