@@ -87,6 +87,14 @@ Joined join_lines(std::string_view text) {
     return joined;
 }
 
+// "PASSWORD=", "api_key: "
+bool ends_in_secret_label(std::string_view line) {
+    const size_t sign = line.find_last_not_of(" \t");
+    if (sign == line.npos || (line[sign] != '=' && line[sign] != ':')) return false;
+    const std::string_view name = trim(line.substr(0, sign), " \t\"'\\");
+    return is_sensitive_key(name.substr(name.find_last_of(" \t\"'\\{,;│") + 1));
+}
+
 // A change of color in the ways that programs write it out, such as "\\u001b[31m"; also from there on when it
 // was written out twice.
 size_t skip_written_color(std::string_view text, size_t start) {
@@ -147,6 +155,31 @@ std::vector<SecretMask::Range> SecretMask::find(std::string_view text) {
         from = secret->start + std::max<size_t>(secret->size, 1);
     }
     return ranges;
+}
+
+// What stands in the lines below a label that has nothing beside it.
+void SecretMask::find_below_labels(std::string_view text, std::vector<Range>& ranges) {
+    size_t line = 0, masked = 0;
+    bool goes_on = false;
+    for (size_t at = 0; (at = text.find_first_of("\n\\", at)) != text.npos;) {
+        const size_t end = line_end_at(text, at);
+        if (end == 0) {
+            ++at;
+            continue;
+        }
+        const bool is_label = ends_in_secret_label(text.substr(line, at - line));
+        if (is_label) masked = 0;
+        at += end;
+        line = at;
+        const size_t start = at + indent_at(text, at), stop = token_end(text, start);
+        goes_on = (is_label || goes_on) && start < stop && masked <= kMostJoined &&
+                  !sensitive_value_at(text, start);
+        if (!goes_on) continue;
+        ranges.push_back({start, stop});
+        masked += stop - start;
+        goes_on = line_end_at(text, stop) > 0;
+        at = stop;
+    }
 }
 
 void SecretMask::learn(std::string_view outside) {
@@ -227,6 +260,7 @@ std::string SecretMask::mask(std::string_view outside) const {
     const std::string text = without_terminal_sequences(outside);
     std::vector<Range> ranges = find(text);
     if (ranges.size() > kMostSecrets) return std::string(kRedacted);
+    find_below_labels(text, ranges);
     find_known(text, ranges);
     if (ranges.empty()) return text;
     merge(ranges);

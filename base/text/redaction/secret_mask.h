@@ -29,6 +29,7 @@ private:
     void learn_value(const std::string& value);
     void find_known(std::string_view text, std::vector<Range>& ranges) const;
     static std::vector<Range> find(std::string_view text);
+    static void find_below_labels(std::string_view text, std::vector<Range>& ranges);
     static void merge(std::vector<Range>& ranges);
 
     static constexpr size_t kPiece = 8;  // what is shorter says too little

@@ -46,6 +46,20 @@ TEST(SecretMask, FindsWhatIsBrokenWithoutKnowingIt) {
     EXPECT_EQ(mask.mask(R"(C:\new\name \e \)"), R"(C:\new\name \e \)");
 }
 
+TEST(SecretMask, FindsAValueBelowItsLabel) {
+    const SecretMask mask;
+    EXPECT_EQ(mask.mask("PASSWORD=\nhunter2!abc\nmore of\nit"), "PASSWORD=\n[redacted]\n[redacted] of\nit");
+    EXPECT_EQ(mask.mask("a\n │ api_key: \r\n │   hunter2, he said"),
+              "a\n │ api_key: \n │   [redacted], he said");
+    EXPECT_EQ(mask.mask(R"({"out":"db_password:\n  hunter2\n"})"),
+              R"({"out":"db_password:\n  [redacted]\n"})");
+    EXPECT_EQ(mask.mask("TOKEN=\nDB_PASSWORD=hunter2"), "TOKEN=\nDB_PASSWORD=[redacted]");
+    EXPECT_EQ(mask.mask("The files:\nhunter2"), "The files:\nhunter2");
+    const std::string line(300, 'x');
+    EXPECT_EQ(mask.mask("SECRET=\n" + line + "\n" + line + "\n" + line),
+              "SECRET=\n[redacted]\n[redacted]\n" + line);
+}
+
 TEST(SecretMask, VouchesForNothingWhenThereAreTooMany) {
     std::string text;
     for (int i = 0; i < 1025; ++i) text += "password=\"secret-number-" + std::to_string(100'000 + i) + "\"\n";

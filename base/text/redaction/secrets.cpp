@@ -46,11 +46,6 @@ bool is_token_byte(char c) {
            !std::string_view("\t\n\v\f\r \"'(),;<>[\\]`{|}").contains(c);
 }
 
-size_t token_end(std::string_view text, size_t at) {
-    while (at < text.size() && is_token_byte(text[at])) ++at;
-    return at;
-}
-
 bool starts_ignoring_case(std::string_view text, std::string_view start) {
     return equal_ignoring_case(text.substr(0, start.size()), start);
 }
@@ -221,6 +216,11 @@ std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
 }
 
 }  // namespace
+
+size_t token_end(std::string_view text, size_t at) {
+    while (at < text.size() && is_token_byte(text[at])) ++at;
+    return at;
+}
 
 std::optional<SecretSpan> next_secret(std::string_view text, size_t from) {
     for (size_t at = from; at < text.size(); ++at) {

@@ -14,6 +14,9 @@ struct SecretSpan {
 // The first secret that begins at `from` or later, without the quotes around it.
 std::optional<SecretSpan> next_secret(std::string_view text, size_t from = 0);
 
+// Of what a token may be made of: no white space, quote, bracket or separator.
+size_t token_end(std::string_view text, size_t at);
+
 // The text with "[redacted]" in place of each secret.
 std::string redact_secrets(std::string_view text);
 
