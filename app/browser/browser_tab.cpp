@@ -251,36 +251,6 @@ Element address_row(Cx& cx, const std::string& address, size_t place) {
         .on_click(cx.listen([address](MainWindow& in, Cx& now) { go_to(in, now, address); }));
 }
 
-Element launcher(MainWindow& window, Cx& cx, BrowserMemory& memory) {
-    const Theme& theme = cx.theme();
-    const bool typed = !trim(memory.address->text()).empty();
-    Element tab = ui::column().id("browser-tab").fill_rest();
-    tab.add(bar()
-                .gap(8)
-                .child(address_box(memory, cx, false))
-                .child(ui::text_button("pv-open", translate("Open"), false, theme)
-                           .height(28)
-                           .colour(typed ? theme.text : theme.text_faint)
-                           .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                               go_to(in, now, in.memory.of<BrowserMemory>().address->text());
-                           }))));
-    std::vector<std::string> addresses = memory.servers.offered();
-    if (std::string entry = entry_address(window);
-        !entry.empty() && !std::ranges::any_of(addresses, [&](const std::string& known) {
-            return entry == known || entry == known + "/";
-        }))
-        addresses.push_back(std::move(entry));
-    if (addresses.empty())
-        return std::move(tab).child(
-            empty_tab("pv-empty", "tab-browser", translate("No dev server detected yet"), theme));
-    Element rows =
-        ui::column().id("pv-recent").fill_rest().padding(ui::Edges{12, 4, 12, 12}).scroll_y(memory.list);
-    rows.add(
-        ui::text(translate("Recent")).rigid().padding(8, 4).text_size(11.5f, 18).colour(theme.text_faint));
-    for (size_t i = 0; i < addresses.size(); ++i) rows.add(address_row(cx, addresses[i], i));
-    return std::move(tab).child(ui::fade_in(std::move(rows), "pv-list", 4));
-}
-
 // What a page lacks that the agent opened, and the one click that brings it.
 Element kept_from_bar(MainWindow& window, Cx& cx, const std::vector<std::string>& hosts) {
     const Theme& theme = cx.theme();
@@ -309,6 +279,38 @@ Element kept_from_bar(MainWindow& window, Cx& cx, const std::vector<std::string>
                 TaskPages::of_window().let_reach_web(task);
                 now.notify();
             })));
+}
+
+Element launcher(MainWindow& window, Cx& cx, BrowserMemory& memory,
+                 const std::vector<std::string>& kept_from) {
+    const Theme& theme = cx.theme();
+    const bool typed = !trim(memory.address->text()).empty();
+    Element tab = ui::column().id("browser-tab").fill_rest();
+    tab.add(bar()
+                .gap(8)
+                .child(address_box(memory, cx, false))
+                .child(ui::text_button("pv-open", translate("Open"), false, theme)
+                           .height(28)
+                           .colour(typed ? theme.text : theme.text_faint)
+                           .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                               go_to(in, now, in.memory.of<BrowserMemory>().address->text());
+                           }))));
+    if (!kept_from.empty()) tab.add(kept_from_bar(window, cx, kept_from).margin(ui::Edges{0, 0, 0, 8}));
+    std::vector<std::string> addresses = memory.servers.offered();
+    if (std::string entry = entry_address(window);
+        !entry.empty() && !std::ranges::any_of(addresses, [&](const std::string& known) {
+            return entry == known || entry == known + "/";
+        }))
+        addresses.push_back(std::move(entry));
+    if (addresses.empty())
+        return std::move(tab).child(
+            empty_tab("pv-empty", "tab-browser", translate("No dev server detected yet"), theme));
+    Element rows =
+        ui::column().id("pv-recent").fill_rest().padding(ui::Edges{12, 4, 12, 12}).scroll_y(memory.list);
+    rows.add(
+        ui::text(translate("Recent")).rigid().padding(8, 4).text_size(11.5f, 18).colour(theme.text_faint));
+    for (size_t i = 0; i < addresses.size(); ++i) rows.add(address_row(cx, addresses[i], i));
+    return std::move(tab).child(ui::fade_in(std::move(rows), "pv-list", 4));
 }
 
 Element viewport(MainWindow& window, Cx& cx, const TaskPages::Known& known, const PageState& now) {
@@ -417,7 +419,7 @@ Element browser_tab(MainWindow& window, Cx& cx, std::string_view) {
         known = page_of(window);
     }
     write_address(memory, window.app.current_thread_id, known.address);
-    if (!known.page) return launcher(window, cx, memory);
+    if (!known.page) return launcher(window, cx, memory, known.kept_from);
     const auto now = known.page->now();
     Element tab = ui::column().id("browser-tab").fill_rest().child(full_bar(memory, cx, known, *now));
     if (!known.kept_from.empty()) tab.add(kept_from_bar(window, cx, known.kept_from));

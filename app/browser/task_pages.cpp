@@ -94,7 +94,6 @@ void TaskPages::show(Entry& entry, const std::string& address, Opener by, Opener
         known.page =
             Browser::of_window().open(reach, right_to_read(door_, entry.task, {}), std::move(known.page));
     entry.reach = reach;
-    if (!again) known.kept_from.clear();
     known.address = address;
     known.by = by;
     again ? known.page->reload() : known.page->open(address);
@@ -150,11 +149,9 @@ void TaskPages::let_reach_web(const std::string& task) {
     show_whole(entry);
 }
 
-void TaskPages::add_kept_from(const std::string& task, const std::vector<std::string>& hosts) {
+void TaskPages::note_unseen(const std::string& task, std::vector<std::string> kept_from) {
     std::lock_guard lock(mutex_);
-    auto& all = place_of(task).known.kept_from;
-    for (const std::string& host : hosts)
-        if (!contains(all, host)) all.push_back(host);
+    place_of(task).known.kept_from = std::move(kept_from);
 }
 
 void TaskPages::close(const std::string& task) {

@@ -26,7 +26,7 @@ public:
         std::string address;                // what it was last asked to show; empty: nothing yet
         std::shared_ptr<BrowserPage> page;  // null: it was closed, as others were used since
         Opener by = Opener::person;
-        std::vector<std::string> kept_from;  // hosts that the page, or others of the agent, didn't reach
+        std::vector<std::string> kept_from;  // hosts that this page or the agent's unseen one didn't reach
     };
     Known of(const std::string& task);
     // What somebody typed, or an address. The page that shows it already loads it anew. Null: it is no
@@ -36,8 +36,8 @@ public:
     void bring_back(const std::string& task);  // that was closed, as it was
     void reload(const std::string& task);      // by the person
     void let_reach_web(const std::string& task);
-    void add_kept_from(const std::string& task, const std::vector<std::string>& hosts);
-    void close(const std::string& task);  // it is gone
+    void note_unseen(const std::string& task, std::vector<std::string> kept_from);  // the last one of these
+    void close(const std::string& task);                                            // it is gone
     void close_all();
 
 private:

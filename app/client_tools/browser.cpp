@@ -138,7 +138,7 @@ ClientAnswer audit(const ClientCall& call, const Cancel& stop) {
     out.end_array();
     note_kept_from(out, now->kept_from);
     out.end_object();
-    TaskPages::of_window().add_kept_from(call.thread_id, now->kept_from);
+    TaskPages::of_window().note_unseen(call.thread_id, now->kept_from);
     return answer;
 }
 

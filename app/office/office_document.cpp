@@ -34,7 +34,11 @@ std::vector<std::string> readable_snippets(std::string_view bytes) {
     bool inside = false;
     for (size_t i = 0; i < bytes.size() && all.size() < kMostSnippets; ++i) {
         char c = bytes[i];
-        if (!inside) {
+        const std::string_view before = bytes.substr(0, i);
+        if (!inside && (c == '\n' || c == '\r') && before.ends_with("stream") &&
+            !before.ends_with("endstream")) {
+            i = std::min(bytes.find("endstream", i), bytes.size());  // packed pages: no text stands there
+        } else if (!inside) {
             inside = c == '(';
         } else if (c == ')') {
             const std::string_view shown = trim(text);

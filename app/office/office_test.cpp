@@ -121,8 +121,10 @@ TEST(OfficeDocument, OddMarkupKeepsItsText) {
              Case{"sales.2024.csv", "\xef\xbb\xbf\"a\",\"b,\"\"c\"\"\nd\"e\r,,\r\n  x  , \"y\"",
                   "sales.2024 2x2\n0,0 a\n0,1 b,\"c\"\nde\n1,0 x\n1,1 \"y\"\n"},
              Case{"a.tsv", "a\tb\n\n1", "a 2x2\n0,0 a\n0,1 b\n1,0 1\n"},
-             Case{"a.pdf", "/Type /Page /Type /Pages (Line\\(1\\) done well)(Short text) /Type /Page ",
-                  "2 Line(1) done well"},
+             Case{"a.pdf",
+                  "/Type /Page /Type /Pages (Line\\(1\\) done well)(Short text) /Type /Page "
+                  "stream\n~( endstream\nendobj (Another title)",
+                  "2 Line(1) done well|Another title"},
          })
         EXPECT_EQ(told(folder.write(c.name, c.bytes)), c.told) << c.name;
 }
