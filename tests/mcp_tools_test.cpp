@@ -74,15 +74,18 @@ TEST_F(McpTools, AreCalledByCommands) {
         {command("\"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' | tr s S"),
          command("\"$ZELK_BIN\" mcp call list test | head -3; \"$ZELK_BIN\" mcp call help mcp_test_echo"),
          command("ZELK_MCP_CALL_TOKEN=0 \"$ZELK_BIN\" mcp call mcp_test_echo; echo $?"),
+         command("\"$ZELK_BIN\" mcp call read_file '{\"path\":\"/etc/passwd\"}'"),
          // More than a server takes at once: they wait for each other.
          command("for i in $(seq 40); do \"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' & done "
                  "2>&1 | grep -c six")},
         {"--permission-mode", "full-access"});
-    ASSERT_EQ(read.size(), 4u);
+    ASSERT_EQ(read.size(), 5u);
     EXPECT_TRUE(read[0].contains("Six")) << read[0];
     EXPECT_TRUE(read[1].contains("Arguments, as one JSON object:")) << read[1];
     EXPECT_TRUE(read[2].contains("was not started by zelk's shell tool")) << read[2];
-    EXPECT_TRUE(read[3].contains("40\\n")) << read[3];
+    EXPECT_TRUE(read[3].contains("read_file is a built-in tool; zelk mcp call runs MCP tools only"))
+        << read[3];
+    EXPECT_TRUE(read[4].contains("40\\n")) << read[4];
 
     // A guard holds such a call back as it does the agent's own.
     program.home.write(".zelk/hooks.json", R"({"hooks":{"PreToolUse":[{"matcher":"mcp__test__echo","hooks":[
@@ -103,6 +106,15 @@ TEST_F(McpTools, WaitForAYesAsAllThatChangesThings) {
         EXPECT_TRUE(run.err.contains("blocked action: Using ")) << run.err;
         EXPECT_TRUE(run.err.contains("echo")) << run.err;
     }
+}
+
+TEST_F(McpTools, AreSaidToBeGoneWhenTheirServerIs) {
+    configure("\"test\":" + stand_in());
+    const ModelCall call{"mcp_test_echo", R"({"text":"one"})"};
+    EXPECT_TRUE(ask({call}, {"--permission-mode", "full-access"}).at(0).contains("one"));
+    configure("");
+    const std::string said = ask({call}, {"--permission-mode", "full-access", "--resume", "last"}).at(0);
+    EXPECT_TRUE(said.contains("is no longer available. Use toolbox search to find current tools.")) << said;
 }
 
 TEST_F(McpTools, AreNamedOnlyWhereThereAreServers) {

@@ -7,6 +7,7 @@
 
 #include "base/json/json.h"
 #include "base/process/child.h"
+#include "engine/config/active_settings.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/shell/command_session.h"
 #include "engine/tools/shell/shell_tool.h"
@@ -151,6 +152,15 @@ TEST_F(Shell, HasTheUsersAliasesFunctionsAndVariables) {
     folder_.write(".bash_profile", "export COLOUR=green");
     EXPECT_EQ(run(command("echo $COLOUR"))["output_delta"].text(), "green\n");
     EXPECT_EQ(run(command("echo $COLOUR", R"(,"profile":"clean")"))["output_delta"].text(), "\n");
+}
+
+// Many choose a language's version by the folder they start in.
+TEST_F(Shell, HasWhatTheStartUpFilesSetForTheWorkspace) {
+    folder_.write(".bash_profile", "[ -e .version ] && export VERSION=$(cat .version)");
+    folder_.write("project/.version", "18");
+    tool_ = tools::shell_tool(tools::make_workshop(
+        std::make_shared<config::ActiveSettings>(config::LoadedSettings(), folder_ / "project")));
+    EXPECT_EQ(run(command("echo $VERSION"))["output_delta"].text(), "18\n");
 }
 
 TEST_F(Shell, RunsWhatOnlyReadsWithoutAShell) {

@@ -268,6 +268,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
         std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
     session.setup.tools =
         with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
+    session.workshop.bridge->set_own_tools(session.setup.tools);
     if (profile) session.setup.tools = tools_in_profile(session.setup.tools, *profile, settings);
     session.setup.profile = profile;
     if (request.keeper && !session.store)

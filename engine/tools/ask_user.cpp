@@ -121,9 +121,8 @@ Tool ask_user_question_tool() {
                  R"("description":"Markdown, on one or more lines."},"options":{"type":"array","minItems":2,)"
                  R"("maxItems":6,"items":{"type":"object","properties":{"label":{"type":"string",)"
                  R"("description":"1-5 words of plain text."},"description":{"type":"string",)"
-                 R"("description":"Markdown, on one or more lines."}},"required":["label"],)"
-                 R"("additionalProperties":false}}},"required":["question","options"],)"
-                 R"("additionalProperties":false}}},"required":["questions"],"additionalProperties":false})"},
+                 R"("description":"Markdown, on one or more lines."}},"required":["label"]}}},)"
+                 R"("required":["question","options"]}}},"required":["questions"]})"},
         .verb_now = "Asking",
         .verb_done = "Asked",
         .prepare = prepare};

@@ -129,7 +129,8 @@ Tool vision_tool() {
                  R"({"type":"object","properties":{"image_ids":{"type":"array","items":{"type":"integer"},)"
                  R"("minItems":1},"paths":{"type":"array","items":{"type":"string"},"minItems":1,)"
                  R"("description":"Relative to the workspace, or ~/..."},"focus":{"type":"string",)"
-                 R"("description":"What to look for."}},"required":["focus"],"minProperties":2,"maxProperties":2})"},
+                 R"("description":"What to look for."}},"additionalProperties":false,"minProperties":2,"maxProperties":2,)"
+                 R"("required":["focus"]})"},
         .verb_now = "Inspecting",
         .verb_done = "Inspected",
         .noun = "images",

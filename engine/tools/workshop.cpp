@@ -89,7 +89,9 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
         if (!skills) skills = std::make_shared<extensions::SkillCatalog>(settings);
         if (!hooks) hooks = std::make_shared<extensions::HookFiles>(settings->workspace());
     }
-    return {.login = beside.login ? beside.login : std::make_shared<shell::LoginShell>(),
+    return {.login = beside.login
+                         ? beside.login
+                         : std::make_shared<shell::LoginShell>(settings ? settings->workspace() : ""),
             .settings = std::move(settings),
             .servers = std::move(servers),
             .hooks = std::move(hooks),

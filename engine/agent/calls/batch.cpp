@@ -17,9 +17,12 @@
 #include "engine/agent/calls/parallel.h"
 #include "engine/agent/calls/recent_calls.h"
 #include "engine/agent/context/window.h"
+#include "engine/sessions/log/record.h"
 #include "engine/tools/argument_repair.h"
+#include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/subagent/request.h"
 #include "engine/tools/toolbox/request.h"
+#include "engine/tools/wording/mcp_phrase.h"
 
 namespace zelk::agent {
 namespace {
@@ -167,8 +170,16 @@ void Batch::look_up(PendingCall& pending) {
         pending.tool = tools::find_tool(turn_.tools, pending.call.name);
         return;
     }
-    if (!*found)
-        return pending.end(Stage::failed, tools::failure(unknown_tool_text(pending.call.name, turn_.tools)));
+    if (!*found) {
+        const std::string& name = pending.call.name;
+        const auto used = session.store ? session.store->get(sessions::SessionSettingKey::tool_identities)
+                                        : fail("SessionUnsaved");
+        const auto was = tools::remembered_tool(used.value_or(std::string()), name);
+        return pending.end(
+            Stage::failed,
+            tools::failure(was ? gone_tool_text(name, tools::mcp_phrase(was->server, was->tool))
+                               : unknown_tool_text(name, turn_.tools)));
+    }
     pending.tool = std::move(*found);
     repair(pending, *pending.tool);
     amend_answer();

@@ -122,8 +122,21 @@ tools::DualText unknown_tool_text(std::string_view name, const tools::ToolSet& o
         text += "Unsupported tool: bash. Use shell instead.";
         return text;
     }
+    if (name == "monitor") {
+        text += "monitor is not available here: only terminal UI instances run monitors.";
+        return text;
+    }
     (text += "Unsupported tool: ").quote(name);
     if (name.starts_with("mcp_")) text.user = "zelk can't find " + printable(name) + ".";
+    return text;
+}
+
+tools::DualText gone_tool_text(std::string_view name, std::string_view noun) {
+    tools::DualText text;
+    text.quote(name) += " is no longer available. Use toolbox search to find current tools.";
+    text.user = printable(noun) + " is no longer available.";
+    if (text.user[0] >= 'a' && text.user[0] <= 'z')
+        text.user[0] = static_cast<char>(text.user[0] - 'a' + 'A');
     return text;
 }
 

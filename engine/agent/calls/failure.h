@@ -27,6 +27,9 @@ std::string refusal_text(std::string_view tool, const policy::Verdict& verdict);
 // `offered` are the tools that there are: a model that wants "bash" is told what the shell is called here.
 tools::DualText unknown_tool_text(std::string_view name, const tools::ToolSet& offered);
 
+// The same for a server's tool that this session used before its server went. `noun`: "search of github".
+tools::DualText gone_tool_text(std::string_view name, std::string_view noun);
+
 // Whether an output that came without a mark of its own, as from a provider's tools, tells of a failure.
 bool reads_as_failure(std::string_view output);
 

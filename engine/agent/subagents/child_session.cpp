@@ -49,6 +49,7 @@ void add_tools(AgentSession& session, const TeamHome& home) {
             own->push_back(tool.group == tools::Tool::Group::host ? tool : *its);
     }
     session.setup.tools = std::move(own);
+    session.workshop.bridge->set_own_tools(session.setup.tools);
     if (profile)
         session.setup.tools = tools_in_profile(session.setup.tools, *profile, home.settings->now()->settings);
 }

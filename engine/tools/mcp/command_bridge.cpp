@@ -11,6 +11,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/contains.h"
 #include "base/crypto/random.h"
 #include "base/files/file.h"
 #include "base/files/folder.h"
@@ -177,6 +178,14 @@ std::string help_text(const CatalogTool& tool) {
     return text;
 }
 
+bool is_well_formed(json::Value request) {
+    if (!request["v"].integer() || !request["token"].string()) return false;
+    const std::string_view op = request["op"].text();
+    auto has = [&](std::string_view member) { return !request[member].text().empty(); };
+    if (op == "call") return has("tool") && request["arguments"].is(json::Kind::object);
+    return op == "help" ? has("tool") : op == "list" ? has("server") : op == "search" && has("query");
+}
+
 }  // namespace
 
 struct CommandBridge::Pass::Held {
@@ -194,6 +203,7 @@ struct CommandBridge::State {
         ServerKeys servers;  // as they were when it began
     };
     std::map<std::string, Granted> passes;  // by token
+    std::vector<std::string> own_tools;
     struct Serving {
         Thread thread;
         bool done = false;
@@ -209,6 +219,7 @@ struct CommandBridge::State {
     void accept();
     void serve(Connection& connection);
     Reply answer(json::Value request);
+    std::string refuse_name(Catalog& catalog, std::string_view name);
     Reply call(Catalog& catalog, json::Value request, const Granted& granted);
     Reply look(Catalog& catalog, json::Value request, const Granted& granted);
 };
@@ -265,7 +276,7 @@ void CommandBridge::State::serve(Connection& connection) {
     auto request = json::Document::parse(std::move(text), {.max_depth = 160, .secret = true});
     if (too_large)
         reply = refused("too_large", "The request is over 1 MiB. Pass smaller arguments.");
-    else if (!request || !(*request)["v"].integer())
+    else if (!request || !is_well_formed(request->root()))
         reply =
             refused("malformed",
                     "The request was not an zelk mcp call request. Send requests with the zelk that started "
@@ -279,10 +290,10 @@ void CommandBridge::State::serve(Connection& connection) {
         reply = answer(request->root());
     std::string head;
     json::Writer out(head);
-    out.begin_object().member("v", 1).member("status", reply.status).member("bytes", reply.body.size());
+    out.begin_object().member("v", 1).member("status", reply.status);
     if (!reply.reason.empty()) out.member("reason", reply.reason);
     if (reply.too_large) out.member("too_large", true);
-    out.end_object();
+    out.member("bytes", reply.body.size()).end_object();
     (void)connection.write(head + "\n", reply.body, kStall, {}, stop);
 }
 
@@ -307,6 +318,21 @@ Reply CommandBridge::State::answer(json::Value request) {
                                           : look(*catalog, request, granted);
 }
 
+// Why no command can call a tool by that name.
+std::string CommandBridge::State::refuse_name(Catalog& catalog, std::string_view name) {
+    {
+        std::lock_guard lock(mutex);
+        if (contains(own_tools, name))
+            return printable(name) + " is a built-in tool; zelk mcp call runs MCP tools only.";
+    }
+    const std::string why = catalog.why_unavailable(name, false);
+    return why.empty() ? fmt::format(
+                             "No MCP tool named {} is available to this agent. Find tool names with "
+                             "zelk mcp call search.",
+                             printable(name))
+                       : why;
+}
+
 Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Granted& granted) {
     const Cancel& cancel = granted.over;
     const bool changed = have_changed(granted.servers, catalog);
@@ -316,12 +342,7 @@ Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Gr
         if (!tool) return failed("The lookup was cancelled.");
         if (changed && name.starts_with("mcp_")) return failed(not_available(name));
         if (*tool) return {.body = help_text(**tool)};
-        const std::string why = catalog.why_unavailable(name, false);
-        return failed(
-            why.empty() ? fmt::format("No MCP tool named {} is available to this agent. Find tool names with "
-                                      "zelk mcp call search.",
-                                      printable(name))
-                        : why);
+        return failed(refuse_name(catalog, name));
     }
     if (changed) return failed(not_available("MCP search"));
     const bool list = request["op"].text() == "list";
@@ -352,10 +373,7 @@ Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Gr
     auto tool = catalog.look_up(name, Deadline::in_ms(kServersMs), cancel);
     if (!tool) return failed("The call was cancelled before it was sent. Nothing ran.");
     if (have_changed(granted.servers, catalog)) return failed(not_available(name));
-    if (!*tool) {
-        const std::string why = catalog.why_unavailable(name, false);
-        return failed(why.empty() ? fmt::format("No MCP tool named {} is available.", printable(name)) : why);
-    }
+    if (!*tool) return failed(refuse_name(catalog, name));
     const CatalogTool& found = **tool;
     const ToolCall call = with_typed_arguments({.id = std::string(kCallPrefix) + random_hex(8),
                                                 .name = found.name,
@@ -423,6 +441,12 @@ CommandBridge::~CommandBridge() {
     state_->thread.join();
     for (State::Serving& each : state_->serving) each.thread.join();
     if (!state_->folder.empty()) remove_path_tree(state_->folder);
+}
+
+void CommandBridge::set_own_tools(const ToolSet& tools) {
+    std::lock_guard lock(state_->mutex);
+    state_->own_tools.clear();
+    for (const Tool& tool : *tools) state_->own_tools.push_back(tool.definition.name);
 }
 
 std::shared_ptr<const CommandBridge::Pass> CommandBridge::admit() {

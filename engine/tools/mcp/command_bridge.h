@@ -5,6 +5,7 @@
 
 #include "engine/tools/command_calls.h"
 #include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/tool.h"
 
 namespace zelk::tools {
 
@@ -16,7 +17,8 @@ bool is_commands_call(std::string_view call_id);
 class CommandBridge {
 public:
     CommandBridge(std::shared_ptr<CommandCalls> leave, std::shared_ptr<FolderServers> servers);
-    ~CommandBridge();  // ends what runs
+    ~CommandBridge();                          // ends what runs
+    void set_own_tools(const ToolSet& tools);  // the agent's, which no command can call
 
     // A command's right to call. It ends with this, and so do the calls that it made.
     class Pass {

@@ -62,6 +62,14 @@ ToolOutput changed_since(const std::string& name, bool is_there) {
     return failure(std::move(text));
 }
 
+std::string progress_line(const CallProgress& progress) {
+    constexpr int kColumns = 256;
+    if (!progress.message.empty()) return one_line(progress.message, kColumns);
+    std::string line = fmt::format("MCP progress {:.2f}", progress.progress);
+    if (progress.total) line += fmt::format("/{:.2f}", *progress.total);
+    return line.size() < 96 ? line : "MCP progress";
+}
+
 ToolOutput output_of(CallText text) {
     ToolOutput output =
         text.kind == CallText::Kind::ok ? answer(std::move(text.text)) : failure(std::move(text.text));
@@ -126,9 +134,7 @@ struct McpCall {
         host.link_done = [&](const std::string& link) { tell(News::Kind::link_done, link); };
         tell(News::Kind::started);
         if (context.progress)
-            host.progress = [&](const CallProgress& progress) {
-                if (!progress.message.empty()) context.progress(progress.message);
-            };
+            host.progress = [&](const CallProgress& progress) { context.progress(progress_line(progress)); };
         Texts notices;
         host.notice = [&](const std::string& line) { notices.push_back(line); };
         const CallOutcome outcome =

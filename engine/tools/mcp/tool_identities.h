@@ -32,6 +32,4 @@ std::optional<ToolIdentity> remembered_tool(std::string_view stored, std::string
 // Notes with the session what a call's name stands for, where that is a server's tool that is known.
 void remember_call(const ToolCall& call, const Workshop& workshop, sessions::OpenSession* session);
 
-std::string identity_noun(const ToolIdentity& identity);  // "search of github"
-
 }  // namespace zelk::tools

@@ -76,12 +76,14 @@ struct MonitorTool {
                    .env = policy::CommandAction::Env::user,
                    .run = wanted.every.empty() ? Run::monitor_stream : Run::monitor_scheduled};
             shell::Commands::Wish none;
-            if (auto refused = commands.place(run, none, context)) return std::move(refused->model);
+            if (auto refused = commands.place(run, none, context.workspace_root))
+                return std::move(refused->model);
             if (context.mode != PermissionMode::full_access)
                 order.command.approved_generation = commands.generation(run);
             order.action = policy::describe_command(call, run);
         }
         order.command.name_agent(context);
+        order.workspace_root = context.workspace_root;
         auto described = order.action;
         return make_run(
             std::move(described),

@@ -264,9 +264,11 @@ Result<Monitors::Answer> Monitors::start(Order order, const shell::Commands& com
                 "stopped.",
                 true};
         }
-        if (one->job->ended())
+        if (one->job->ended()) {
+            let_go(*one, one->job);
             return Answer{not_started(one->job->report(nullptr).outcome, one->feed->take_news().output),
                           true};
+        }
     } else {
         one->next_run = monotonic_ms() + one->every;
     }
@@ -424,11 +426,13 @@ void Monitors::follow(const Ref& one) {
 void Monitors::look_at_run(const Ref& one) {
     const Feed::News news = one->feed->take_news();
     const shell::CommandOutcome outcome = one->job->report(nullptr).outcome;
+    std::shared_ptr<shell::Job> job;
     {
         std::lock_guard lock(mutex_);
-        one->job.reset();
+        job = std::exchange(one->job, nullptr);
         one->feed.reset();
     }
+    let_go(*one, job);
     const std::string text = summary(news.output);
     if (outcome.error == "TimeoutExpired") {
         const int64_t limit = times_.run_limit;
@@ -447,9 +451,19 @@ void Monitors::look_at_run(const Ref& one) {
     tell(one, fmt::format("Command {}{}{}", how_it_ended(outcome), text.empty() ? "." : ":\n", text));
 }
 
+// Nobody asks for it again; kept, it would push out a command whose end the model hasn't seen.
+void Monitors::let_go(const One& one, const std::shared_ptr<shell::Job>& job) {
+    if (job->ended())
+        one.commands->jobs->forget(job);
+    else
+        job->stop(false);
+}
+
 void Monitors::run_again(const Ref& one) {
     if (one->job || !may_go_on(one)) return;  // it still runs: the next time, then
     const shell::Order& order = one->order.command;
+    if (!one->commands->is_still_there(order.action, one->order.workspace_root))
+        return tell(one, ending("sandbox placement changed", {}), Last::denied);
     if (order.approved_generation && *order.approved_generation != one->commands->generation(order.action))
         return tell(one, ending("shell startup files changed", {}), Last::denied);
     std::string error;
@@ -504,7 +518,7 @@ void Monitors::tell(const Ref& one, std::string text, Last last) {
             mail_with(event_text(request.label, one->id, one->log, cut_end(text, kLongestMessage))));
         !posted)
         trace("monitor", "{}: a message isn't delivered: {}", one->id, posted.error().name);
-    if (last != Last::no && one->job) one->job->stop(false);
+    if (last != Last::no && one->job) let_go(*one, one->job);
     watchers_.tell();
 }
 

@@ -46,6 +46,7 @@ public:
         Request request;
         policy::Action action;  // as it was approved: judged again before each run and reminder
         shell::Order command;   // of a command
+        std::string workspace_root{};
     };
     struct Answer {
         std::string text;  // for the model
@@ -79,6 +80,7 @@ private:
     void step(const Ref& one);
     void follow(const Ref& one);
     void look_at_run(const Ref& one);
+    static void let_go(const One& one, const std::shared_ptr<shell::Job>& job);
     void run_again(const Ref& one);
     bool may_go_on(const Ref& one);
     enum class Last { no, until, ended, denied };

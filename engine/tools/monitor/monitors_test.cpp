@@ -185,6 +185,7 @@ TEST_F(Watching, RunsAgainAndTellsWhatIsNew) {
     EXPECT_EQ(event(), "other");
     folder_.write("code", "2");
     EXPECT_EQ(event(), "Command exited with code 2:\nother");
+    EXPECT_FALSE(workshop_.jobs->find("shell-1")) << "it would push out a command whose end nobody has read";
     EXPECT_FALSE(inbox_->wait(Deadline::in_ms(200), Cancel::never()));
 }
 

@@ -32,10 +32,10 @@ Commands::Commands(const Workshop& workshop)
 
 bool Commands::may_leave() const { return places && settings && settings->now()->settings.sandbox_execution; }
 
-std::optional<DualText> Commands::place(CommandAction& action, Wish& wish, const ToolContext& context) const {
+std::optional<DualText> Commands::place(CommandAction& action, Wish& wish,
+                                        const std::string& workspace_root) const {
     if (!may_leave()) return std::nullopt;
-    auto chosen =
-        places->choose(settings->now()->settings, context.workspace_root, action.command, wish.place);
+    auto chosen = places->choose(settings->now()->settings, workspace_root, action.command, wish.place);
     if (auto* refused = std::get_if<DualText>(&chosen)) return std::move(*refused);
     auto& [decision, provider] = std::get<remote::Places::Choice>(chosen);
     action.placement = decision.runner.where;
@@ -51,13 +51,22 @@ std::optional<DualText> Commands::place(CommandAction& action, Wish& wish, const
     return std::nullopt;
 }
 
+bool Commands::is_still_there(const CommandAction& action, const std::string& workspace_root) const {
+    CommandAction now = action;
+    now.placement = Placement::local;
+    now.placement_profile.clear();
+    Wish none;
+    return !place(now, none, workspace_root) && now.placement == action.placement &&
+           now.placement_profile == action.placement_profile;
+}
+
 Result<std::optional<DualText>> Commands::get_there(Order& order, const Wish& wish,
                                                     const ToolContext& context) const {
     CommandAction now = order.action;
     now.placement = Placement::local;
     now.placement_profile.clear();
     Wish again{wish.place, {}};
-    if (auto refused = place(now, again, context)) return refused;
+    if (auto refused = place(now, again, context.workspace_root)) return refused;
     if (now.placement != order.action.placement || now.placement_profile != order.action.placement_profile) {
         constexpr std::string_view kMoved =
             "zelk did not run this command: its sandbox placement changed after it was approved. Request it "

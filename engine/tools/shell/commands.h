@@ -53,8 +53,10 @@ struct Commands {
         std::string outweighed_by;  // the rule, as a note for the model
     };
     std::optional<DualText> place(policy::CommandAction& action, Wish& wish,
-                                  const ToolContext& context) const;
+                                  const std::string& workspace_root) const;
     bool may_leave() const;  // any of them
+    // Whether the rules would send the command where it was sent when somebody said yes to it.
+    bool is_still_there(const policy::CommandAction& action, const std::string& workspace_root) const;
     // After a yes, before start(): it goes where the yes was for, or a text says why it doesn't run.
     // Cancelled, TerminalHungUp.
     Result<std::optional<DualText>> get_there(Order& order, const Wish& wish,

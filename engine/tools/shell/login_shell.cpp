@@ -90,6 +90,11 @@ std::string with_nonce(std::string_view script, std::string_view nonce) {
     return text;
 }
 
+// What lets one command call servers' tools is no other's.
+bool is_for_bridge(std::string_view variable) {
+    return variable.starts_with("ZELK_MCP_CALL_SOCKET=") || variable.starts_with("ZELK_MCP_CALL_TOKEN=");
+}
+
 // The parts of a finished report; none when it isn't one.
 std::shared_ptr<ShellSnapshot> read_report(std::string_view output, std::string_view nonce) {
     auto mark = [&](std::string_view section) { return fmt::format("ZKSNAP:{}:{}", nonce, section); };
@@ -116,9 +121,8 @@ std::shared_ptr<ShellSnapshot> read_report(std::string_view output, std::string_
             if (equals == item.npos || equals == 0) return nullptr;
             std::string_view name = item.substr(0, equals);
             if (name == "ZDOTDIR") snapshot->zdotdir = item.substr(equals + 1);
-            bool of_one_shell = name == "PWD" || name == "OLDPWD" || name == "SHLVL" || name == "_" ||
-                                name == "ZELK_MCP_CALL_SOCKET" || name == "ZELK_MCP_CALL_TOKEN";
-            if (!of_one_shell) snapshot->environment.emplace_back(item);
+            const bool of_one_shell = is_one_of(name, {"PWD", "OLDPWD", "SHLVL", "_"});
+            if (!of_one_shell && !is_for_bridge(item)) snapshot->environment.emplace_back(item);
         }
     }
     size_t size = output.find(end);
@@ -319,8 +323,9 @@ void LoginShell::capture(const std::string& shell_path) {
             .argv =
                 user_shell(shell_path, with_nonce(*kind == ShellKind::zsh ? kZshScript : kBashScript, nonce))
                     .value(),
-            .cwd = home_folder()};
-        for (char** entry = environ; entry && *entry; ++entry) command.environment.emplace_back(*entry);
+            .cwd = ::access(folder_.c_str(), X_OK) == 0 ? folder_ : home_folder()};
+        for (char** entry = environ; entry && *entry; ++entry)
+            if (!is_for_bridge(std::string_view(*entry))) command.environment.emplace_back(*entry);
 
         std::string output;
         Cancel enough = closing_.child();

@@ -30,6 +30,8 @@ struct ShellSnapshot {
 // Takes the snapshot on a thread of its own, once, and again when a start-up file has changed.
 class LoginShell {
 public:
+    // `folder`: where its start-up files run, as some set up what a project asks for. Empty: the home folder.
+    explicit LoginShell(std::string folder = {}) : folder_(std::move(folder)) {}
     ~LoginShell();
 
     // Begins to take it, when nobody has, and returns at once.
@@ -76,6 +78,7 @@ private:
     void publish(std::shared_ptr<ShellSnapshot> snapshot);
     void give_up(std::string_view reason);
 
+    const std::string folder_;
     Cancel closing_;
 
     mutable std::mutex mutex_;

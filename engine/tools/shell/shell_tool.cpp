@@ -91,13 +91,14 @@ std::optional<conversation::ActionEnd> process_end(const CommandOutcome& outcome
 // What the model, the user and the session get to know of a command after a call.
 ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, const ToolContext& context,
                        bool first, std::optional<uint64_t> typed = {}, bool unread = false,
-                       std::string_view placed = {}) {
+                       std::string_view placed = {}, std::string_view error = {}) {
     using State = CommandOutcome::State;
     auto [outcome, replay, never_ran] = job->report(context.session);
     const bool running = outcome.state == State::running;
     if (!running) shell.jobs->forget(job);
     if (never_ran && outcome.state != State::stopped) return shell_failure(*never_ran);
     if (running || !first) outcome.session_id = job->id();
+    if (running) outcome.error = error;
     if (running && context.steer && context.steer->requested()) outcome.steering_notice = kSteered;
     outcome.accepted_bytes = typed;
     auto tell = [&](std::string_view notice) {
@@ -251,7 +252,8 @@ Result<ToolOutput> stop(const Shell& shell, const Request& request, const ToolCo
     if (!job) return look_back(shell, request.session_id, context);
     job->stop(request.force);
     TRY(job->wait(Deadline::in(stop_limit(*job)), *context.cancel, Cancel::never(), context.output));
-    ToolOutput output = answer_with(shell, job, context, false);
+    ToolOutput output =
+        answer_with(shell, job, context, false, {}, false, {}, job->ended() ? "" : "StopSettlementTimedOut");
     output.result.failed = false;  // it was meant to end
     return output;
 }
@@ -308,7 +310,8 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
         wish.place = *request.away ? CommandAction::Placement::remote : CommandAction::Placement::local;
     // Skills are installed here, and by no shell.
     if (!installs_skill(action.command))
-        if (auto refused = shell->place(action, wish, context)) return std::move(refused->model);
+        if (auto refused = shell->place(action, wish, context.workspace_root))
+            return std::move(refused->model);
     if (request.tty && action.placement != CommandAction::Placement::local)
         return std::string(kNoTerminalThere);
     // A program that only reads needs no shell, and nobody's approval, unless the user's shell has another

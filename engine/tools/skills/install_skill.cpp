@@ -65,8 +65,7 @@ Tool install_skill_tool(const Catalog& skills) {
                  R"({"type":"object","properties":{"source":{"type":"string","description":"A GitHub )"
                  R"(repository, a local path, a URL of the hosted skills catalogue, owner/repository@skill, )"
                  R"(or an npx skills add command."},"skill":{"type":"string","description":"Which skill to )"
-                 R"(install from a source that has several."}},"required":["source"],)"
-                 R"("additionalProperties":false})"},
+                 R"(install from a source that has several."}},"required":["source"]})"},
         .verb_now = "Installing skill",
         .verb_done = "Installed skill",
         .subject = "source",

@@ -17,9 +17,9 @@ using Trouble = ToolsFound::Trouble;
 
 constexpr uint64_t kMostBytes = 64 << 20;
 
-void write_cut(json::Writer& out, ContextLimitName name, const config::ContextLimit& limit,
-               std::string_view action, size_t observed) {
-    out.key("context_limit")
+void write_cut(json::Writer& out, std::string_view key, ContextLimitName name,
+               const config::ContextLimit& limit, std::string_view action, size_t observed) {
+    out.key(key)
         .begin_object()
         .member("name", config::context_limit_word(name))
         .member("action", action)
@@ -41,7 +41,8 @@ std::string tool_text(const CatalogTool& tool, const config::ContextLimits& limi
     out.member("description", some).key("usage").begin_array();
     for (const std::string& word : tool.keywords) out.value(escape_markup(word));
     out.end_array();
-    if (some.size() < description.size()) write_cut(out, kName, limit, "truncated", description.size());
+    if (some.size() < description.size())
+        write_cut(out, "context_limit", kName, limit, "truncated", description.size());
     if (with_arguments)
         out.key("arguments").raw(tool.entry.input_schema);
     else
@@ -146,7 +147,7 @@ ToolboxAnswer search_answer(const ToolboxFindings& findings, const config::Conte
     write_trouble(out, found);
     if (!findings.mcp_error.empty()) out.member("mcp_error", findings.mcp_error);
     if (tools.size() < before) {
-        write_cut(out, kName, whole, "omitted", observed);
+        write_cut(out, "mcp_context_limit", kName, whole, "omitted", observed);
         answer.notice = fmt::format("MCP search left out {} tool{}: the results are {} bytes, over {}",
                                     before - tools.size(), before - tools.size() == 1 ? "" : "s", observed,
                                     config::context_limit_notice(kName, whole, most));

@@ -298,7 +298,7 @@ constexpr std::string_view kSchema =
     R"("search":{"type":"string","description":"What you need, to find skills and tools, with each tool's arguments. With server, leave it empty to list that server's tools."},)"
     R"("server":{"type":"string","description":"With search, an MCP server from the list to search alone."},)"
     R"("limit":{"type":"integer","description":"With search, how many matches to return, 1 to 20. The default is 5."},)"
-    R"("cursor":{"type":"string","description":"With search and server, an earlier result's next_cursor, for its next page."}}})";
+    R"("cursor":{"type":"string","description":"With search and server, an earlier result's next_cursor, for its next page."}},"additionalProperties":false})";
 
 }  // namespace
 

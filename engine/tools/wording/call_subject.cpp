@@ -59,6 +59,14 @@ CallArguments::CallArguments(const std::string& arguments_json) {
 
 std::string CallArguments::text(std::string_view name) const { return std::string(trim(root_[name].text())); }
 
+std::string shell_action(const CallArguments& arguments) {
+    const json::Value fields = arguments.object();
+    if (fields["action"] || !arguments.text("command").empty() || arguments.text("session_id").empty())
+        return arguments.text("action");
+    const bool types = !fields["chars"].text().empty(), ends = fields["force"].boolean().value_or(false);
+    return types == ends ? "" : types ? "interact" : "stop";
+}
+
 CallSubject subject_of(const ToolCall& written) {
     const auto inner = call_in_toolbox(written);
     const ToolCall& call = inner ? *inner : written;
@@ -66,7 +74,7 @@ CallSubject subject_of(const ToolCall& written) {
     CallSubject subject;
     const std::string& tool = call.name;
     if (tool == "shell" || tool == "run_command") {
-        subject.action = arguments.text("action");
+        subject.action = shell_action(arguments);
         subject.session = arguments.text("session_id");
         subject.types = !arguments.object()["chars"].text().empty();
         const bool goes_on = subject.action == "interact" || subject.action == "stop";

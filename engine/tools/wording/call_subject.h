@@ -63,6 +63,9 @@ private:
     json::Value root_;
 };
 
+// "run", "interact", "stop": also of a call whose other fields say it and which will be refused.
+std::string shell_action(const CallArguments& arguments);
+
 bool is_web_search(std::string_view tool);
 
 }  // namespace zelk::tools

@@ -30,7 +30,7 @@ struct Words {
 
 Words shell_words(const CallArguments& arguments, const std::string& target) {
     const std::string what = target.empty() ? "shell execution" : target;
-    const std::string action = arguments.text("action");
+    const std::string action = shell_action(arguments);
     if (action == "stop") return {"Stopping", "Stopped", what};
     if (action != "interact") return {"Running", "Ran", arguments.text("command")};
     if (arguments.object()["chars"].text().empty()) return {"Waiting for", "Observed", what};

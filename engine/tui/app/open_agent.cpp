@@ -20,6 +20,7 @@
 #include "engine/conversation/image.h"
 #include "engine/policy/remembered.h"
 #include "engine/sessions/list/hosts.h"
+#include "engine/tools/monitor/monitors.h"
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/workshop.h"
 #include "engine/tui/accounts/accounts.h"
@@ -197,7 +198,10 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     }
     const LeftAgent* left = opening.wanted.left;
     if (left) prepared.session.access->set_mode(left->mode);
+    bool stops_monitors = false;
     if (replaces) {
+        const auto monitors = before.is_open() ? before.workshop().monitors : nullptr;
+        stops_monitors = monitors && !monitors->list().empty();
         // In the same profile it stays as the person has changed it.
         if (!profile || !profile->permission_mode || profile->name == before.profile() ||
             face.launch.flags.overrides.permission_mode)
@@ -236,6 +240,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         jobs->change_session();
         say(tab, Tone::info, "session", "commands that run go on; /new ends them");
     }
+    if (stops_monitors) say(tab, Tone::info, "monitor", "monitors of the earlier conversation were stopped");
     if (stopped) say(tab, Tone::info, "session", stopped_subagents_text(static_cast<size_t>(stopped)));
     if (!replaces && !left && (!first || face.launch.resume))
         for (Notice& notice : start_notices(*face.settings->now(), face.workspace, first))

@@ -131,7 +131,7 @@ private:
                             .look = &Theme::dim},
                            {.text = std::string(word(one.kind)), .searched = true, .whole = true}},
                  .value = one.id,
-                 .aliases = {one.text}});
+                 .aliases = {one.text, one.every, one.until}});
         return {std::move(items),
                 {.none = "No monitors are running.", .not_found = "No matching monitors."},
                 {.plain = true}};
