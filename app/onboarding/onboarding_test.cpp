@@ -91,7 +91,11 @@ TEST_F(FirstStart, LeadsFromNothingToAnAnswer) {
 
     ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
     window->type("hello");
-    window->key("enter");
+    const auto is_sent = [&] {
+        window->key("enter");  // "Send again in a moment", it may say: it hears of the role first
+        return !window->text_of("transcript").empty();
+    };
+    ASSERT_TRUE(window->wait_for(is_sent));
     EXPECT_TRUE(window->wait_for([&] { return window->text_of("transcript").contains("hi"); }))
         << window->text_of("main");
 }

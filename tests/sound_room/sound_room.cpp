@@ -149,6 +149,13 @@ void SoundRoom::offer_packages() {
 }
 
 void SoundRoom::play(std::string_view words) const {
+    // Who starts to listen while others take the machine may miss the first words.
+    const auto listens = [] {
+        const auto told = run({.argv = {"pactl", "list", "short", "source-outputs"}},
+                              {.deadline = Deadline::in_ms(10'000)});
+        return told && !told->out.empty();
+    };
+    for (const Deadline end = Deadline::in_ms(60'000); !end.passed() && !listens();) continue;
     const std::string file = home_ / "words.wav";
     for (const std::vector<std::string>& program :
          {std::vector<std::string>{"espeak-ng", "-v", "en-us", "-w", file, "--", std::string(words)},
