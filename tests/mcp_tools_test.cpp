@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/process/environment.h"
