@@ -138,6 +138,20 @@ std::string folio_slug(std::string_view text) {
     return slug.empty() ? "folio" : slug.substr(0, kLongestSlug);
 }
 
+namespace {
+
+// The folder is locked. The folio is there under its id, or new.
+Result<Folio> write_folio(const Folder& folder, Folio folio) {
+    folio.updated_ms = static_cast<uint64_t>(std::max<int64_t>(wall_ms(), 0));
+    folio.version = 1;
+    if (const auto before = read_folio(folder, folio.id + ".json"))
+        folio.version = before->version + (before->version < std::numeric_limits<uint32_t>::max());
+    TRY(replace_file(folder, folio.id + ".json", file_text(folio)));
+    return folio;
+}
+
+}  // namespace
+
 Result<Folio> save_folio(std::string_view scope, std::string_view id, std::string_view title,
                          std::string_view kind, std::string_view content) {
     const Folder folder = TRY(Folder::open(folder_of(scope), Folder::Mode::any, true));
@@ -145,17 +159,24 @@ Result<Folio> save_folio(std::string_view scope, std::string_view id, std::strin
     Folio folio{.id = folio_slug(id),
                 .title = std::string(trim(title)),
                 .kind = lower_ascii(trim(kind)),
-                .content = std::string(content),
-                .updated_ms = static_cast<uint64_t>(std::max<int64_t>(wall_ms(), 0))};
+                .content = std::string(content)};
     if (folio.kind.empty()) folio.kind = "markdown";
     // An id of which nothing is left names none.
     const bool is_named = folio.id != "folio" || trim(id) == "folio";
     if (!is_named) folio.id = free_slug(folder, folio.title);
     if (folio.title.empty()) folio.title = folio.id;
-    if (const auto before = read_folio(folder, folio.id + ".json"))
-        folio.version = before->version + (before->version < std::numeric_limits<uint32_t>::max());
-    TRY(replace_file(folder, folio.id + ".json", file_text(folio)));
-    return folio;
+    return write_folio(folder, std::move(folio));
+}
+
+Result<Folio> save_edited_folio(std::string_view scope, Folio edited) {
+    const Folder folder = TRY(Folder::open(folder_of(scope), Folder::Mode::any, true));
+    const FileLock lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(kLockMs)));
+    const auto now = read_folio(folder, edited.id + ".json");
+    if (now && now->version != edited.version) {
+        edited.title += " (v" + std::to_string(now->version + 1) + ")";
+        edited.id = free_slug(folder, edited.title);
+    }
+    return write_folio(folder, std::move(edited));
 }
 
 std::vector<Folio> list_folios(std::string_view scope) {

@@ -25,6 +25,8 @@ std::string folio_slug(std::string_view text);
 // replaces only one of the same title.
 Result<Folio> save_folio(std::string_view scope, std::string_view id, std::string_view title,
                          std::string_view kind, std::string_view content);
+// What a person made of the version that it names. Where another was written meanwhile, both stay.
+Result<Folio> save_edited_folio(std::string_view scope, Folio edited);
 std::vector<Folio> list_folios(std::string_view scope);  // the newest first
 void delete_folio(std::string_view scope, std::string_view id);
 void delete_folios(std::string_view scope);  // with the task

@@ -159,8 +159,7 @@ Element buttons(Cx& cx, const Folio& folio) {
         memory.problem.clear();
         if (!memory.editing) return;
         memory.selected = shown.id;
-        memory.edited_text = shown.content;
-        memory.edited_version = shown.version;
+        memory.edited = shown;
         ui::CodeEditor& editor = memory.editor.cell().value;
         editor.language = folio_ending(shown.kind);
         editor.load(shown.content);
@@ -223,14 +222,9 @@ Element editor_view(MainWindow& window, Cx& cx, const Folio& folio) {
                        .on_click(cx.listen([folio](MainWindow& in, Cx& now) {
                            Folio edited = folio;
                            edited.content = memory_of(in).editor->text();
-                           // The agent wrote it anew meanwhile: both stay.
-                           if (folio.version != memory_of(in).edited_version) {
-                               edited.id.clear();
-                               edited.title += " (v" + std::to_string(folio.version + 1) + ")";
-                           }
+                           edited.version = memory_of(in).edited.version;
                            change_folios(in, now, [edited](const std::string& scope) -> Result<std::string> {
-                               const Folio saved = TRY(
-                                   save_folio(scope, edited.id, edited.title, edited.kind, edited.content));
+                               const Folio saved = TRY(save_edited_folio(scope, edited));
                                return saved.id;
                            });
                        })))
@@ -271,9 +265,11 @@ Element empty_view(Cx& cx) {
 }  // namespace
 
 const Folio* FoliosMemory::folio() const {
-    if (list.empty()) return nullptr;
     const auto found = std::ranges::find(list, selected, &Folio::id);
-    return found == list.end() ? &list[0] : &*found;
+    if (found != list.end()) return &*found;
+    // Deleted meanwhile, it stays with whoever is writing in it.
+    if (editing) return &edited;
+    return list.empty() ? nullptr : &list[0];
 }
 
 TabHead folios_head(MainWindow& window, Cx& cx, std::string_view) {
@@ -297,7 +293,8 @@ void open_folio(MainWindow& window, Cx& cx, const std::string& id) {
     FoliosMemory& memory = memory_of(window);
     memory.strip.to_element("fl-tab/" + id);
     // What somebody is typing stays in front of them.
-    if (memory.editing && memory.scope == scope_of(window.app) && memory.editor->text() != memory.edited_text)
+    if (memory.editing && memory.scope == scope_of(window.app) &&
+        memory.editor->text() != memory.edited.content)
         return refresh_folios(window, cx, {});
     memory.selected = id;
     memory.editing = false;

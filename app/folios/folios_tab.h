@@ -23,9 +23,8 @@ struct FoliosMemory {
     bool editing = false, source = false;
     size_t slide = 0;
     ui::Entity<ui::CodeEditor> editor = ui::make_code_editor("markdown");
-    std::string edited_text;      // as it was when the edit began…
-    uint32_t edited_version = 0;  // …and which that was
-    std::string problem;          // why it wasn't saved
+    Folio edited;         // as it was when the edit began
+    std::string problem;  // why it wasn't saved
     ui::Scroll strip, body;
 
     // What the shown one says, read once for each version.

@@ -167,10 +167,25 @@ TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
     window->type("Mine");
     const std::string task = main->app.current_thread_id;
     (void)save_folio(task, "notes", "Notes", "markdown", "The agent's");
-    main.update([](MainWindow& in, Cx&) { in.app.panel_wish = {"folios", "notes"}; });
+    main.update([](MainWindow& in, Cx& cx) {
+        in.app.panel_wish = {"folios", "notes"};
+        cx.notify();
+    });
     EXPECT_TRUE(sees("fl-editor", "Editing Notes (v2)"));
     ASSERT_TRUE(window->click("fl-save-edit"));
     EXPECT_TRUE(sees("fl-body", "Mine"));
+    EXPECT_EQ(list_folios(task).size(), 2U);
+    // Nor does it come into another one when the agent deletes what is being edited.
+    ASSERT_TRUE(window->click("ib-fl-edit"));
+    window->type("Still ");
+    delete_folio(task, "notes-v3");
+    main.update([](MainWindow& in, Cx& cx) {
+        in.app.panel_wish = {"folios", {}};
+        cx.notify();
+    });
+    EXPECT_TRUE(window->wait_for([&] { return main->memory.of<FoliosMemory>().list.size() == 1; }));
+    ASSERT_TRUE(window->click("fl-save-edit"));
+    EXPECT_TRUE(sees("fl-body", "Still Mine"));
     EXPECT_EQ(list_folios(task).size(), 2U);
     // Another task has its own.
     window->key("ctrl-n");
