@@ -33,7 +33,9 @@ struct Fork {
 
 // Of an earlier version's session, which stays as it is.
 Result<Fork> fork_old_session(SessionStore& store, const std::string& source) {
-    const auto copy = TRY(sessions::recover_previous_layout_session(store, source, policy::are_stored_rules));
+    auto copied = sessions::recover_previous_layout_session(store, source, policy::are_stored_rules);
+    if (!copied && copied.error() == "InvalidSessionFormat") return fail("Corrupt", copied.error().text);
+    const auto copy = TRY(std::move(copied));
     const auto log = TRY(sessions::open_log(store, copy.id));
     const auto summary = TRY(sessions::summarize_log(log.file.get(), log.end));
     return Fork{.id = copy.id,

@@ -153,8 +153,14 @@ Result<std::unique_ptr<DurableSession>> fork_session(std::shared_ptr<SessionStor
 Result<LogSummary> preview_fork(SessionStore& store, std::string_view id, std::optional<uint64_t> turn) {
     if (!is_session_id(id)) return fail("InvalidArgument");
     auto source = TRY(open_source(store, id));
-    Cut cut = TRY(find_cut(source, Until::turn_end, turn));
-    return summarize_log(source.log.file.get(), cut.end);
+    const Cut cut = TRY(find_cut(source, Until::turn_end, turn));
+    uint64_t end = cut.end;
+    LogReader reader(source.log.file.get(), cut.end, source.log.end, cut.seq + 1);
+    while (auto line = TRY(reader.next())) {
+        if (line->kind == "turn_started") break;
+        end = line->offset + line->length;
+    }
+    return summarize_log(source.log.file.get(), end);
 }
 
 }  // namespace zelk::sessions

@@ -28,7 +28,7 @@ struct ForkRequest {
 Result<std::unique_ptr<DurableSession>> fork_session(std::shared_ptr<SessionStore> store,
                                                      const ForkRequest& request);
 
-// Where the session stood at the end of that turn.
+// Where the session stood after that turn, before the next one began.
 Result<LogSummary> preview_fork(SessionStore& store, std::string_view source, std::optional<uint64_t> turn);
 
 }  // namespace zelk::sessions

@@ -109,6 +109,7 @@ TEST_F(ForkTest, BringsChildrenAlong) {
     SessionState state = (*fork)->state();
     ASSERT_EQ(state.children.size(), 1u);
     EXPECT_FALSE(state.children[0].open);
+    EXPECT_EQ(preview_fork(*store, (*fork)->id(), {})->state.children.size(), 1u) << "a fork of it";
     auto copy = DurableSession::reopen(
         store, {.id = state.children[0].id, .workspace = "/work", .parent = (*fork)->id()});
     ASSERT_TRUE(copy) << copy.error().name;
