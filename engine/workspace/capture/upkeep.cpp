@@ -163,6 +163,12 @@ private:
 
     Result<void> evict() {
         if (usage_.bytes <= limits_.target) return {};
+        // A store that can't be pruned must not hold up the others: what it has waits for a later pass.
+        std::vector<string> stuck = list_stores(captures_);
+        std::erase_if(stuck, [&](const string& store) {
+            const auto folder = captures_.folder(store);
+            return folder && !folder->exists(kOwed).value_or(true);
+        });
         const CaptureOwners owners = owners_();
         auto candidates = TRY(find_candidates());
         for (Candidate& candidate : candidates) candidate.orphan = !owners.exists(candidate.key);
@@ -174,6 +180,12 @@ private:
             if (cancel_.requested()) return fail("Cancelled");
             if (deadline_.passed()) return fail("Timeout");
             if (owners.in_use(candidate.key)) continue;
+            if (std::ranges::any_of(candidate.stores,
+                                    [&](const string& store) { return contains(stuck, store); })) {
+                trace("workspace", "captures {} stay: they lie in a store that couldn't be pruned",
+                      candidate.key);
+                continue;
+            }
             TRY(evict(candidate));
             TRY(measure());
         }
