@@ -12,6 +12,7 @@
 #include "base/text/flags.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
+#include "engine/cli/help.h"
 #include "engine/cli/interrupt.h"
 #include "engine/cli/moment_text.h"
 #include "engine/cli/slack/setup.h"
@@ -115,6 +116,10 @@ Result<std::optional<Installation>> carry_out(std::string_view action, const Can
 }  // namespace
 
 Result<int> run_slack(const Invocation& invocation) {
+    if (invocation.words.empty()) {
+        TRY(write_out(command_help(invocation.command)));
+        return 0;
+    }
     std::string action;
     bool json = false;
     FlagReader reader(invocation.command.flags, invocation.words);
