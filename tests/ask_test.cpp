@@ -156,6 +156,9 @@ TEST_F(Ask, TellsProgramsWhatHappens) {
     ASSERT_EQ(refused.size(), 1u);
     EXPECT_EQ(refused[0]["error"].text(), "InvalidAskArgs");
     EXPECT_EQ(refused[0]["exit_code"].integer(), 2);
+    const RunResult blind = ask({"--stream-events", "--image", "no.png", "x"});
+    EXPECT_EQ(lines_of(blind.out).at(0)["error"].text(), "FileNotFound: no.png");
+    EXPECT_EQ(blind.err, "zelk ask: failed to attach image \"no.png\": image file not found\n");
 }
 
 TEST_F(Ask, TellsCommandsWithoutTheirSecrets) {

@@ -73,8 +73,12 @@ TEST(Team, ARunEndsOnceItsSubagentsWereHeard) {
     test::ModelServer model([&](const test::ModelRequest& request) { return team.answer(request); });
     test::Program zelk;
     use_model(zelk.home, model.url("/v1"));
-    const RunResult run = zelk.run({"ask", "look around"});
-    EXPECT_TRUE(run.out.ends_with("Fine.")) << run.out << run.err;
+    const RunResult run = zelk.run({"ask", "--json", "look around"});
+    const auto result = json::Document::parse(run.out).value_or(json::Document());
+    EXPECT_EQ(result["final_output"].text(), "Fine.") << run.out << run.err;
+    EXPECT_EQ(result["subagents"].size(), 3u) << run.out;
+    for (json::Value subagent : result["subagents"].items())
+        EXPECT_EQ(subagent["usage"]["input_tokens"].integer(), 200) << "for two requests: " << run.out;
     for (std::string name : kNames) {
         EXPECT_EQ(team.reports_of(name), 1u) << name;
         EXPECT_TRUE(team.conversation("").contains("Found by " + name)) << name;

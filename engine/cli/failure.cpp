@@ -96,6 +96,11 @@ std::string failure_text(const Error& error) {
         return "no model is selected for this connection; save one under \"models\" in " +
                std::string(state_folder_label()) + "/settings.json" + std::string(kChooseForRun);
     }
+    if (error == "OneOffSessionNotResumable") {
+        const std::string_view text =
+            std::ranges::find(kLaunchFailures, error.name, &LaunchFailure::name)->text;
+        return std::string(text.substr(text.find(' ') + 1));  // "zelk: " stands before it
+    }
     if (error == "AnsiBandUnreadable")
         return "a row zelk drew held bytes that zelk could not read back, so zelk stopped";
     if (error == "TerminalRedrawCut")

@@ -55,6 +55,9 @@ public:
     // Only a person can answer that, and they look at the agent that started it.
     Result<extensions::ServerAnswer> ask_for_server(const extensions::ServerQuestion& question,
                                                     const Cancel& withdrawn) override;
+    std::shared_ptr<TurnHost> child_begins(const AgentSession& session) override {
+        return view_ ? view_->child_begins(session) : nullptr;
+    }
     void hear(const Moment& moment) override {
         if (view_) view_->hear(moment);
     }

@@ -570,7 +570,7 @@ void Team::post_owed() {
             entry = find(work.id);
         }
         if (const Hold held(*this, entry); held && outcome == ChildOutcome::interrupted) {
-            if (auto woken = wake(*held, {}, nullptr); !woken)
+            if (auto woken = wake(*held, {}, host_); !woken)
                 trace("subagent", "{} can't be opened: {}", work.id, woken.error().name);
             else if (held->working)
                 continue;  // it goes on, and that work's report takes the place of this one

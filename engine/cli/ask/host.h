@@ -3,6 +3,7 @@
 
 #include "engine/agent/host.h"
 #include "engine/cli/ask/output.h"
+#include "engine/cli/ask/subagent_usage.h"
 #include "engine/cli/ask/tool_calls.h"
 
 namespace zelk::cli {
@@ -20,8 +21,12 @@ public:
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
+    std::shared_ptr<agent::TurnHost> child_begins(const agent::AgentSession& subagent) override {
+        return subagents.listen(subagent);
+    }
 
     ToolCalls calls;
+    SubagentUsages subagents;
     // What the events told of the run, for its result.
     std::string served_model, provider;
     CredentialSource credential{};

@@ -91,6 +91,17 @@ std::string result_line(const AskResult& result, bool streamed) {
     for (const CallSummary& call : result.tool_calls) write_call(out, call);
     out.end_array().key("usage");
     write_usage(out, result.usage);
+    if (!result.subagents.empty()) {
+        out.key("subagents").begin_array();
+        for (const SubagentUsage& subagent : result.subagents) {
+            out.begin_object().key("name");
+            subagent.name.empty() ? out.null() : out.value(subagent.name);
+            out.member("id", subagent.id).key("usage");
+            write_usage(out, subagent.usage);
+            out.end_object();
+        }
+        out.end_array();
+    }
     if (!result.error.empty()) out.member("error", result.error);
     if (const auto& failure = result.auth_failure) {
         out.key("auth_failure")

@@ -28,13 +28,19 @@ struct CallSummary {
     std::string web_search, web_fetch;       // JSON
 };
 
+struct SubagentUsage {
+    std::string name, id;
+    UsageRecord usage;
+};
+
 struct AskResult {
     std::string output, final_output;
     int exit_code{};
     std::string model, served_model, provider, session_id;
     uint64_t steps{};
     std::vector<CallSummary> tool_calls;
-    UsageRecord usage;
+    UsageRecord usage;  // the main agent's
+    std::vector<SubagentUsage> subagents;
     std::string error;  // a stable name, or a short text
     struct AuthFailure {
         std::string source;

@@ -62,7 +62,8 @@ public:
         TRY(load_settings());
         TRY(prepare());
         set_session_to_resume(session_.setup.session_id);
-        auto images = TRY(read_images());
+        std::vector<ImageAttachment> images;
+        if (auto failure = read_images(images)) return *std::move(failure);
         if (output_.mode() == AskMode::events)
             output_.json_line(turn_start_line(session_.setup.session_id, session_.route.model.model,
                                               config::provider_word(session_.route.model.provider)));
@@ -104,7 +105,11 @@ private:
         sessions::SessionSelector selector{.kind = last ? Kind::latest_in_workspace : Kind::by_id,
                                            .host = Surface::ask};
         (last ? selector.workspace : selector.id) = last ? workspace_ : *options_.resume;
-        stored_ = TRY(agent::open_stored_session(selector, [this](std::string_view text) { note(text); }));
+        auto opened = agent::open_stored_session(selector, [this](std::string_view text) { note(text); });
+        if (!opened)
+            return opened.error() == "InvalidArgument" ? fail("InvalidSessionId")
+                                                       : std::unexpected(std::move(opened).error());
+        stored_ = *std::move(opened);
         const std::string& folder = stored_->loaded.workspace;
         if (folder.empty() || folder == to_valid_utf8(workspace_)) return {};
         if (::chdir(folder.c_str()) == 0) {
@@ -158,8 +163,8 @@ private:
         return {};
     }
 
-    Result<std::vector<ImageAttachment>> read_images() {
-        std::vector<ImageAttachment> images;
+    // What the run ends with when one can't be read.
+    std::optional<AskResult> read_images(std::vector<ImageAttachment>& images) {
         uint64_t id = conversation::next_image_id(session_.dialogue.history);
         for (const std::string& given : options_.images) {
             auto path = resolve_path(workspace_, given, {.reach = Reach::by_name});
@@ -167,14 +172,15 @@ private:
             auto image =
                 path ? conversation::attach_image(id++, *path, &smaller) : std::unexpected(path.error());
             if (!image) {
-                std::string text = "failed to attach image \"" + printable(given) +
-                                   "\": " + conversation::image_problem(image.error());
-                return fail(image.error().name, text);
+                if (options_.mode != AskMode::json)
+                    note("failed to attach image \"" + printable(given) +
+                         "\": " + conversation::image_problem(image.error()));
+                return AskResult{.exit_code = 1, .error = std::string(image.error().name) + ": " + given};
             }
             if (!smaller.empty()) note("note: " + smaller);
             images.push_back(std::move(*image));
         }
-        return images;
+        return std::nullopt;
     }
 
     TurnEnd run_turn(AskHost& host, std::vector<ImageAttachment> images) {
@@ -260,6 +266,7 @@ private:
                          .session_id = session_.setup.session_id,
                          .steps = end.steps,
                          .usage = end.usage,
+                         .subagents = host.subagents.all(),
                          .recovery = host.recovery};
         if (end.error) result.error = end.error->name;
         bool blocked = end.error && *end.error == "NonInteractivePermissionRequired";
