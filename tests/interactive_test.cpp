@@ -316,12 +316,13 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk->type("/statusline\r");
     EXPECT_TRUE(zelk->shows("workspace  on")) << zelk->screen();
     zelk->type("work\r");
-    EXPECT_TRUE(zelk->shows("statusline: workspace: off")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("workspace  off")) << zelk->screen();
     EXPECT_TRUE(zelk->wait_for([&] {
         const std::string saved = home.read(".zelk/settings.json");
         return saved.contains("dotmatrix") && saved.contains("\"workspace\"");
     }));
-    EXPECT_TRUE(zelk->shows("workspace  off")) << zelk->screen();
+    zelk->type("\x1b");
+    EXPECT_TRUE(zelk->shows("context    ")) << zelk->screen();
     zelk->type("\x1b");
     EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("workspace  off"); }));
     zelk->type("/new\r");

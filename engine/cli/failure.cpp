@@ -7,6 +7,7 @@
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
+#include "engine/config/model_choice.h"
 
 namespace zelk::cli {
 namespace {
@@ -81,26 +82,15 @@ constexpr LaunchFailure kLaunchFailures[] = {
      "zelk: this session cannot be saved: the disk is full. Free some space, then resume again."},
     {"ReadOnlyFileSystem", "zelk: this session cannot be opened for writing: the disk is read-only."}};
 
-constexpr std::string_view kChooseForRun = ", or set a model for this run with --model or ZELK_MODEL";
-
 }  // namespace
 
 std::string failure_text(const Error& error) {
-    if (error == "CodexModelNotSelected")
-        return "no Codex model is selected; run `zelk provider codex` to choose one" +
-               std::string(kChooseForRun);
-    if (error == "GrokModelNotSelected")
-        return "no Grok model is selected; run `zelk provider grok` to choose one" +
-               std::string(kChooseForRun);
-    if (error == "ConfiguredModelNotSelected") {
-        return "no model is selected for this connection; save one under \"models\" in " +
-               std::string(state_folder_label()) + "/settings.json" + std::string(kChooseForRun);
-    }
     if (error == "OneOffSessionNotResumable") {
         const std::string_view text =
             std::ranges::find(kLaunchFailures, error.name, &LaunchFailure::name)->text;
         return std::string(text.substr(text.find(' ') + 1));  // "zelk: " stands before it
     }
+    if (std::string text = config::missing_model_text(error.name); !text.empty()) return text;
     if (error == "AnsiBandUnreadable")
         return "a row zelk drew held bytes that zelk could not read back, so zelk stopped";
     if (error == "TerminalRedrawCut")

@@ -21,6 +21,18 @@ Result<std::string> default_model(const Settings& settings, const ProviderRef& p
     return fail("ConfiguredModelNotSelected");
 }
 
+std::string missing_model_text(std::string_view error) {
+    std::string text;
+    if (error == "CodexModelNotSelected")
+        text = "no Codex model is selected; run `zelk provider codex` to choose one";
+    else if (error == "GrokModelNotSelected")
+        text = "no Grok model is selected; run `zelk provider grok` to choose one";
+    else if (error == "ConfiguredModelNotSelected")
+        text =
+            "no model is selected for this connection; save one under \"models\" in " + user_settings_label();
+    return text.empty() ? text : text + ", or set a model for this run with --model or ZELK_MODEL";
+}
+
 Result<std::string> choose_model(const Settings& settings, std::string_view asked_for) {
     if (!asked_for.empty()) return std::string(asked_for);
     if (!settings.environment_model.empty()) return settings.environment_model;

@@ -17,6 +17,9 @@ inline constexpr std::string_view kGoogleModel = "gemini-4-hydrogen";
 Result<std::string> default_model(const Settings& settings, const ProviderRef& provider,
                                   std::string_view gateway_model = kGatewayModel);
 
+// What whoever gets one of these errors is told; empty for others.
+std::string missing_model_text(std::string_view error);
+
 // The model of this run: the one asked for, else ZELK_MODEL, else the default.
 Result<std::string> choose_model(const Settings& settings, std::string_view asked_for);
 

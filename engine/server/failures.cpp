@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <span>
 
-#include "base/files/home.h"
 #include "base/trace/trace.h"
 #include "engine/agent/failure_words.h"
+#include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
@@ -43,19 +43,6 @@ std::string_view text_for(std::span<const Sentence> sentences, const Error& erro
     return found == sentences.end() ? std::string_view() : found->text;
 }
 
-std::string missing_model_text(const Error& error) {
-    constexpr std::string_view kForRun = ", or set a model for this run with --model or ZELK_MODEL";
-    std::string text;
-    if (error == "CodexModelNotSelected")
-        text = "no Codex model is selected; run `zelk provider codex` to choose one";
-    else if (error == "GrokModelNotSelected")
-        text = "no Grok model is selected; run `zelk provider grok` to choose one";
-    else if (error == "ConfiguredModelNotSelected")
-        text = "no model is selected for this connection; save one under \"models\" in " +
-               std::string(state_folder_label()) + "/settings.json";
-    return text.empty() ? text : text.append(kForRun);
-}
-
 // Nobody can do anything about these at the client but read the sentence.
 ErrorBody internal(const Error& error) {
     if (auto text = text_for(kFileErrors, error); !text.empty())
@@ -73,7 +60,8 @@ ErrorBody describe(const Error& error) {
     if (error == "MissingCredentials") return {rpc::kInvalidRequest, error.text};
     if (error == "ProviderNotConfigured") return errors::provider_unavailable;
     if (error == "ClientPromptUnreadable") return errors::system_prompt_not_restored;
-    if (auto text = missing_model_text(error); !text.empty()) return {rpc::kInvalidRequest, text};
+    if (auto text = config::missing_model_text(error.name); !text.empty())
+        return {rpc::kInvalidRequest, text};
     if (auto text = providers::credential_error_text(error.name); !text.empty())
         return {rpc::kInvalidRequest, text};
     return internal(error);

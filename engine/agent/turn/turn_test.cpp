@@ -156,6 +156,15 @@ TEST_F(TurnTest, StopsWhereItIsCancelled) {
     EXPECT_EQ(turn(end).assistant.text, "Half an ans");
 }
 
+TEST_F(TurnTest, GivesAPromptBackThatNeverBegan) {
+    PromptBegun begun;
+    begun.prompt = {.text = "what is this?", .work_id = {}, .images = {{.id = 1}, {.id = 1}}};
+    const TurnEnd end = run_prompt(session, begun, host, cancel);
+    EXPECT_EQ(end.error->name, "DuplicateImageId");
+    EXPECT_EQ(host.heard, (Texts{"what is this?"}));
+    EXPECT_TRUE(session.dialogue.history.empty());
+}
+
 TEST_F(TurnTest, TakesSteeringBetweenStepsAndAtTheEnd) {
     during_tool = [&](auto&) {
         ASSERT_TRUE(news && !news->requested());

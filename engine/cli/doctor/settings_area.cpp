@@ -256,21 +256,12 @@ void check_startup(const DoctorRun& run, DoctorFindings& findings) {
     const config::Settings& settings = run.settings->settings;
     const auto model = config::choose_model(settings, "");
     if (!model) {
-        const std::string file = config::user_settings_label();
-        constexpr std::string_view kForOnce = "or set a model for this run with --model or ZELK_MODEL";
-        for (auto [error, name, command] :
-             {std::tuple("CodexModelNotSelected", "Codex", "zelk provider codex"),
-              std::tuple("GrokModelNotSelected", "Grok", "zelk provider grok")})
-            if (model.error() == error)
-                return findings.fail(kCheck,
-                                     fmt::format("no {} model is selected; run `{}` to choose one, {}", name,
-                                                 command, kForOnce),
-                                     command);
-        return findings.fail(
-            kCheck,
-            fmt::format("no model is selected for this connection; save one under \"models\" in {}, {}", file,
-                        kForOnce),
-            fmt::format("save a model under \"models\" in {}", file));
+        const std::string_view error = model.error().name;
+        return findings.fail(kCheck, config::missing_model_text(error),
+                             error == "CodexModelNotSelected" ? "zelk provider codex"
+                             : error == "GrokModelNotSelected"
+                                 ? "zelk provider grok"
+                                 : "save a model under \"models\" in " + config::user_settings_label());
     }
     const uint64_t steps = settings.max_agent_steps;
     findings.ok(kCheck, fmt::format("zelk starts with model {}, permission mode {}, and {}", *model,

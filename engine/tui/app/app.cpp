@@ -337,9 +337,7 @@ private:
         if (shortcut.preset) return use_preset(face_, *shortcut.preset);
         auto command = parse_command(shortcut.command);
         switch (shortcut_use(shortcut.command)) {
-            case ShortcutUse::run:
-                return command->command->name == "/model" ? open_model_menu(face_)
-                                                          : run_command(face_, *command);
+            case ShortcutUse::run: return run_command(face_, *command);
             case ShortcutUse::type:
                 if (prompt().composer().empty() && agents_.shown().waiting_prompts().empty())
                     return prompt().set_text(shortcut.command);

@@ -14,6 +14,7 @@
 #include "engine/agent/session_setup.h"
 #include "engine/agent/turn/turn_hooks.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/model_choice.h"
 #include "engine/config/profiles/profile.h"
 #include "engine/config/release_source.h"
 #include "engine/config/words.h"
@@ -109,14 +110,17 @@ void not_opened(Face& face, const Opening& opening, const Error& error) {
         prompt.changed();
         gone.push_back(face.agents.set_next(opening.id, nullptr));
     }
-    if (opening.wanted.failed)
+    if (opening.wanted.failed) {
         opening.wanted.failed(error);
-    else
-        say(face.agents.shown(), Tone::error, "session",
-            error == "SessionBusy" ? "This session is open in another zelk. Close it there first."
-            : error.text.empty()   ? "Unable to resume this session."
-                                   : error.text,
-            error_notice(error.name));
+    } else {
+        std::string text = error == "SessionBusy"
+                               ? "This session is open in another zelk. Close it there first."
+                               : config::missing_model_text(error.name);
+        if (text.empty()) text = error.text;
+        if (text.empty())
+            text = opening.wanted.forked ? "Unable to fork the session." : "Unable to resume this session.";
+        say(face.agents.shown(), Tone::error, "session", text, error_notice(error.name));
+    }
     end_agents(face, std::move(gone));
 }
 

@@ -47,6 +47,17 @@ TEST(QuestionCard, AServersQuestionIsShownAsItIsWrittenAndCanBeClosed) {
     EXPECT_EQ(card.take_answers(), Texts());
 }
 
+TEST(QuestionCard, SaysWhichSubagentAsks) {
+    QuestionCard card(questions(3, 2), "scout");
+    const auto last = [&](int columns) {
+        std::string text;
+        for (const Span& span : card.view({columns, 20}, 20, built_in_theme(true)).back()) text += span.text;
+        return text;
+    };
+    EXPECT_TRUE(last(110).ends_with("  scout asks · Question 1 of 3")) << last(110);
+    EXPECT_EQ(last(50), "  tab questions · enter answer · esc cancel  1/3");
+}
+
 TEST(QuestionCard, KeepsTheChosenOptionInViewWhereThereIsLittleRoom) {
     QuestionCard card(questions(1, 6));
     for (int i = 0; i < 4; ++i) card.key({.kind = Key::Kind::down});

@@ -28,24 +28,58 @@ bool without_colours() {
     return no_colour && *no_colour;
 }
 
-// Stays open: who changes one of them looks at the others as well.
-void choose_segment(Face& face, const std::string& selected) {
-    const auto line = face.settings->now()->settings.status_line;
-    auto item = [](std::string name, bool on) {
-        return ListView::Item{.name = std::move(name),
-                              .cells = {{.text = on ? "on" : "off", .searched = true}}};
-    };
-    ListView list(
-        {item("context", line.context), item("session", line.session), item("workspace", line.workspace)},
-        {.none = "no matching settings"}, {});
-    list.select(selected);
-    face.layers.open(
-        std::make_unique<Menu>("Status line", std::move(list), [&face](const ListView::Item& chosen) {
-            const std::string name = chosen.name;
-            run_statusline(face, name);
-            choose_segment(face, name);
-        }));
+const bool* segment_of(const config::Settings& settings, std::string_view name) {
+    const auto& line = settings.status_line;
+    return name == "context"     ? &line.context
+           : name == "session"   ? &line.session
+           : name == "workspace" ? &line.workspace
+                                 : nullptr;
 }
+
+ListView list_of_segments(const Face& face) {
+    std::vector<ListView::Item> items;
+    for (const char* name : {"context", "session", "workspace"}) {
+        const bool on = *segment_of(face.settings->now()->settings, name);
+        items.push_back({.name = name, .cells = {{.text = on ? "on" : "off", .searched = true}}});
+    }
+    return {std::move(items), {.none = "no matching settings"}, {}};
+}
+
+// Stays open: who changes one of them looks at the others as well. The last row shows what came of it.
+class SegmentMenu : public Menu {
+public:
+    explicit SegmentMenu(Face& face)
+        : Menu("Status line", list_of_segments(face),
+               [&face](const ListView::Item& chosen) {
+                   const auto now = face.settings->now();
+                   const bool shown = *segment_of(now->settings, chosen.name);
+                   face.changes.request(
+                       {.agent = face.agents.shown_id(),
+                        .about = "statusline",
+                        .values = config::UserChange().set("status_line." + chosen.name, !shown)});
+               }),
+          face_(face) {
+        name_keys(kHints);
+    }
+
+    bool key(const Key& key) override {
+        using Kind = Key::Kind;
+        if (key.kind != Kind::left && key.kind != Kind::right && key.kind != Kind::enter)
+            return Menu::key(key);
+        Menu::key({Kind::enter});
+        closed = false;
+        return true;
+    }
+    View view(const Room& room, const Theme& theme) override {
+        renew(list_of_segments(face_));
+        return Menu::view(room, theme);
+    }
+
+private:
+    static constexpr std::string_view kHints[] = {"↑↓ navigate     ←→ change     esc close",
+                                                  "↑↓ move  ←→ change  esc", "←→ esc"};
+    Face& face_;
+};
 
 void change_setting(Face& face, std::string_view about, config::UserChange values, std::string said,
                     Tone tone = Tone::info) {
@@ -99,13 +133,10 @@ void run_theme(Face& face, std::string_view name) {
 }
 
 void run_statusline(Face& face, std::string_view segment) {
-    if (segment.empty()) return choose_segment(face, "context");
+    if (segment.empty()) return face.layers.open(std::make_unique<SegmentMenu>(face));
     AgentTab& tab = face.agents.shown();
-    const auto line = face.settings->now()->settings.status_line;
-    const bool* shown = segment == "context"     ? &line.context
-                        : segment == "session"   ? &line.session
-                        : segment == "workspace" ? &line.workspace
-                                                 : nullptr;
+    const auto now = face.settings->now();
+    const bool* shown = segment_of(now->settings, segment);
     if (!shown) return say(tab, Tone::error, {}, "usage: /statusline [context|session|workspace]");
     change_setting(face, "statusline",
                    config::UserChange().set("status_line." + std::string(segment), !*shown),

@@ -198,9 +198,7 @@ public:
             "enter use  esc close", "enter esc"};
         constexpr static std::string_view kOnlyTabs[] = {"tab provider     esc close", "tab provider  esc",
                                                          "tab  esc"};
-        name_keys(is_empty()   ? has_tabs() ? Hints(kOnlyTabs) : close_hints
-                  : has_tabs() ? Hints(kTabs)
-                               : use_hints);
+        name_keys(has_tabs() ? Hints(kTabs) : use_hints, has_tabs() ? Hints(kOnlyTabs) : close_hints);
         return Menu::view(room, theme);
     }
 
@@ -329,7 +327,8 @@ std::vector<PaletteWord> effort_words(Face& face) {
 }
 
 void run_model(Face& face, std::string_view query) {
-    if (ready_agent(face)) use_model(face, face.agents.shown_id(), query);
+    if (!ready_agent(face)) return;
+    query.empty() ? open_model_menu(face) : use_model(face, face.agents.shown_id(), query);
 }
 
 void run_effort(Face& face, std::string_view word) {

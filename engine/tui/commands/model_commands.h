@@ -13,7 +13,7 @@ class AgentTab;
 struct Face;
 
 // What model answers the agent that shows, how much it thinks, and how fast.
-void run_model(Face& face, std::string_view query);                 // "MODEL EFFORT SPEED"
+void run_model(Face& face, std::string_view query);  // "MODEL EFFORT SPEED"; empty: from a list
 void use_model(Face& face, AgentId agent, std::string_view query);  // the same, for another one
 std::vector<PaletteWord> model_words(Face& face);
 void run_effort(Face& face, std::string_view level);

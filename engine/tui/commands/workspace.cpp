@@ -65,11 +65,14 @@ void open_menu(Face& face) {
     if (std::ranges::any_of(directories, &AdditionalDirectory::saved))
         items.push_back(
             row("Clear saved directories", "Remove every saved additional directory", "/workspace clear"));
-    face.layers.open(std::make_unique<Menu>(
-        "Workspace", ListView(std::move(items), {}, {}), [&face](const ListView::Item& item) {
-            const std::string& command = std::get<std::string>(item.value);
-            if (command.size() <= 4096) face.agents.shown().prompt().set_text(command);
-        }));
+    auto menu = std::make_unique<Menu>("Workspace", ListView(std::move(items), {}, {}),
+                                       [&face](const ListView::Item& item) {
+                                           const std::string& command = std::get<std::string>(item.value);
+                                           if (command.size() <= 4096)
+                                               face.agents.shown().prompt().set_text(command);
+                                       });
+    menu->name_keys(use_hints);
+    face.layers.open(std::move(menu));
 }
 
 Jobs::Done tell(AgentTab& tab, Tone tone, std::string text, std::string_view about = "workspace") {

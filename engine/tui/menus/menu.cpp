@@ -60,7 +60,7 @@ void Menu::renew(ListView list) {
     group_ = shown.empty() || still == groups.end() ? 0 : static_cast<size_t>(still - groups.begin()) + 1;
     groups_ = std::move(groups);
     list_.renew(std::move(list));
-    if (group_ == 0) list_.only("");
+    if (group_ == 0 && !shown.empty()) list_.only("");  // its tab has gone
 }
 
 bool Menu::key(const Key& key) {
@@ -112,7 +112,9 @@ std::vector<Line> Menu::rows(int columns, int rows, const Theme& theme) const {
     for (const std::string& text : more)
         view.push_back({{"  " + one_line(text, std::max(columns - 2, 1)), theme.dim, {}}});
     view.push_back(rule_row(columns, theme));
-    if (!hints_.empty())
+    if (is_empty())
+        view.push_back(hint_row(none_hints_, columns, theme));
+    else if (!hints_.empty())
         view.push_back(hint_row(hints_, columns, theme));
     else if (groups_.empty())
         view.push_back(hint_row(kHints, columns, theme));

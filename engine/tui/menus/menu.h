@@ -40,7 +40,8 @@ public:
     using Explain = std::function<std::vector<std::string>(const ListView::Item&)>;
     void explain(Explain explain) { explain_ = std::move(explain); }
     std::vector<Line> rows(int columns, int rows, const Theme& theme) const;
-    void name_keys(Hints hints) { hints_ = hints; }  // in the last row
+    // In the last row; `none`: where nothing is listed.
+    void name_keys(Hints hints, Hints none = close_hints) { hints_ = hints, none_hints_ = none; }
 
 protected:
     bool has_tabs() const { return !groups_.empty(); }
@@ -57,6 +58,7 @@ private:
     Choose choose_;  // it may open another menu
     Explain explain_;
     Hints hints_;  // none: those of any list
+    Hints none_hints_ = close_hints;
 };
 
 }  // namespace zelk::tui

@@ -7,6 +7,7 @@
 
 #include "base/text/display.h"
 #include "base/text/width.h"
+#include "engine/config/model_choice.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
@@ -39,6 +40,7 @@ std::string problem_text(const Error& error) {
     if (error == "SessionAuthorityBoundaryUnavailable" || error == "SessionCommitBoundaryUnavailable")
         return "This session is being updated. Wait a moment, then press enter to retry.";
     if (!error.text.empty()) return error.text;
+    if (std::string text = config::missing_model_text(error.name); !text.empty()) return text;
     const std::string text = providers::credential_error_text(error.name);
     return text.empty() ? "Unable to resume this session." : text;
 }

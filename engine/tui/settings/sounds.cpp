@@ -54,8 +54,10 @@ public:
         const Sound& sound = now->settings.sound;
         const PromptArea& prompt = face_.agents.shown().prompt();
         const bool lists = prompt.listing() && trim(prompt.line()).starts_with("/model");
-        if (std::exchange(lists_models_, lists) != lists && sound.turn_end && sound.max)
-            play(Cue::toggled, true);
+        const bool stops = face_.agents.shown().stopping();
+        const bool toggled = std::exchange(lists_models_, lists) != lists;
+        const bool stopped = !std::exchange(stops_, stops) && stops;  // by the person, who hears the key
+        if ((toggled || stopped) && sound.turn_end && sound.max) play(Cue::toggled, true);
         if (!std::ranges::includes(asked_, waiting) && sound.attention_required)
             play(Cue::attention, sound.max);
         asked_ = std::move(waiting);
@@ -81,7 +83,7 @@ private:
     Face& face_;
     std::set<AgentId> ran_;
     std::set<std::pair<AgentId, uint64_t>> asked_;
-    bool ended_{}, failed_{}, lists_models_{};
+    bool ended_{}, failed_{}, lists_models_{}, stops_{};
     Jobs jobs_;
 };
 

@@ -180,7 +180,9 @@ private:
                         "↑↓ navigate     tab source     enter use     esc close",
                         "↑↓ navigate  tab source  enter use  esc close", "↑↓ move  tab source  enter  esc",
                         "enter use  esc close", "enter esc"};
-                    menu->name_keys(tabs ? Hints(kTabs) : use_hints);
+                    static constexpr std::string_view kOnlyTabs[] = {"tab source     esc close",
+                                                                     "tab source  esc", "tab  esc"};
+                    menu->name_keys(tabs ? Hints(kTabs) : use_hints, tabs ? Hints(kOnlyTabs) : close_hints);
                     face_.layers.open(std::move(menu));
                 };
             });

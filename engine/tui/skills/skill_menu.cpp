@@ -6,7 +6,6 @@
 #include "base/text/display.h"
 #include "base/text/fuzzy_match.h"
 #include "engine/extensions/skills/skill_calls.h"
-#include "engine/extensions/skills/skill_words.h"
 #include "engine/tui/composer/composer.h"
 #include "engine/tui/composer/mention.h"
 #include "engine/tui/composer/skill_mention.h"
@@ -178,8 +177,10 @@ std::vector<ListView::Item> SkillMenu::named(std::string_view typed, bool with_s
         items.push_back({.name = "/" + printable(one.skill->name),
                          .cells = {{.text = one_line(one.skill->description, 100)}},
                          .value = one.skill->location});
-        if (with_source)
-            items.back().cells.push_back({.text = printable(shown_source(*one.skill)), .whole = true});
+        if (!with_source) continue;
+        const std::string_view source =
+            one.skill->label.empty() ? words_of(one.skill->source).label : std::string_view(one.skill->label);
+        items.back().cells.push_back({.text = printable(source), .whole = true});
     }
     return items;
 }

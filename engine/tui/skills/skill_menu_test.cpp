@@ -89,7 +89,7 @@ TEST_F(SkillMenuTest, ListsWhatFitsBehindADollar) {
 TEST_F(SkillMenuTest, KnowsWhichOfTwoASlashMeans) {
     const auto items = menu.named("dep", true);
     ASSERT_EQ(items.size(), 3u);
-    EXPECT_EQ(items[1].name + " " + items[1].cells[1].text, "/deplore Mod");
+    EXPECT_EQ(items[1].name + " " + items[1].cells[1].text, "/deplore mod");
     EXPECT_TRUE(menu.calls_skill("/deploy now"));
     EXPECT_FALSE(menu.calls_skill("/dep"));
     EXPECT_TRUE(menu.chosen("/deploy now").empty());
