@@ -131,7 +131,7 @@ void write_event_log(const TempFolder& home, const std::string& folder, const st
                            R"("created_at_ms":{},"updated_at_ms":{},"origin_workspace_root":"/old",)"
                            R"("workspace_root":"/work","conversation_language":"en","preferences":{},)"
                            R"("event_log_bytes":{},"history_len":{}}})",
-                           id, kBegan, kBegan + 500, model, log.size(), turns.size()));
+                           id, kBegan, kBegan + 5000, model, log.size(), turns.size()));
     home.write(folder + "display.json", R"({"schema_version":1,"title":"Old days","preview":"look"})");
 }
 
@@ -161,7 +161,7 @@ void write_old_session(const TempFolder& home, const std::string& id, OldLayout 
                         R"("workspace_root":"/work","created_at_ms":{},"updated_at_ms":{},)"
                         R"("conversation_language":" en","provider":"grok","model":"m","effort":"high",)"
                         R"("fast_mode":true,"title":"Old days"}})",
-                        id, kBegan, kBegan + 500));
+                        id, kBegan, kBegan + 5000));
         return;
     }
     if (layout == OldLayout::event_log_v1) return write_event_log(home, folder, id, turns);
@@ -171,7 +171,7 @@ void write_old_session(const TempFolder& home, const std::string& id, OldLayout 
         folder + "session.json",
         fmt::format(R"({{"schema_version":2,"id":"{}","workspace_root":"/work","created_at_ms":{},)"
                     R"("updated_at_ms":{},"conversation_language":"en","history_len":{},"history":[{}]}})",
-                    id, kBegan, kBegan + 500, turns.size(), history));
+                    id, kBegan, kBegan + 5000, turns.size(), history));
 }
 
 }  // namespace zelk::test

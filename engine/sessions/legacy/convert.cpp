@@ -169,8 +169,8 @@ public:
 
     // Of a child whose session came over as well.
     Result<void> add_child(const OldChild& child) {
-        TRY(add({ChildSpawned{child.id, child.work_id, {}}}));
-        return add({ChildFinished{child.id, child.work_id, child.outcome, {}}});
+        TRY(add({ChildSpawned{child.id, child.work_id, child.spawn}}));
+        return add({ChildFinished{child.id, child.work_id, child.outcome, child.finish}});
     }
 
     uint64_t turns() const { return numbers_.size(); }
@@ -291,14 +291,12 @@ private:
         if (old_.model)
             if (auto choice = model_choice_json(*old_.model)) set(prefs, *std::move(choice));
         auto rules = read_file(folder_, "permissions.json", kMaxRules);
-        if (!rules && rules.error() == "FileNotFound" && !rules_.empty()) rules = rules_;
-        if (rules && !check_rules(*rules)) rules = fail("InvalidPermissionState");
-        const bool unusable = !rules && rules.error() != "FileNotFound";
-        if (unusable && !rescued_)
-            return fail("InvalidSessionFormat",
-                        fmt::format("permissions.json can't be read ({})", rules.error().name));
+        const bool logged = !rules && rules.error() == "FileNotFound" && !rules_.empty();
+        if (logged) rules = rules_;
+        const bool unusable = rules ? !check_rules(*rules) : rules.error() != "FileNotFound";
+        if (unusable && !rescued_) return fail("InvalidSessionFormat", unusable_rules(rules, logged));
         if (unusable) rescued_->rules_dropped = true;
-        if (rules) set(permissions, std::string(trim(*rules)));
+        if (rules && !unusable) set(permissions, std::string(trim(*rules)));
         set(language, quoted(old_.language));
         set_title(records);
         if (old_.workspace != old_.origin_workspace) set(workspace, quoted(old_.workspace));

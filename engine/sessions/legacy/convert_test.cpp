@@ -15,6 +15,7 @@
 #include "engine/sessions/legacy/old_list.h"
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/open_session.h"
+#include "engine/sessions/records/child_json.h"
 #include "engine/sessions/records/turn_json.h"
 #include "tests/old_sessions.h"
 #include "tests/recorded_disk/recorded_disk.h"
@@ -78,6 +79,12 @@ std::string child_json(const std::string& id) {
            R"(","kind":"one_off","persistent":null,"phase":"finished","active":null,"work_generation":1,)"
            R"("last_work_id":"w","last_request_fingerprint":null,"last_outcome":"completed"})";
 }
+std::string named_child_json(const std::string& id, const std::string& name) {
+    return R"({"id":")" + id + R"(","kind":"persistent","persistent":{"agent":")" + name +
+           R"(","instructions":""},"phase":"idle","active":null,"work_generation":1,"last_work_id":"w",)"
+           R"("last_request_fingerprint":")" +
+           std::string(64, 'a') + R"(","last_outcome":"failed"})";
+}
 std::string family_json(const std::string& parent, const std::string& children) {
     return R"({"schema_version":1,"parent_id":")" + parent + R"(","generation":1,"children":[)" + children +
            "]}";
@@ -122,7 +129,10 @@ TEST_F(OldSessions, GoOnAsSessionsOfToday) {
         EXPECT_EQ(loaded->model_choice.value_or(ModelChoice()).effort, single ? "auto" : "high");
         const auto page = list_sessions_page(store, {}, {}, 10);
         ASSERT_TRUE(page);
-        EXPECT_EQ(page->entries.back().updated_at_ms / 1000, 1'600'000'000) << "it keeps its place in lists";
+        const auto listed = std::ranges::find(page->entries, id, &CatalogEntry::id);
+        ASSERT_NE(listed, page->entries.end());
+        EXPECT_EQ(listed->updated_at_ms / 1000, single ? 1'600'000'005 : 1'600'000'000)
+            << "it keeps its place in lists";
     }
 }
 
@@ -219,17 +229,21 @@ TEST_F(OldSessions, StayWhereSomethingOfThemWould) {
 TEST_F(OldSessions, BringTheirSubagents) {
     write_old_session(home, "root", OldLayout::events, conversation(false));
     write_old_session(home, "child", OldLayout::events, conversation(false));
+    write_old_session(home, "named", OldLayout::events, conversation(false));
     home.write("sessions/root/subagent/children.json",
-               family_json("root", child_json("child") + "," + child_json("gone")));
+               family_json("root", child_json("child") + "," + child_json("gone") + "," +
+                                       named_child_json("named", "scout")));
     const auto converted = convert("root");
     ASSERT_TRUE(converted) << converted.error().name << converted.error().text;
-    EXPECT_EQ(converted->turns, 6u);
+    EXPECT_EQ(converted->turns, 9u);
     EXPECT_FALSE(fs::exists(home / "sessions/child"));
     const auto loaded = load("root");
     ASSERT_TRUE(loaded);
-    ASSERT_EQ(loaded->children.size(), 1u);
+    ASSERT_EQ(loaded->children.size(), 2u);
     EXPECT_EQ(loaded->children[0].id, "child");
     EXPECT_EQ(loaded->children[0].outcome, "ok");
+    EXPECT_EQ(read_child_spawn(loaded->children[1].spawn_data)->agent, "scout");
+    EXPECT_TRUE(loaded->owed_reports.empty());
     EXPECT_EQ(list_sessions_page(store, {}, {}, 10)->entries.size(), 1u) << "subagents are never listed";
 }
 

@@ -8,8 +8,10 @@
 
 #include "base/files/file.h"
 #include "base/json/json.h"
+#include "engine/config/words.h"
 #include "engine/sessions/legacy/leftovers.h"
 #include "engine/sessions/legacy/packed.h"
+#include "engine/sessions/records/child_json.h"
 
 namespace zelk::sessions {
 namespace {
@@ -50,6 +52,26 @@ bool is_child_entry(json::Value child, uint64_t schema) {
             one_of(child["last_outcome"], {"lost", "failed", "completed", "cancelled", "interrupted"}));
 }
 
+// Whom its parent can write to again: one that stays has a name. What it reported then is not owed now.
+std::optional<std::string> spawn_of(json::Value stored) {
+    const json::Value request = stored["active"], last = stored["last_request_fingerprint"];
+    ChildSpawn spawn{
+        .agent = std::string(stored["persistent"]["agent"].text()),
+        .fingerprint = std::string((last.string() ? last : request["request_fingerprint"]).text()),
+        .profile = {},
+        .purpose = {},
+        .report = ChildReportRule::never,
+        .permission_mode = config::parse_permission_mode(request["permission_mode"].text())};
+    spawn.root.intent = request["root_user_intent_context"].text();
+    spawn.root.complete = request["root_user_evidence_complete"].boolean().value_or(false);
+    for (json::Value message : request["root_user_messages"].items()) {
+        if (!spawn.root.messages) spawn.root.messages.emplace();
+        spawn.root.messages->emplace_back(message.text());
+    }
+    std::string data = child_spawn_json(spawn);
+    return read_child_spawn(data) ? std::optional(std::move(data)) : std::nullopt;
+}
+
 OldChild child_of(json::Value stored) {
     constexpr std::pair<std::string_view, ChildOutcome> kOutcomes[] = {
         {"completed", ChildOutcome::ok},
@@ -59,11 +81,17 @@ OldChild child_of(json::Value stored) {
         {"lost", ChildOutcome::lost}};
     OldChild child{.id = std::string(stored["id"].text()),
                    .work_id = std::string(stored["last_work_id"].text()),
-                   .outcome = ChildOutcome::interrupted};
+                   .outcome = ChildOutcome::interrupted,
+                   .spawn = {},
+                   .finish = {}};
     if (child.work_id.empty()) child.work_id = stored["active"]["id"].text();
     if (child.work_id.empty()) child.work_id = child.id;
     for (const auto& [word, outcome] : kOutcomes)
         if (stored["last_outcome"].text() == word) child.outcome = outcome;
+    child.spawn = spawn_of(stored);
+    if (child.spawn)
+        child.finish =
+            child_finish_json({.failure = std::string(stored["last_failure"].text()), .report = false});
     return child;
 }
 
@@ -159,7 +187,7 @@ Result<std::vector<OldChild>> read_pages(const Folder& folder, const std::string
             if (name.empty() || std::ranges::find(children, name, &OldChild::id) != children.end()) continue;
             if (name == parent || children.size() == kMaxFamily)
                 return unreadable_family(file, {"InvalidIndex", {}});
-            children.push_back({.id = name, .work_id = name, .outcome = ChildOutcome::interrupted});
+            children.push_back({name, name, ChildOutcome::interrupted});
         }
     }
     return children;

@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -10,6 +11,7 @@ namespace zelk::sessions {
 struct OldChild {
     std::string id, work_id;
     ChildOutcome outcome{};
+    std::optional<std::string> spawn{}, finish{};  // the data of its records
 };
 
 // The subagents of an earlier session whose own sessions are kept beside it: its `children.json`, or the

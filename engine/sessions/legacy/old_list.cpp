@@ -266,9 +266,7 @@ std::optional<OldProblem> find_old_problem(SessionStore& store, const std::strin
     if (!read) return OldProblem{reason(read.error()), turns ? good_turns : nothing};
     auto rules = read_file(*folder, "permissions.json", kMaxOldRules);
     if (rules ? check_rules(*rules) : rules.error() == "FileNotFound") return {};
-    return OldProblem{"permissions.json can't be read (" +
-                          std::string(rules ? "InvalidPermissionState" : rules.error().name) + ")",
-                      without_rules};
+    return OldProblem{unusable_rules(rules), without_rules};
 }
 
 }  // namespace zelk::sessions

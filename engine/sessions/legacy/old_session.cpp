@@ -143,7 +143,7 @@ Result<void> read_document_turns(const Folder& folder, const OldSession& session
         if (!entry && entry.error() == "OutOfMemory") return std::unexpected(entry.error());
         if (!entry)
             return unfit(place + " has a field the current format can't keep (" + entry.error().text + ")");
-        OldEntry old{.at_ms = session.created_ms};
+        OldEntry old{.at_ms = session.updated_ms};  // when each was said isn't written down
         if (auto* turn = std::get_if<Turn>(&*entry)) {
             if (!is_utf8(turn->user.text))
                 return unfit(place +
@@ -231,6 +231,14 @@ std::optional<OldDisplay> read_old_display(const Folder& folder) {
     if (!document || (*document)["schema_version"].unsigned_() != 1 || !(*document)["title"].string())
         return {};
     return OldDisplay{std::string((*document)["title"].text()), std::string((*document)["preview"].text())};
+}
+
+std::string unusable_rules(const Result<std::string>& rules, bool logged) {
+    if (!rules) return "permissions.json can't be read (" + std::string(rules.error().name) + ")";
+    const auto document = json::Document::parse(*rules);
+    const bool earlier = document && (*document)["schema_version"].unsigned_() == 1;
+    return fmt::format("{} can't be {} (InvalidPermissionState)", logged ? "permissions" : "permissions.json",
+                       earlier || logged ? "migrated" : "read");
 }
 
 Result<void> check_only_owner_writes(const Folder& folder, std::string_view id, bool member) {

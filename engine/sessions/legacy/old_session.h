@@ -52,6 +52,9 @@ std::optional<OldDisplay> read_old_display(const Folder& folder);
 // command that mends it. `member`: it is a subagent's of the session that people know.
 Result<void> check_only_owner_writes(const Folder& folder, std::string_view id, bool member = false);
 
+// Why a session's permission rules can't be used, for people. `logged`: they stand in its log.
+std::string unusable_rules(const Result<std::string>& rules, bool logged = false);
+
 // Its conversation in order; a compaction comes behind the turn in which it was made. Results have their
 // preview as output, and the handle of the file that has all of it. When something is wrong, all before it
 // was received.

@@ -462,11 +462,12 @@ bool is_empty(const TurnRecord& turn) {
 }
 
 // An earlier version kept commands that went on in the background as entries of their own.
-std::string historical_command_text(std::string text, std::string_view log, std::string_view url) {
+std::string historical_command_text(std::string text, std::string_view log,
+                                    const std::optional<std::string>& url) {
     if (!text.empty() && !text.ends_with('\n')) text += '\n';
     text += "[Historical command record: zelk no longer owns or controls this process";
     if (!log.empty()) text.append("; former log=").append(log);
-    if (!url.empty()) text.append("; recorded url=").append(url);
+    if (url) text.append("; recorded url=").append(*url);
     return text + ']';
 }
 
@@ -578,7 +579,8 @@ Result<HistoryEntry> read_history_entry(json::Value stored, PictureSource& pictu
             f("provider_replay", turn.assistant.replay, Absent::left_out);
             if (!execution && !first_schemas) f.wrong("no execution");
         } else if (kind == "background_command") {
-            std::string log, url, id;
+            std::string log, id;
+            std::optional<std::string> url;
             bool expects_url = false;
             f("assistant", turn.assistant.text, Absent::left_out);
             f("log_path", log);

@@ -4,7 +4,9 @@
 
 #include <atomic>
 
+#include "base/files/image_type.h"
 #include "base/json/writer.h"
+#include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -76,8 +78,11 @@ ToolOutput output_of(CallText text) {
     output.side_effects = true;
     for (CallText::Image& image : text.images) {
         if (output.result.images.size() == kMostImages) break;
+        // Providers refuse one that isn't what its server calls it.
+        const std::string_view type = image_type(from_base64(image.data).value_or(""));
+        if (type.empty()) continue;
         output.result.images.push_back(
-            {.media_type = std::move(image.type),
+            {.media_type = std::string(type),
              .blob = {},
              .source_ref = {},
              .base64 = std::make_shared<const std::string>(std::move(image.data))});

@@ -158,7 +158,9 @@ TEST(SessionMenu, ShowsAllSessionsAndWhatBecomesOfTheChosenOne) {
     EXPECT_FALSE(menu.take_choice());
     menu.failed({"SessionBusy"});
     EXPECT_TRUE(
-        shows(100).contains("This session is open in another zelk. Close it there, then press enter"));
+        shows().contains("  This session is open in another zelk. Close it there, then\n"
+                         "  press enter to retry.\n"))
+        << shows();
 
     // The selection stays when they are read once more.
     entries.insert(entries.begin(), {.id = "new", .workspace_root = "/w/here", .title = "New"});

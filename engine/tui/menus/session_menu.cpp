@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/text/display.h"
 #include "base/text/width.h"
@@ -39,6 +40,12 @@ std::string problem_text(const Error& error) {
         return "This session is open in another zelk. Close it there, then press enter to retry.";
     if (error == "SessionAuthorityBoundaryUnavailable" || error == "SessionCommitBoundaryUnavailable")
         return "This session is being updated. Wait a moment, then press enter to retry.";
+    if (error == "ConfiguredProviderChanged")
+        return "This session's custom connection changed in settings. Change it back, or start a new "
+               "session.";
+    if (error == "ConfiguredProviderRemoved")
+        return "This session's custom connection is no longer in settings. Add it back, or start a new "
+               "session.";
     if (!error.text.empty()) return error.text;
     if (std::string text = config::missing_model_text(error.name); !text.empty()) return text;
     const std::string text = providers::credential_error_text(error.name);
@@ -84,7 +91,7 @@ SessionMenu::Sessions SessionMenu::list(std::vector<sessions::CatalogEntry> entr
                                         .searched = true,
                                         .whole = true}},
                              .value = entry.id,
-                             .aliases = {entry.preview}});
+                             .details = {folder_of(entry), entry.preview}});
         }
         sessions.lists[everywhere] = ListView(std::move(items), {.none = "No sessions found."}, {});
     }
@@ -190,11 +197,20 @@ std::vector<Line> SessionMenu::view(int columns, int rows, const Theme& theme) c
                                            "enter restart there  n open here  esc back",
                                            "enter restart  n here  esc back", "enter n esc"};
     std::vector<Line> view{rule_row(columns, theme), header(columns, theme), {}};
-    if (!opening_.empty())
+    if (!opening_.empty()) {
         view.back() = {{one_line("  • Opening…", columns), theme.selected_completion, {}}};
-    else if (const std::string text = note(); !text.empty())
-        view.back() = {{"  " + one_line(text, std::max(columns - 2, 1)), theme.notice_text, {}}};
-    for (Line& row : list().view(columns, std::max(rows - 5, 1), theme)) view.push_back(std::move(row));
+    } else if (const std::string text = note(); !text.empty()) {
+        constexpr int kMostRows = 3, kRoomy = 12;
+        const Line margin{{"  ", {}, {}}};
+        std::vector<Line> lines;
+        wrap({{text, theme.notice_text, {}}}, {.columns = columns, .first = margin, .rest = margin}, lines);
+        if (rows < kRoomy || std::ssize(lines) > kMostRows)
+            lines = {{{"  " + one_line(text, std::max(columns - 2, 1)), theme.notice_text, {}}}};
+        view.pop_back();
+        std::ranges::move(lines, std::back_inserter(view));
+    }
+    const int left = rows - static_cast<int>(view.size()) - 2;
+    for (Line& row : list().view(columns, std::max(left, 1), theme)) view.push_back(std::move(row));
     view.push_back(rule_row(columns, theme));
     view.push_back(asks_where_ ? hint_row(kWhere, columns, theme) : hint_row(kHints, columns, theme));
     return view;
