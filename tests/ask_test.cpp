@@ -97,6 +97,17 @@ TEST_F(Ask, SearchesTheWebWhereTheGatewayDoes) {
     EXPECT_TRUE(model.requests().back().results[0].contains("- [Cats](https://e.org/)"));
 }
 
+TEST_F(Ask, AnEffortThatTheModelLacksIsNoRunAtAll) {
+    zelk.home.write(".zelk/settings.json", "{}");
+    const RunResult run = zelk.run({"ask", "--model", "tiny/model", "--effort", "max", "think"},
+                                   {"ZELK_GATEWAY_BASE_URL=" + model.url(), "SORVANE_API_KEY=any"});
+    EXPECT_EQ(run.end.value, 2);
+    EXPECT_EQ(run.err,
+              "zelk ask: Reasoning effort \"max\" is not available for model \"tiny/model\" "
+              "(available: low, high)\n");
+    EXPECT_TRUE(model.requests().empty());
+}
+
 TEST_F(Ask, SessionsGoOnInTheirOwnFolder) {
     zelk.home.write("project/a.txt", "");
     model.add({.text = "one"});

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/test_switches.h"
@@ -11,6 +12,7 @@
 #include "engine/agent/hook_events.h"
 #include "engine/agent/in_profile.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/agent/turn/effort.h"
 #include "engine/agent/warming/cache_warmer.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
@@ -120,6 +122,21 @@ void follow_plan(PreparedSession& prepared, const SessionRequest& request, const
     if (request.surface == Surface::interactive)
         prepared.notes.push_back("Quillet is active, so zelk uses " + model.model +
                                  ". Change it with /model.");
+}
+
+// Nobody is there who could hear that another effort was taken than the one that the run was started with.
+Result<void> check_effort(providers::Provider& provider, const providers::ResolvedCredential& credential,
+                          const ModelChoice& choice, const Cancel& cancel) {
+    constexpr int64_t kCatalogueMs = 2000;
+    const auto models = provider.load_models(credential, cancel, Deadline::in_ms(kCatalogueMs));
+    if (cancel.requested()) return fail("Cancelled");
+    if (!models) return {};
+    const auto model = std::ranges::find(*models, choice.model, &providers::ModelInfo::id);
+    if (model == models->end() || contains(model->efforts, choice.effort)) return {};
+    // The lists of other servers don't tell.
+    if (model->efforts.empty() && choice.provider.kind == ProviderKind::connection) return {};
+    return fail("UnavailableReasoningEffort",
+                missing_effort_text(model->efforts, choice.effort, choice.model));
 }
 
 // What this session's person decided in it before.
@@ -254,6 +271,9 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
                             session.route.model.fast_mode;
     if (wants_list && credential && *credential)
         (void)session.route.provider->load_models(**credential, cancel, Deadline::in_ms(0));
+    if (request.surface == Surface::ask && request.overrides.effort.value_or("auto") != "auto" &&
+        credential && *credential)
+        TRY(check_effort(*session.route.provider, **credential, session.route.model, cancel));
 
     session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
     session.workshop = tools::make_workshop(request.settings, request.beside);

@@ -7,6 +7,7 @@
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/agent/turn/effort.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/model_choice.h"
 #include "engine/server/options.h"
@@ -49,11 +50,7 @@ std::expected<void, rpc::ErrorBody> check_launch_options(
     const ModelChoice choice{.provider = ref, .model = model};
     if (effort && !contains(info.efforts, *overrides.effort)) {
         rpc::ErrorBody error = not_offered("", "effort", model);
-        error.message =
-            info.efforts.empty()
-                ? std::string(errors::effort_unavailable.message)
-                : fmt::format("Reasoning effort \"{}\" is not available for model \"{}\" (available: {})",
-                              *overrides.effort, printable(model), join(info.efforts, ", "));
+        error.message = agent::missing_effort_text(info.efforts, *overrides.effort, model);
         return std::unexpected(std::move(error));
     }
     if (fast && !info.fast.value_or(true)) return std::unexpected(not_offered("Fast mode", "fast", model));

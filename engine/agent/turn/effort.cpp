@@ -1,9 +1,12 @@
 #include "engine/agent/turn/effort.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/contains.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 
 namespace zelk::agent {
 namespace {
@@ -40,6 +43,13 @@ std::optional<Effort> closest_effort(std::span<const Effort> offered, const Effo
     }
     if (const Effort* found = below ? below : lowest) return *found;
     return {};
+}
+
+std::string missing_effort_text(const std::vector<Effort>& offered, const Effort& wanted,
+                                std::string_view model) {
+    if (offered.empty()) return "Reasoning effort is unavailable for the active model";
+    return fmt::format("Reasoning effort \"{}\" is not available for model \"{}\" (available: {})",
+                       printable(wanted), printable(model), join(offered, ", "));
 }
 
 std::string_view effort_instruction(std::string_view effort) {

@@ -58,11 +58,10 @@ std::optional<Effort> settle_effort(RunningTurn& turn) {
     const std::vector<Effort>& offered = turn.model.info.efforts;
     auto effort = closest_effort(offered, *turn.model.effort);
     if (!offered.empty() && effort != turn.model.effort) {
-        std::string text = fmt::format(
-            "Reasoning effort \"{}\" is not available for model \"{}\" (available: {}). zelk uses {} "
-            "instead.",
-            *turn.model.effort, turn.session.route.model.model, join(offered, ", "),
-            effort ? *effort : "the model's default effort");
+        std::string text =
+            fmt::format("{}. zelk uses {} instead.",
+                        missing_effort_text(offered, *turn.model.effort, turn.session.route.model.model),
+                        effort ? *effort : "the model's default effort");
         turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), "effort", {}});
     }
     return effort;

@@ -11,6 +11,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/agent/turn/effort.h"
 #include "engine/config/words.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
@@ -240,9 +241,7 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
         return say(tab, Tone::error, "model", "no model is called " + printable(query));
     const ModelInfo info = models.info(choice.model);
     if (words.size() > 1 && *effort != "auto" && !info.efforts.empty() && !contains(info.efforts, *effort))
-        return say(tab, Tone::info, "model",
-                   fmt::format("Reasoning effort \"{}\" is not available for model \"{}\" (available: {})",
-                               printable(*effort), printable(choice.model), join(info.efforts, ", ")));
+        return say(tab, Tone::info, "model", agent::missing_effort_text(info.efforts, *effort, choice.model));
     choice.effort = *effort;
     const std::string_view speed = words.size() > 2        ? words[2]
                                    : choice.ultrafast_mode ? "ultrafast"
