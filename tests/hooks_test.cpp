@@ -141,7 +141,7 @@ TEST_F(Hooks, DecideWhatTheModelIsTold) {
     zelk.home.write("clone/src/AGENTS.md", "Speak Greek.");
     zelk.home.write("clone/src/a.c", "int a;\n");
     write_hooks(hook("InstructionsLoaded", "session_start", "grep -q AGENTS.md && exit 2; exit 0") + "," +
-                hook("SessionStart", "resume", "echo Welcome back."));
+                hook("SessionStart", "resume", "echo Welcome back.; printf %012000d 0"));
     model.add({.calls = {{"read_file", R"({"path":"src/a.c"})"}}});
     model.add({.text = "Read."});
     EXPECT_EQ(run({"ask", "read it"}).out, "Read.");
@@ -151,7 +151,10 @@ TEST_F(Hooks, DecideWhatTheModelIsTold) {
     EXPECT_FALSE(first.contains("Welcome back."));
     model.add({.text = "Yes."});
     (void)run({"ask", "--resume", "last", "and now do something else"});
-    EXPECT_TRUE(model.requests().back().http.body.contains("Welcome back."));
+    const std::string later = model.requests().back().http.body;
+    EXPECT_TRUE(later.contains("Welcome back."));
+    // It goes out with each request.
+    EXPECT_TRUE(later.contains(std::string(9858, '0')) && !later.contains(std::string(9859, '0')));
 }
 
 // A guard reads what will run, however the model wrote it.

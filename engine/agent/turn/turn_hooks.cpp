@@ -5,6 +5,7 @@
 #include "base/text/display.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/hook_events.h"
+#include "engine/extensions/hooks/answer.h"
 
 namespace zelk::agent {
 namespace {
@@ -43,10 +44,11 @@ void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cance
     auto record = hook_record(session, begins);
     if (!record) return;
     const HookRunResult said = run_hooks(session, host, *std::move(record), cancel);
+    constexpr size_t kMostCharacters = 9872;  // of all hooks together: it goes out with each request
     if (said.added_context)
         hooks->set_start_context(
             hook_context(name_of(session, HookEvent::session_start, HookEvent::subagent_start),
-                         *said.added_context)
+                         extensions::first_characters(*said.added_context, kMostCharacters))
                 .content.text);
 }
 

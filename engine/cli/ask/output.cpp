@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/cli/ask/live_view.h"
 #include "engine/cli/console.h"
@@ -203,7 +204,7 @@ void AskOutput::notice(std::string_view topic, std::string_view text, bool warni
             trace("ask", "dropped {} notice from zelk ask --json: the 100-notice limit is full", topic);
         }
     }
-    line("[notice] " + std::string(text));
+    line("[notice] " + printable(text, Keep::lines_and_tabs));  // skills and files name themselves
 }
 
 void AskOutput::finish() {

@@ -1,8 +1,10 @@
+#include <fmt/format.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/json/writer.h"
@@ -31,6 +33,13 @@ Result<int> edit_failed(const Context& context, const Error& error) {
         return context.fail("HooksChanged", "a hook file changed while zelk read it; run the command again");
     if (error == "TrustFileBusy") return context.fail("TrustFileBusy", "the trust file is busy; try again");
     return context.fail("TrustFileNotSaved", "could not save the trust file");
+}
+
+// Of one hook, whoever switched it reads what went wrong.
+Result<int> switch_failed(const Context& context, std::string_view step, const Error& error) {
+    if (error != "TrustFileNotSaved") return edit_failed(context, error);
+    return context.fail(error.text, fmt::format("could not {} the trust file: {}", step,
+                                                step == "lock" ? error.text : error_reason(error.text)));
 }
 
 std::string_view words_for(FolderRefusal refusal) {
@@ -141,7 +150,7 @@ Result<int> run_untrust(const Context& context) {
 
 Result<int> run_switch(const Context& context, const std::string& id, bool off) {
     auto edit = extensions::TrustEdit::open();
-    if (!edit) return edit_failed(context, edit.error());
+    if (!edit) return switch_failed(context, "lock", edit.error());
     const extensions::HookTrustStore::Disabled entry{context.workspace, id};
     // One that is gone can still be taken off the list.
     const bool known = contains(context.set.hooks, id,
@@ -149,7 +158,7 @@ Result<int> run_switch(const Context& context, const std::string& id, bool off) 
                        (!off && contains(edit->store.disabled, entry));
     if (!known) return context.unknown_hook(id);
     if (edit->store.disable(entry, off))
-        if (auto saved = edit->save(); !saved) return edit_failed(context, saved.error());
+        if (auto saved = edit->save(); !saved) return switch_failed(context, "save", saved.error());
     std::string text;
     if (context.json) {
         json::Writer(text)

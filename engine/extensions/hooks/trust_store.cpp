@@ -197,7 +197,7 @@ Result<TrustEdit> TrustEdit::open() {
     if (!lock && lock.error() == "LockBusy") return fail("TrustFileBusy");
     if (!lock) {
         trace("hooks", "lock {}", lock.error().name);
-        return fail("TrustFileNotSaved");
+        return fail("TrustFileNotSaved", std::string(lock.error().name));
     }
     auto store = read_trust_store();
     if (!store) return fail("TrustRefused");
@@ -208,7 +208,7 @@ Result<void> TrustEdit::save() {
     auto saved = replace_file(folder_, kTrustFile, store.json());
     if (saved) return {};
     trace("hooks", "save {}", saved.error().name);
-    return fail("TrustFileNotSaved");
+    return fail("TrustFileNotSaved", std::string(saved.error().name));
 }
 
 }  // namespace zelk::extensions

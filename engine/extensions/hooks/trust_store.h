@@ -49,10 +49,11 @@ Result<HookTrustStore> read_trust_store();
 // A change of it: nobody else changes it from open() to the end of this value.
 class TrustEdit {
 public:
-    // TrustFileBusy, TrustRefused when it can't be read, TrustFileNotSaved when it can't be locked.
+    // TrustFileBusy, TrustRefused when it can't be read, TrustFileNotSaved when it can't be locked; the text
+    // of the last is the name of what went wrong.
     static Result<TrustEdit> open();
     HookTrustStore store;  // to be changed, then saved
-    Result<void> save();   // TrustFileNotSaved
+    Result<void> save();   // TrustFileNotSaved, as above
 
 private:
     TrustEdit(Folder folder, FileLock lock, HookTrustStore now)

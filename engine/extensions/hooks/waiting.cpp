@@ -83,7 +83,6 @@ HookTrustRequest look_at_hooks(const std::string& workspace) {
     HookTrustRequest request{.workspace = workspace, .files = {}, .refused = check_folder_refusal(workspace)};
     HookSet set = load_hook_set(workspace);
     request.trust_file_refused = set.trust_refused;
-    request.anything = !set.groups.empty();
     if (request.refused || set.trust_refused) return request;
     for (HookGroup& group : set.groups) {
         request.trusts_folder |= is_of_folder(group.source) && !set.folder_trusted;

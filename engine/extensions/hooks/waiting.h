@@ -28,7 +28,6 @@ struct HookTrustRequest {
     bool trusts_folder{};  // the folder itself isn't trusted yet, and has hooks
     std::optional<FolderRefusal> refused;
     bool trust_file_refused{};
-    bool anything{};  // there are hooks, whether they wait or not
 };
 HookTrustRequest look_at_hooks(const std::string& workspace);
 

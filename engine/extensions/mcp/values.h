@@ -87,6 +87,7 @@ struct ServerStatus {
     std::optional<int> exit_code, exit_signal;
     std::string list_failure;  // why there is no list of its tools
     std::string sign_in;       // what its sign-in lacks, in words
+    std::string unsaved{};     // why the login that it has now is lost with this process
     LoginProblem login_problem{};
     bool needs_sign_in{}, signed_in{}, has_been_ready{};
     std::shared_ptr<const ToolList> tools;  // null: not known

@@ -9,6 +9,7 @@
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/config/active_settings.h"
 #include "engine/extensions/folder_trust.h"
 #include "engine/extensions/hooks/trust_store.h"
 #include "engine/extensions/hooks/waiting.h"
@@ -61,8 +62,9 @@ public:
 
     void look() {
         seen_.reset();
-        start([this, folder = face_.workspace](const Cancel&) -> Jobs::Done {
-            Seen seen{extensions::look_at_hooks(folder), extensions::look_at_folder(folder)};
+        start([this, hooks = runs_hooks(), folder = face_.workspace](const Cancel&) -> Jobs::Done {
+            Seen seen{hooks ? extensions::look_at_hooks(folder) : HookTrustRequest(),
+                      extensions::look_at_folder(folder)};
             return [this, seen = std::move(seen)] { show(seen); };
         });
     }
@@ -82,6 +84,8 @@ private:
         tui::say(face_.agents.shown(), tone, about, text, extra);
     }
 
+    bool runs_hooks() const { return face_.settings->now()->settings.hooks; }
+
     void start(std::function<Jobs::Done(const Jobs::Running&)> work) {
         if (jobs_.running())
             return say("hook", "/trust is still reading or saving. Wait for it to finish.", Tone::warning);
@@ -89,15 +93,15 @@ private:
     }
 
     void show(const Seen& seen) {
-        if (seen.hooks.refused)
+        if (seen.brings.refused)
             return say(
                 "mcp",
                 "zelk doesn't trust this folder as a whole. Approve one server with /mcp approve NAME.");
         if (seen.hooks.trust_file_refused) return say("hook", kNoTrustFile, Tone::warning);
         if (!seen.has_hooks() && seen.brings.waiting.empty())
-            return say("hook", seen.hooks.anything || seen.brings.anything
-                                   ? "Nothing in this folder waits for trust."
-                                   : "This folder has no hooks, and no servers in .mcp.json, to trust.");
+            return runs_hooks() || seen.brings.anything
+                       ? say("hook", "Nothing in this folder waits for trust.")
+                       : say("mcp", "This folder's .mcp.json has no servers to trust.");
         std::string rows = extensions::waiting_rows(seen.hooks), servers;
         for (const extensions::Brought& brought : seen.brings.waiting)
             servers += "  " + join(brought.rows, "\n  ") + "\n";
@@ -112,10 +116,10 @@ private:
 
     void tell(const Outcome& outcome, bool had_hooks) {
         if (outcome.hooks) return refuse_hooks(outcome.hooks->name);
-        if (had_hooks) say("hook", "Trusted this folder. Its hooks run from now on.");
-        if (outcome.rest) return refuse(outcome.rest->name);
+        if (outcome.rest) refuse(outcome.rest->name);
         if (!outcome.said.empty()) face_.kept<McpDesk>().look_again();
         for (const std::string& text : outcome.said) say("mcp", text);
+        if (had_hooks) say("hook", "Trusted this folder. Its hooks run from now on.");
     }
 
     void refuse_hooks(std::string_view error) {

@@ -56,6 +56,11 @@ void McpDesk::run(const std::vector<std::string>& words, std::string_view seen) 
     if (!seen.empty()) command.environment.push_back("ZELK_MCP_SEEN=" + sha256_hex(seen));
     if (words.size() > 1 && words[0] == "login") signing_in_ = words.back();
     command.said = [this](std::string_view text) {
+        // A server that was just added is signed in to at once.
+        if (const size_t end = text.find(" needs a login.\n"); end != text.npos) {
+            const std::string_view until = text.substr(0, end);
+            signing_in_ = until.substr(until.rfind('\n') + 1);
+        }
         const size_t at = text.find("http");
         if (signing_in_.empty() || at == text.npos || !page_.empty()) return;
         page_ = text.substr(at, text.find_first_of(" \n", at) - at);

@@ -49,7 +49,7 @@ public:
         if (!servers_ && (servers_ = desk_.servers())) connect();
         if (!servers_) return;
         const ServerStates now = servers_->states();
-        if (std::exchange(seen_, now) != now) tell_refused(*now);
+        if (std::exchange(seen_, now) != now) tell_of_logins(*now);
         // Whoever sends a prompt has seen what was said until then.
         const bool runs = face_.agents.shown().running();
         if (!std::exchange(ran_, runs) && runs)
@@ -100,11 +100,16 @@ private:
             });
     }
 
-    void tell_refused(const std::vector<ServerState>& now) {
+    void tell_of_logins(const std::vector<ServerState>& now) {
         std::set<std::string> refused;
         for (const ServerState& server : now) {
-            if (!was_refused(server)) continue;
             const std::string name = cut_printable(collapse_white_space(server.entry.name), kNameBytes);
+            if (!server.status.unsaved.empty() && unsaved_.insert(server.entry.name).second)
+                say(face_.agents.shown(), Tone::warning, "mcp",
+                    fmt::format("Couldn't save {0}'s new login: {1}. It keeps working here, but after a "
+                                "restart {0} needs a login again.",
+                                name, server.status.unsaved));
+            if (!was_refused(server)) continue;
             if (refused.insert(server.entry.name); told_.contains(server.entry.name)) continue;
             const std::string& why = server.status.sign_in;
             say(face_.agents.shown(), Tone::warning, "mcp",
@@ -118,8 +123,8 @@ private:
     McpDesk& desk_;
     std::shared_ptr<tools::FolderServers> servers_;
     std::optional<ServerStates> seen_;
-    std::set<std::string> known_,
-        told_;  // what the person has seen in the last row; logins that were refused
+    std::set<std::string> known_;           // what the person has seen in the last row
+    std::set<std::string> told_, unsaved_;  // logins that were refused, or couldn't be saved
     bool ran_ = false, said_ = false;
     int64_t connected_ms_ = 0;
     Waker settled_;

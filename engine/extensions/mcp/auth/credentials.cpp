@@ -265,13 +265,13 @@ Result<bool> remove_sign_in(const SignInKey& key, const Secret* access) {
 }
 
 Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access,
-                                  std::optional<SavedSignIn>& unsaved, const Cancel& cancel) {
+                                  std::optional<UnsavedSignIn>& unsaved, const Cancel& cancel) {
     Folder folder = TRY(open_store());
     const std::string name = "refresh-v3-" + sha256_hex(identity_of(key)).substr(0, 16) + ".lock";
     StampedLock lock = TRY(StampedLock::take(folder, name, kRenewalLockMs, "mcp", "MCP refresh", cancel));
     std::optional<SavedSignIn> saved = TRY(load_sign_in(key));
     if (!saved) return fail("NotSignedIn");
-    if (unsaved && unsaved->access == old_access) saved = unsaved;
+    if (unsaved && unsaved->login.access == old_access) saved = unsaved->login;
     if (!(saved->access == old_access)) return *std::move(saved);  // another process was first
     if (saved->refresh.empty()) return fail("CredentialRefreshRejected");
 
@@ -300,7 +300,8 @@ Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access
     saved->take(TRY(oauth::read_tokens(*answer)), wall_ms());
     const auto written = save_sign_in(key, *saved);
     if (!written) trace("mcp", "the renewed login isn't saved: {}", written.error().name);
-    unsaved = written ? std::nullopt : saved;
+    unsaved.reset();
+    if (!written) unsaved = UnsavedSignIn{*saved, words_for_store_error(written.error().name)};
     return *std::move(saved);
 }
 
@@ -320,7 +321,8 @@ std::string words_for_store_error(std::string_view error) {
     std::string_view reason = error;
     for (auto [name, words] : kReasons)
         if (name == error) reason = words;
-    return fmt::format("~/.zelk/mcp-credentials/credentials-v3.json couldn't be written: {}", reason);
+    return fmt::format("{}/mcp-credentials/credentials-v3.json couldn't be written: {}", state_folder_label(),
+                       reason);
 }
 
 }  // namespace zelk::extensions::mcp

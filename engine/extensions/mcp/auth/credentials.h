@@ -53,8 +53,12 @@ std::optional<LostSignIn> lost_sign_in(const SignInKey& key);
 // All other errors leave it as it was.
 // What couldn't be saved, on a full disk say, stays in `unsaved` for the next time: the old one is good no
 // more.
+struct UnsavedSignIn {
+    SavedSignIn login;
+    std::string why;  // for the end of a sentence
+};
 Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access,
-                                  std::optional<SavedSignIn>& unsaved, const Cancel& cancel);
+                                  std::optional<UnsavedSignIn>& unsaved, const Cancel& cancel);
 
 // Why the saved sign-ins couldn't be written, for the end of a sentence.
 std::string words_for_store_error(std::string_view error);

@@ -49,6 +49,7 @@ void Renewals::renew(const Launch& launch, const Secret& old) {
         std::string why;
         if (login) {
             token = token_of(*login);
+            if (unsaved) why = unsaved->why;
         } else {
             trace("mcp", "the login for {} wasn't renewed: {}", launch.name, login.error().name);
             how = TokenGate::Refresh::failed;

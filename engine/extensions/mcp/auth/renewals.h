@@ -24,8 +24,8 @@ private:
 
     const WithRegistry with_registry_;
     const Cancel cancel_;
-    std::map<std::string, std::optional<SavedSignIn>> unsaved_;  // each for the thread that renews it
-    std::map<std::string, Thread> running_, notes_;              // one for each server
+    std::map<std::string, std::optional<UnsavedSignIn>> unsaved_;  // each for the thread that renews it
+    std::map<std::string, Thread> running_, notes_;                // one for each server
 };
 
 }  // namespace zelk::extensions::mcp

@@ -81,9 +81,11 @@ TEST_F(McpSignIn, ARenewedLoginThatCannotBeSavedIsStillUsed) {
         EXPECT_EQ(servers->call("docs", "calls", "{}", {}, Cancel::never()).kind, CallOutcome::Kind::result);
     }
     EXPECT_TRUE(load_sign_in(sign_in_key(launch)).value()->access == first);
+    EXPECT_TRUE(servers->states()->at(0).status.unsaved.contains("credentials-v3.json couldn't be written"));
     ::chmod(lock.c_str(), 0600);
     home.people.end_access();
     EXPECT_EQ(servers->call("docs", "calls", "{}", {}, Cancel::never()).kind, CallOutcome::Kind::result);
+    EXPECT_EQ(servers->states()->at(0).status.unsaved, "");
     EXPECT_FALSE(load_sign_in(sign_in_key(launch)).value()->access == first);
 }
 

@@ -133,7 +133,12 @@ void Registry::refresh_ended(const std::string& key, TokenGate::Refresh how, Htt
     if (!server || !server->http) return;
     if (how == TokenGate::Refresh::refused && !why.empty())
         server->status.login_problem = LoginProblem::renewal_refused;
-    server->status.sign_in = std::move(why);
+    const bool renewed = how == TokenGate::Refresh::ok;
+    server->status.sign_in = renewed ? std::string() : why;
+    if (renewed) {
+        server->status.unsaved = std::move(why);
+        tell_status(*server);
+    }
     server->http->refresh_ended(how, std::move(token));
     pump(*server);
 }

@@ -44,7 +44,7 @@ public:
     void cancel(uint32_t number);
     void answer(uint64_t question, std::string_view action, std::string_view content);
 
-    // `why`: in what words a refused one is told.
+    // `why`: in what words a refused one is told, or why a new one couldn't be saved.
     void refresh_ended(const std::string& server, TokenGate::Refresh how, HttpLink::Token token,
                        std::string why);
 
