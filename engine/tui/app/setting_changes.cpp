@@ -34,7 +34,8 @@ Notice not_saved(const SettingChange& change, std::string_view error) {
     std::string text =
         error == "SettingsCommitIndeterminate"
             ? fmt::format("global settings persistence uncertain (scope=global, error={})", error)
-            : fmt::format("active for this process but not saved to global settings ({})", error);
+            : fmt::format("{}not saved to global settings ({})",
+                          change.waits ? "" : "active for this process but ", error);
     return {.tone = Notice::Tone::error, .title = change.about, .text = std::move(text), .extra = {}};
 }
 
@@ -78,11 +79,15 @@ std::optional<Notice> saved(std::string_view about, const std::string& workspace
         .title = std::string(about), .text = "saved to global settings (scope=global)" + others, .extra = {}};
 }
 
-std::optional<Notice> write(const SettingChange& change, const std::string& workspace) {
+struct Written {
+    bool saved{};
+    std::optional<Notice> notice;
+};
+Written write(const SettingChange& change, const std::string& workspace) {
     auto written = config::write_settings(change.values);
-    if (written) return saved(change.about, workspace, change.values, *written);
+    if (written) return {true, saved(change.about, workspace, change.values, *written)};
     trace("tui", "{} not saved: {}", change.about, written.error().name);
-    return not_saved(change, written.error().name);
+    return {false, not_saved(change, written.error().name)};
 }
 
 // What the newer change sets as well needn't be written any more; false when nothing is left.
@@ -107,15 +112,19 @@ void SettingChanges::make(SettingChange change) {
         if (change.model) tab->set_model(*change.model);
         if (change.mode) tab->access()->set_mode(*change.mode);
     }
-    if (!change.values.values.empty())
-        if (auto held = face_.settings->change(change.values.values); !held)
-            trace("tui", "{} holds for later sessions only: {}", change.about, held.error().name);
+    if (!change.waits) hold(change);
     if (tab && change.made) change.made(*tab);
     if (tab && change.model && change.model->model != model)
         face_.kept<HookDesk>().tell_of_model(change, model);
     std::erase_if(waiting_, [&](SettingChange& older) { return !remains(older.values, change.values); });
     waiting_.push_back(std::move(change));
     if (!saving_) save_next();
+}
+
+void SettingChanges::hold(const SettingChange& change) const {
+    if (change.values.values.empty()) return;
+    if (auto held = face_.settings->change(change.values.values); !held)
+        trace("tui", "{} holds for later sessions only: {}", change.about, held.error().name);
 }
 
 void SettingChanges::save_next() {
@@ -128,9 +137,13 @@ void SettingChanges::save_next() {
         if (notice) (tab ? *tab : face_.agents.shown()).transcript().add_notice(*notice);
         save_next();
     };
-    auto started = face_.jobs.start("settings", [tell, next, workspace = face_.workspace](const Cancel&) {
-        return [tell, notice = write(next, workspace)] { tell(notice); };
-    });
+    auto started =
+        face_.jobs.start("settings", [this, tell, next, workspace = face_.workspace](const Cancel&) {
+            return [this, tell, next, written = write(next, workspace)] {
+                if (next.waits && written.saved) hold(next);
+                tell(written.notice);
+            };
+        });
     if (!started) tell(not_saved(next, started.error().name));
 }
 

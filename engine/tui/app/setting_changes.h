@@ -19,6 +19,7 @@ struct SettingChange {
     config::UserChange values{};         // for all, and for later sessions
     std::optional<ModelChoice> model{};  // of that agent alone
     std::optional<PermissionMode> mode{};
+    bool waits{};                               // the values don't hold here before they are saved
     std::string not_saved{};                    // what the person reads then; empty: what any change says
     std::function<void(AgentTab& tab)> made{};  // what follows once it holds: hooks may refuse it
 };
@@ -35,6 +36,7 @@ public:
     bool saved() const { return !saving_; }  // the end of the program waits for that
 
 private:
+    void hold(const SettingChange& change) const;
     void save_next();
 
     Face& face_;

@@ -32,7 +32,7 @@ void attach(AgentTab& tab, Result<ImageAttachment> image, const std::string& not
 
 void run_image(Face& face, std::string_view path) {
     std::string note;
-    auto image = open_image(face.workspace, path, &note);
+    auto image = open_image(face.workspace, written_path(path), &note);
     attach(face.agents.shown(), std::move(image), note);
 }
 

@@ -113,6 +113,14 @@ std::string_view no_speed_text(const AgentTab& tab, const ModelInfo& info, bool 
                  : "zelk cannot confirm that this model has a fast mode, so fast mode stays off.";
 }
 
+// Of a connection's models only what the settings say is known: they are asked for whatever was typed.
+bool has_no_level(const AgentTab& tab, const ModelInfo& info, const Effort& effort) {
+    const bool described =
+        !info.efforts.empty() || (tab.model().provider.kind != ProviderKind::connection &&
+                                  contains(tab.models().listed(), info.id, &ModelInfo::id));
+    return effort != "auto" && described && !contains(info.efforts, effort);
+}
+
 // "on", "off", or nothing for the other one.
 void change_speed(Face& face, std::string_view word, bool ultra) {
     AgentTab* tab = ready_agent(face);
@@ -240,7 +248,8 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
     if (!config::is_model_id(choice.model) || !effort)
         return say(tab, Tone::error, "model", "no model is called " + printable(query));
     const ModelInfo info = models.info(choice.model);
-    if (words.size() > 1 && *effort != "auto" && !info.efforts.empty() && !contains(info.efforts, *effort))
+    const bool no_level = has_no_level(tab, info, *effort);
+    if (words.size() > 1 && no_level)
         return say(tab, Tone::info, "model", agent::missing_effort_text(info.efforts, *effort, choice.model));
     choice.effort = *effort;
     const std::string_view speed = words.size() > 2        ? words[2]
@@ -255,8 +264,7 @@ void use_model(Face& face, AgentId agent, std::string_view query) {
     if (words.size() > 3 || !is_speed || (words.size() > 2 && !has_it))
         return say(tab, Tone::error, {}, "usage: /model <id> <effort> [normal|fast|ultrafast]");
     if (!has_it) choice.fast_mode = choice.ultrafast_mode = false;
-    if (words.size() == 1 && *effort != "auto" && !info.efforts.empty() && !contains(info.efforts, *effort))
-        choice.effort = "auto";
+    if (no_level) choice.effort = "auto";
     change_model(face, agent, choice, "model", [choice](AgentTab& its) { say_model(choice, its); });
 }
 
@@ -345,8 +353,7 @@ void run_effort(Face& face, std::string_view word) {
                    fmt::format("{} for {}; levels: {}", effort_label(choice.effort), choice.model, list));
     auto effort = config::parse_effort(word);
     if (!effort) return say(*tab, Tone::info, "effort", fmt::format("levels for {}: {}", choice.model, list));
-    // A model that nobody describes is asked for whatever was typed.
-    if (*effort != "auto" && !levels.empty() && std::ranges::find(levels, *effort) == levels.end())
+    if (has_no_level(*tab, info, *effort))
         return say(*tab, Tone::info, "effort",
                    fmt::format("{} is not available for {}; levels: {}", *effort, choice.model, list));
     choice.effort = *effort;

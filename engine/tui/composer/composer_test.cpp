@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/tui/composer/prompt_images.h"
 #include "engine/tui/input/key_decoder.h"
 #include "engine/tui/render/theme.h"
 #include "tests/temp_folder.h"
@@ -132,6 +133,13 @@ TEST(Composer, ImagesStandBehindLabels) {
         EXPECT_EQ(state(composer), c.state) << c.keys;
         EXPECT_EQ(sent_images(*composer.take()), c.sent) << c.keys;
     }
+}
+
+TEST(Composer, ReadsAPathAsAShellWould) {
+    for (auto [written, path] :
+         {std::pair{"\"my shot.png\" ", "my shot.png"}, std::pair{"my\\ shot.png", "my shot.png"},
+          std::pair{"@a.png", "a.png"}, std::pair{"'a b'", "a b"}, std::pair{"a\\", "a\\"}})
+        EXPECT_EQ(written_path(written), path);
 }
 
 TEST(Composer, RecalledImagesGetNumbersOfTheirOwn) {

@@ -134,6 +134,13 @@ std::optional<ImagePath> read_image_path(string_view text) {
     return ImagePath{without_escapes(name), blanks + end};
 }
 
+std::string written_path(string_view text) {
+    if (auto named = read_image_path(text)) return std::move(named->path);
+    text = trim(text, kPromptBlanks);
+    if (is_quoted(text)) text = text.substr(1, text.size() - 2);
+    return std::string(trim(without_escapes(text), kPromptBlanks));
+}
+
 Result<ImageAttachment> open_image(const std::string& workspace, string_view path, std::string* note) {
     std::string real = TRY(resolve_path(workspace, path, {.reach = Reach::by_name}));
     return conversation::attach_image(1, std::move(real), note);

@@ -16,6 +16,9 @@ struct ImagePath {
 };
 std::optional<ImagePath> read_image_path(std::string_view text);
 
+// The path that stands alone in a text, without its quotes and escapes.
+std::string written_path(std::string_view text);
+
 // The image at a path that a person wrote, as conversation::attach_image has it.
 Result<conversation::ImageAttachment> open_image(const std::string& workspace, std::string_view path,
                                                  std::string* note = nullptr);

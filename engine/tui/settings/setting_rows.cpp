@@ -128,7 +128,9 @@ void SettingRow::choose(Face& face, const string& choice) const {
     if (!is_on) return other_choose(face, choice);
     face.changes.request({.agent = face.agents.shown_id(),
                           .about = lower_ascii(name),
-                          .values = config::UserChange().set(string(key), choice == "on")});
+                          .values = config::UserChange().set(string(key), choice == "on"),
+                          // Nothing is written down by surprise: it would be off again the next time.
+                          .waits = key == "prompt_history.enabled" && choice == "on"});
 }
 
 bool SettingRow::is_model() const { return name == kModelName; }
