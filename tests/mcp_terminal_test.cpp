@@ -4,8 +4,10 @@
 #include <cstdlib>
 
 #include "base/process/environment.h"
+#include "tests/mcp_server/mcp_server.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
+#include "tests/sign_in_server/sign_in_server.h"
 #include "tests/temp_folder.h"
 #include "tests/terminal/terminal.h"
 
@@ -28,7 +30,8 @@ struct McpTerminal : testing::Test {
         options.columns = 110;
         options.rows = 30;
         options.cwd = home / "clone";
-        options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color"};
+        options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color",
+                               "DISPLAY=:28"};
         auto terminal =
             std::make_unique<Terminal>(std::vector<std::string>{std::getenv("ZELK_PROGRAM")}, options);
         EXPECT_TRUE(terminal->shows(" · tiny")) << terminal->screen();
@@ -104,6 +107,15 @@ TEST_F(McpTerminal, ShowsTheServersAndDoesWhatIsChosen) {
     EXPECT_TRUE(zelk->shows("unmatched quote")) << zelk->screen();
     zelk->type("/mcp list\r");
     EXPECT_TRUE(zelk->shows("SOURCE")) << zelk->screen();
+}
+
+TEST_F(McpTerminal, SignsInToAServerThatWasAdded) {
+    const SignInServer people(model);
+    const auto http = McpHttpServer::start({.issuer = model.url() + "/mcp-people"});
+    http->server.options_.lets_in = [](std::string_view) { return false; };
+    auto zelk = start();
+    zelk->type("/mcp add docs " + http->url() + "\r");
+    EXPECT_TRUE(zelk->shows("Signing in to docs · /mcp")) << zelk->screen();
 }
 
 }  // namespace
