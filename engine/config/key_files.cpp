@@ -39,7 +39,7 @@ Result<Secret> read_gateway_key(const std::string& file_name) {
     auto file = state->folder.file(file_name, O_RDONLY);
     if (!file) {
         if (file.error() == "FileNotFound") return fail("GatewayEndpointKeyFileMissing");
-        bool other_kind = file.error() == "SymLinkLoop" || file.error() == "DurablePathUnsafe";
+        const bool other_kind = is_one_of(file.error().name, {"SymLinkLoop", "DurablePathUnsafe", "IsDir"});
         return fail(other_kind ? "GatewayEndpointKeyFileNotRegular" : "GatewayEndpointKeyFileUnreadable");
     }
     auto status = status_of(*file);

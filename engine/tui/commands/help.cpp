@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/text/display.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
@@ -20,18 +21,19 @@ void choose(Face& face, std::string_view usage) {
     if (!tab.prompt().composer().empty())
         return say(tab, Notice::Tone::info, "help",
                    "nothing ran: help keeps your draft; run a command from help with an empty composer");
-    if (entry->argument == CommandEntry::Argument::none) return entry->run(face, {});
+    if (entry->argument == CommandEntry::Argument::none) return run_command(face, {entry, {}});
     tab.prompt().set_text(std::string(entry->name) + " ");
 }
 
 }  // namespace
 
 void run_help(Face& face, std::string_view) {
+    constexpr int kWidestUsage = 48;  // a few are much longer, and the others' words would stand far away
     std::vector<ListView::Item> items;
     for (std::string_view section : command_sections)
         for (const CommandEntry& entry : commands())
             if (entry.section == section && is_offered(entry, face))
-                items.push_back({.name = std::string(entry.usage),
+                items.push_back({.name = one_line(entry.usage, kWidestUsage),
                                  .cells = {{.text = std::string(entry.description), .searched = true}},
                                  .aliases = {std::string(entry.alias)},
                                  .group = std::string(section)});
