@@ -50,7 +50,8 @@ bool OfferedModels::operator==(const OfferedModels& other) const {
                a.in_plan == b.in_plan && a.context_window == b.context_window;
     };
     return source == other.source && open == other.open && failure == other.failure &&
-           from_settings == other.from_settings && std::ranges::equal(models, other.models, same);
+           needs_sign_in == other.needs_sign_in && from_settings == other.from_settings &&
+           std::ranges::equal(models, other.models, same);
 }
 
 OfferedModels offered_models(Provider& provider, const config::Settings& settings, const Cancel& cancel) {
@@ -59,6 +60,10 @@ OfferedModels offered_models(Provider& provider, const config::Settings& setting
     OfferedModels offered{.from_settings = ref.kind == ProviderKind::connection};
     auto credential = resolve_provider_credential(ref, settings, settings.credential_source,
                                                   RefreshPolicy::if_needed, nullptr, cancel);
+    offered.needs_sign_in =
+        !offered.from_settings &&
+        (credential ? !*credential
+                    : credential_trouble(credential.error().name) == CredentialTrouble::sign_in_again);
     if (credential && *credential) {
         offered.source = (*credential)->source;
         auto models = provider.load_models(**credential, cancel);

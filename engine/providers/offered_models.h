@@ -25,6 +25,7 @@ struct OfferedModels {
         needs_grok
     };
     std::optional<Open> open;
+    bool needs_sign_in{};  // else no turn can begin
     bool from_settings{};  // the connection's own, and its server's where it is asked
 
     // How the last try to get it went wrong; `models` are then from an earlier one. It is tried again.

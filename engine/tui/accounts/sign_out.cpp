@@ -156,6 +156,7 @@ void Accounts::leave_provider(ProviderKind kind) const {
             if (way.provider != kind &&
                 std::ranges::any_of(way.sources, [&](Source source) { return facts.has(source); }))
                 return activate({.kind = way.provider}, std::nullopt);
+        renew_models(kind);
         say(Tone::warning, "provider", "No connected provider is available. Use /provider to sign in.");
     });
 }

@@ -199,6 +199,8 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
         last_outcome_ = end->outcome;
         ++turns_;
+        if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)
+            models_.ask();  // the login may have ended or come back meanwhile
     }
     // People type on as soon as they see a turn's end. More may have been begun since the worker said that it
     // rests.

@@ -497,6 +497,7 @@ private:
                       : now < clear_armed_until_  ? Armed::clear
                       : now < cancel_armed_until_ ? Armed::interrupt
                                                   : Armed::nothing,
+             .signed_out = tab.models().offered().needs_sign_in,
              .mode = tab.is_open() ? tab.access()->now()->mode : settings->settings.permission_mode,
              .model = model.model,
              .effort = model.effort,

@@ -47,7 +47,9 @@ Line status(const Footer& footer, int columns, const Theme& theme) {
         if (!std::exchange(first, false)) append(line, kDot, theme.dim);
         append(line, part, style);
     };
-    if (display_width(mode) + display_width(kDot) + display_width(model) + 2 <= columns)
+    if (footer.signed_out) add("run /login", theme.warning);
+    const int before = line_width(line) + (first ? 0 : display_width(kDot));
+    if (before + display_width(mode) + display_width(kDot) + display_width(model) <= columns)
         add(mode, footer.mode == PermissionMode::ask ? theme.dim : theme.permission_auto);
     add(model, theme.dim);
     if (footer.effort != "auto") add(printable(footer.effort), theme.dim);

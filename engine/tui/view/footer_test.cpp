@@ -39,5 +39,16 @@ TEST(Footer, ShowsWhatFits) {
     }
 }
 
+TEST(Footer, BeginsWithTheSignInThatIsMissing) {
+    const Footer footer{.signed_out = true, .model = "openai/gpt-5.1", .effort = "auto"};
+    for (auto [columns, text] :
+         {std::pair{40, "  run /login · ask · gpt-5.1"}, std::pair{28, "  run /login · ask · gpt-5.1"},
+          std::pair{27, "  run /login · gpt-5.1"}, std::pair{20, "  run /login"}}) {
+        std::string shown;
+        for (const Span& span : footer_row(footer, columns, built_in_theme(true))) shown += span.text;
+        EXPECT_EQ(shown, text) << columns;
+    }
+}
+
 }  // namespace
 }  // namespace zelk::tui
