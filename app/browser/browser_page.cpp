@@ -100,23 +100,6 @@ void once(std::atomic<bool>& due, void (*f)()) {
     });
 }
 
-// Where a file's address leads, however it is written.
-std::string file_of(std::string_view address) {
-    constexpr std::string_view kScheme = "file://";
-    if (lower_ascii(address.substr(0, kScheme.size())) != kScheme) return {};
-    address = address.substr(kScheme.size(), address.find_first_of("?#") - kScheme.size());
-    // A "%" that begins no code is one: people type paths as they are.
-    std::string written;
-    for (size_t i = std::min(address.find('/'), address.size()); i < address.size(); ++i) {
-        const std::string_view code = address.substr(i + 1, 2);
-        const bool is_code =
-            code.size() == 2 && code.find_first_not_of("0123456789abcdefABCDEF") == code.npos;
-        written.append(address[i] == '%' && !is_code ? "%25" : address.substr(i, 1));
-    }
-    const auto path = percent_decode(written);
-    return path ? normal_path("/", *path) : "";
-}
-
 // A page could show any file in a frame, or go there, and an agent that may not read it would have its
 // picture. Run as a script, a list of keys tells them in its error. What is called a page or a script may be
 // a link to something else.

@@ -126,13 +126,33 @@ TEST_F(BrowserTab, WhatTheAgentOpensUnaskedReachesNobodyElse) {
 
     const auto held = pages.open(task, ":3000/fonts", Opener::agent);
     ASSERT_TRUE(sees("pv-kept", "fonts.test"));
+    pages.reload(task);
+    EXPECT_EQ(pages.open(task, "http://0.0.0.0:3000/fonts", Opener::agent), held);  // nor by other names
     if (runs_without_sandbox()) return;  // nothing reaches more then
-    ASSERT_TRUE(window->click("pv-let"));
+    ASSERT_TRUE(window->wait_for([&] { return window->click("pv-let"); }));
     settle();
     EXPECT_NE(pages.of(task).page, held);
     EXPECT_FALSE(window->find("pv-kept"));
     const auto whole = pages.of(task).page;
     EXPECT_EQ(pages.open(task, ":3000/b", Opener::agent), whole);  // it holds for the task
+}
+
+TEST_F(BrowserTab, TheAgentSeesNoFileThatARuleKeepsFromIt) {
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "ask");
+    std::string settings = *read_file(home / ".zelk/settings.json", 1 << 20);
+    home.write(".zelk/settings.json", settings.insert(1, R"("permission":{"read":{"secret/**":"deny"}},)"));
+    for (std::string_view tool : {"browser_inspect", "browser_screenshot", "preview_audit"})
+        model.add({.calls = {{std::string(tool), "{}"}}});
+    model.add({.text = "Seen."});
+    home.write("work/secret/a.html", "<p>12345");
+    begin();
+    auto& pages = TaskPages::of_window();
+    pages.open(main->app.current_thread_id, home / "work/secret/a.html", Opener::person);
+    say("look at it");
+    ASSERT_TRUE(sees("transcript", "Seen."));
+    for (size_t call = 1; call < 4; ++call)
+        EXPECT_TRUE(model.requests().at(call).results.back().contains("rules keep from you"))
+            << model.requests().at(call).results.back();
 }
 
 }  // namespace

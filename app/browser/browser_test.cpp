@@ -325,7 +325,7 @@ TEST_F(RealBrowser, WhoIsSignedInStaysSoWhereAnotherPageGoesOn) {
                               : fmt::format("<script>document.write(localStorage.word)</script>{}",
                                             request.header("Cookie")));
     });
-    const std::string site = fmt::format("http://localhost:{}/", server->port());
+    const std::string site = fmt::format("http://127.0.0.1:{}/", server->port());
     auto page = open(site + "in");
     ASSERT_TRUE(page->loaded(soon(), Cancel::never()));
     const auto next = browser->open(Reach::this_machine, {}, std::move(page));

@@ -36,11 +36,15 @@ std::vector<std::string> arguments(const std::string& program, const std::string
         // Else a page that is to reach nothing still sends packets by WebRTC, past every proxy.
         "--webrtc-ip-handling-policy=disable_non_proxied_udp",
         "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
+        // Else its maker hears which forms a page has, and where one goes.
+        "--disable-features=AutofillServerCommunication,OptimizationHints",
     };
     if (runs_without_sandbox()) all.emplace_back("--no-sandbox");
-    // WebRTC looks for its servers past every proxy.
+    // WebRTC looks for its servers past every proxy. Of numbers only whole ones: "127.*" may be a name.
     if (closed_off)
-        all.emplace_back("--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE *.localhost");
+        all.emplace_back(
+            "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE *.localhost, "
+            "EXCLUDE 127.0.0.1, EXCLUDE [::1]");
     return all;
 }
 

@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 
 #include "base/crypto/hash.h"
+#include "base/files/resolve_path.h"
 #include "base/net/url.h"
 #include "base/text/base64.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 
 namespace zelk::app {
@@ -39,5 +41,21 @@ std::string film_page(std::string_view address) {
 }
 
 std::string file_address(std::string_view path) { return "file://" + percent_encode(path, "-._~/"); }
+
+std::string file_of(std::string_view address) {
+    constexpr std::string_view kScheme = "file://";
+    if (lower_ascii(address.substr(0, kScheme.size())) != kScheme) return {};
+    address = address.substr(kScheme.size(), address.find_first_of("?#") - kScheme.size());
+    // A "%" that begins no code is one: people type paths as they are.
+    std::string written;
+    for (size_t i = std::min(address.find('/'), address.size()); i < address.size(); ++i) {
+        const std::string_view code = address.substr(i + 1, 2);
+        const bool is_code =
+            code.size() == 2 && code.find_first_not_of("0123456789abcdefABCDEF") == code.npos;
+        written.append(address[i] == '%' && !is_code ? "%25" : address.substr(i, 1));
+    }
+    const auto path = percent_decode(written);
+    return path ? normal_path("/", *path) : "";
+}
 
 }  // namespace zelk::app

@@ -10,5 +10,7 @@ std::string film_page(std::string_view address);
 
 // "file:///a%20b"
 std::string file_address(std::string_view path);
+// Where a file's address leads, however it is written; empty: it is no file's.
+std::string file_of(std::string_view address);
 
 }  // namespace zelk::app

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <condition_variable>
 
 #include "app/browser/film_page.h"
 #include "app/state/backstage.h"
@@ -10,6 +11,7 @@
 #include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/net/url.h"
 
@@ -23,7 +25,7 @@ constexpr size_t kMostPages = 4, kMostKnown = 64;
 Reach reach_of(std::string_view address, Opener by) {
     if (address.starts_with(file_address(state_path("cache/folio-preview/")))) return Reach::nothing;
     const auto url = Url::parse(address);
-    const bool is_elsewhere = url && !is_loopback_host(url->host);
+    const bool is_elsewhere = url && !is_loopback_host(url->host) && url->host != "0.0.0.0";
     return by == Opener::person || is_elsewhere ? Reach::everywhere : Reach::this_machine;
 }
 
@@ -86,6 +88,34 @@ TaskPages::Known TaskPages::of(const std::string& task) {
     return known;
 }
 
+bool TaskPages::hides_from_agent(const std::string& task, const Cancel& cancel) {
+    const Known known = of(task);
+    if (!known.page || known.by == Opener::agent) return false;  // it was asked about
+    const std::string url = known.page->now()->url, file = file_of(url.empty() ? known.address : url);
+    if (file.empty()) return false;
+    MayLoad may_see;
+    {
+        std::lock_guard lock(mutex_);
+        may_see = right_to_read(door_, task, Opener::person);
+    }
+    if (!may_see) return false;
+    struct Said {
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::optional<bool> allowed;
+    };
+    const auto said = std::make_shared<Said>();
+    may_see(real_path(file).value_or(file), [said](bool allowed) {
+        std::lock_guard lock(said->mutex);
+        said->allowed = allowed;
+        said->changed.notify_all();
+    });
+    std::unique_lock lock(said->mutex);
+    (void)wait_until(lock, said->changed, Deadline::in_ms(3000), cancel,
+                     [&] { return said->allowed.has_value(); });
+    return !said->allowed.value_or(false);
+}
+
 void TaskPages::show(Entry& entry, const std::string& address, Opener by, Opener asked_by) {
     Known& known = entry.known;
     const Reach reach = reach_of(address, entry.reaches_web ? Opener::person : asked_by);
@@ -123,30 +153,23 @@ void TaskPages::bring_back(const std::string& task) {
     if (!known.page && !known.address.empty()) show(entry, std::string(known.address), known.by, known.by);
 }
 
-// Where it is by now; but not where it only tried to go. It still gets no files that the agent may not read.
-void TaskPages::show_whole(Entry& entry) {
-    if (!entry.known.page) return;
-    std::string address = entry.known.page->now()->url;
-    const auto url = Url::parse(address);
-    if (!url || !is_loopback_host(url->host)) address = entry.known.address;
-    show(entry, address, entry.known.by, Opener::person);
-}
-
 void TaskPages::reload(const std::string& task) {
     std::lock_guard lock(mutex_);
-    Entry& entry = place_of(task);
-    if (entry.reach == Reach::this_machine)
-        show_whole(entry);
-    else if (entry.known.page)
-        entry.known.page->reload();
+    if (const auto& page = place_of(task).known.page) page->reload();
 }
 
+// It goes on where it is by now; but not where it only tried to go. It still gets no files that the agent may
+// not read.
 void TaskPages::let_reach_web(const std::string& task) {
     std::lock_guard lock(mutex_);
     Entry& entry = place_of(task);
     entry.reaches_web = true;
     entry.known.kept_from.clear();
-    show_whole(entry);
+    if (!entry.known.page) return;
+    std::string address = entry.known.page->now()->url;
+    const auto url = Url::parse(address);
+    if (!url || !is_loopback_host(url->host)) address = entry.known.address;
+    show(entry, address, entry.known.by, Opener::person);
 }
 
 void TaskPages::note_unseen(const std::string& task, std::vector<std::string> kept_from) {

@@ -29,12 +29,14 @@ public:
         std::vector<std::string> kept_from;  // hosts that this page or the agent's unseen one didn't reach
     };
     Known of(const std::string& task);
+    // A rule keeps the file from it that the person opened there. Waits for the engine.
+    bool hides_from_agent(const std::string& task, const Cancel& cancel);
     // What somebody typed, or an address. The page that shows it already loads it anew. Null: it is no
     // address.
     std::shared_ptr<BrowserPage> open(const std::string& task, std::string_view typed, Opener by);
     std::shared_ptr<BrowserPage> open_unseen(const std::string& task, const std::string& address, Opener by);
     void bring_back(const std::string& task);  // that was closed, as it was
-    void reload(const std::string& task);      // by the person
+    void reload(const std::string& task);      // it reaches no further than before
     void let_reach_web(const std::string& task);
     void note_unseen(const std::string& task, std::vector<std::string> kept_from);  // the last one of these
     void close(const std::string& task);                                            // it is gone
@@ -50,7 +52,6 @@ private:
     Entry& place_of(const std::string& task);
     // Whose page it is, and who wants to see it now.
     void show(Entry& entry, const std::string& address, Opener by, Opener asked_by);
-    void show_whole(Entry& entry);
 
     std::mutex mutex_;
     std::deque<Entry> entries_;  // the one used last at the end

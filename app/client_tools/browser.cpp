@@ -45,6 +45,11 @@ std::string dom_of(BrowserPage& page, const PageState& now, const Cancel& stop) 
     return json::Document::parse(*summary) ? *summary : json::quoted(*summary);
 }
 
+ClientAnswer refuse_hidden() {
+    return {.text = "The user has a file open there that the permission rules keep from you.",
+            .failed = true};
+}
+
 ClientAnswer inspect(const ClientCall& call, const Cancel& stop) {
     auto page = TaskPages::of_window().of(call.thread_id).page;
     if (const std::string_view url = call.input["url"].text(); !trim(url).empty()) {
@@ -60,6 +65,7 @@ ClientAnswer inspect(const ClientCall& call, const Cancel& stop) {
         return {.text = "No built-in browser preview is open yet. Pass a url parameter to open one.",
                 .failed = true};
     (void)page->loaded(Deadline::in(kLoads), stop);
+    if (TaskPages::of_window().hides_from_agent(call.thread_id, stop)) return refuse_hidden();
     const auto first = page->now();
     const std::string dom = dom_of(*page, *first, stop);
     const auto now = page->now();
@@ -82,6 +88,7 @@ ClientAnswer screenshot(const ClientCall& call, const Cancel& stop) {
     const TaskPages::Known known = TaskPages::of_window().of(call.thread_id);
     if (!known.page) return {.text = "No built-in browser preview is open to screenshot.", .failed = true};
     (void)known.page->loaded(Deadline::in(kLoads), stop);
+    if (TaskPages::of_window().hides_from_agent(call.thread_id, stop)) return refuse_hidden();
     const auto path = save_page_picture(*known.page, Deadline::in(kAnswers), stop);
     if (!path) return {.text = "Could not capture browser screenshot.", .failed = true};
     const auto now = known.page->now();
@@ -123,6 +130,7 @@ ClientAnswer audit(const ClientCall& call, const Cancel& stop) {
     if (address.empty())
         return {.text = "Provide a url to audit (or open a page in the built-in preview first).",
                 .failed = true};
+    if (url.empty() && TaskPages::of_window().hides_from_agent(call.thread_id, stop)) return refuse_hidden();
     const uint64_t wait_ms = std::clamp<uint64_t>(call.input["wait_ms"].unsigned_().value_or(600), 100, 5000);
     const auto page = TaskPages::of_window().open_unseen(call.thread_id, address, opener_of(call));
     ClientAnswer answer;

@@ -11,6 +11,7 @@
 #include "app/state/site_icons.h"
 #include "base/contains.h"
 #include "base/files/path.h"
+#include "base/net/url.h"
 #include "base/process/opener.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
@@ -112,13 +113,17 @@ void open_link(App& app, std::string_view address) {
 std::string full_address(std::string_view typed) {
     const std::string text(trim(typed));
     if (text.empty()) return {};
-    for (std::string_view scheme : {"https://", "http://", "file://"})
-        if (text.starts_with(scheme)) return text;
+    // What a server listens on: this machine, as "localhost" says.
+    constexpr std::string_view kEverywhere = "0.0.0.0";
+    const std::string scheme(web_scheme(text).empty() ? "http" : web_scheme(text));
+    std::string_view host = text;
+    if (!web_scheme(text).empty()) host.remove_prefix(scheme.size() + 3);
+    if (host.substr(0, host.find_first_of(":/?#")) == kEverywhere)
+        return scheme + "://localhost" + std::string(host.substr(kEverywhere.size()));
+    if (!web_scheme(text).empty() || text.starts_with("file://")) return text;
     if (text.starts_with('/')) return "file://" + text;
     if (text.size() > 1 && text[0] == ':' && text[1] >= '0' && text[1] <= '9')
         return "http://localhost" + text;
-    constexpr std::string_view kEverywhere = "0.0.0.0";  // what a server listens on, and no browser goes to
-    if (text.starts_with(kEverywhere)) return "http://localhost" + text.substr(kEverywhere.size());
     for (std::string_view host : {"localhost", "127.0.0.1", "[::1]"})
         if (text.starts_with(host)) return "http://" + text;
     return "https://" + text;

@@ -45,6 +45,8 @@ TEST(PromptContent, CarriesChipsTextAndFiles) {
 TEST(Links, AreCompletedAsTheyWereMeant) {
     for (auto [typed, meant] : {std::pair{" :3000 ", "http://localhost:3000"},
                                 {"0.0.0.0:8080/a", "http://localhost:8080/a"},
+                                {"https://0.0.0.0", "https://localhost"},
+                                {"0.0.0.0.example.org", "https://0.0.0.0.example.org"},
                                 {"localhost:1", "http://localhost:1"},
                                 {"[::1]", "http://[::1]"},
                                 {"/tmp/a b", "file:///tmp/a b"},

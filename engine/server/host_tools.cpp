@@ -94,7 +94,7 @@ Result<policy::Action> describe_opening(const ToolCall& call, const std::string&
     }
     std::string whole(address);
     if (whole.starts_with(':')) whole.insert(0, "localhost");
-    if (!whole.contains("://")) whole.insert(0, "http://");
+    if (web_scheme(whole).empty()) whole.insert(0, "http://");
     const auto url = Url::parse(whole);
     if (url && (is_loopback_host(url->host) || url->host == "0.0.0.0"))
         return policy::describe_plain(call, true);
