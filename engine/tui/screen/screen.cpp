@@ -279,7 +279,7 @@ struct Screen::State {
     void note_above(const Line& row);
     void paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame);
     void leave_alternate(std::string& frame);
-    void end_frame(std::string frame, std::optional<Cursor> wanted);
+    void end_frame(std::string frame, Cursor at, bool shown);
     FrameLog frames;
     void keep_frame(const Picture& picture);
     void clear_from(int row, std::string& frame);
@@ -676,12 +676,10 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     starts_below = false;
     TakenTerminal::set_end(std::clamp(bottom_row, 0, size.rows - 1));
 
-    std::optional<Cursor> at = picture.cursor;
-    if (at) {
-        at->row = std::clamp(bottom_row + at->row - bottom_skips, 0, size.rows - 1);
-        at->column = std::clamp(at->column, 0, size.columns - 1);
-    }
-    end_frame(std::move(frame), at);
+    Cursor at = picture.cursor.value_or(Cursor{.column = 0, .row = bottom_skips});
+    at.row = std::clamp(bottom_row + at.row - bottom_skips, 0, size.rows - 1);
+    at.column = std::clamp(at.column, 0, size.columns - 1);
+    end_frame(std::move(frame), at, picture.cursor.has_value());
 }
 
 void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame) {
@@ -705,11 +703,11 @@ void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, s
         (*alternate)[row] = next;
     }
     writer.plain();
-    std::optional<Cursor> at = picture.cursor;
-    if (at) *at = {std::clamp(at->column, 0, size.columns - 1), std::clamp(at->row, 0, size.rows - 1)};
+    Cursor at = picture.cursor.value_or(Cursor{});
+    at = {std::clamp(at.column, 0, size.columns - 1), std::clamp(at.row, 0, size.rows - 1)};
     // The terminal keeps the other screen's cursor, and we where it is.
     Cursor kept = cursor;
-    end_frame(std::move(frame), at);
+    end_frame(std::move(frame), at, picture.cursor.has_value());
     cursor = kept;
 }
 
@@ -727,20 +725,22 @@ void Screen::State::leave_alternate(std::string& frame) {
     }
 }
 
-void Screen::State::end_frame(std::string frame, std::optional<Cursor> wanted) {
+void Screen::State::end_frame(std::string frame, Cursor at, bool shown) {
     std::string end;
-    if (wanted && (!frame.empty() || *wanted != cursor || !cursor_shown)) {
-        end = fmt::format("\x1b[{};{}H", wanted->row + 1, wanted->column + 1);
+    // Where it isn't shown it stands in a known place all the same: after a new size our rows are found by
+    // it.
+    if (!frame.empty() || (shown && (at != cursor || !cursor_shown))) {
+        end = fmt::format("\x1b[{};{}H", at.row + 1, at.column + 1);
+        cursor = at;
     }
     if (frame.empty()) {
-        if (wanted.has_value() != cursor_shown) end += wanted ? "\x1b[?25h" : "\x1b[?25l";
+        if (shown != cursor_shown) end += shown ? "\x1b[?25h" : "\x1b[?25l";
     } else {
         frame.insert(0, synchronized ? "\x1b[?2026h\x1b[?25l" : "\x1b[?25l");
-        if (wanted) end += "\x1b[?25h";
+        if (shown) end += "\x1b[?25h";
         if (synchronized) end += "\x1b[?2026l";
     }
-    cursor_shown = wanted.has_value();
-    if (wanted) cursor = *wanted;
+    cursor_shown = shown;
     if (frame.empty() && end.empty()) return;
     send(frame + end);
 }

@@ -209,6 +209,23 @@ TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
     EXPECT_FALSE(screen->resized());
 }
 
+// Menus show no cursor, and any of their rows may have changed last.
+TEST_F(ScreenTest, KeepsItsPlaceWithoutACursor) {
+    rows.add(1, 2);
+    auto paint_menu = [&](const char* turns) {
+        screen->paint({.conversation = &rows, .bottom = lines({"menu", "one", turns, "keys"})});
+        return shown();
+    };
+    paint_menu("3 turns");
+    const std::string before = paint_menu("4 turns");
+    terminal.resize(20, 9);
+    raise(SIGWINCH);
+    EXPECT_TRUE(screen->resized());
+    paint_menu("4 turns");
+    ASSERT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));
+    EXPECT_EQ(paint_menu("4 turns") + "\n", before);
+}
+
 // Three blocks of which the middle one has as many rows as it likes.
 struct BlockRows : TestRows {
     size_t middle{};
