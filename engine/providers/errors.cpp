@@ -9,7 +9,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
-#include "base/text/redaction/key_values.h"
+#include "base/text/redaction/secrets.h"
 #include "engine/providers/account/credits.h"
 
 namespace zelk::providers {
@@ -176,6 +176,15 @@ std::optional<QuotaWindow> quota_window(std::string_view text) {
     return window;
 }
 
+std::string_view considered_providers(std::string_view message) {
+    constexpr std::string_view kMarker = "Providers considered: ";
+    size_t at = message.find(kMarker);
+    if (at == std::string_view::npos) return {};
+    message.remove_prefix(at + kMarker.size());
+    message.remove_prefix(std::min(message.find_first_not_of(" \t"), message.size()));
+    return message.substr(0, message.find_first_of("\t\n\r."));
+}
+
 void mask_secrets(std::string& text, std::span<const Secret> secrets) {
     const std::string before = text;  // a masked part must not hide the start of another secret
     auto mask = [&](std::string_view form) {
@@ -216,16 +225,6 @@ namespace {
 
 constexpr std::string_view kDot = " \u00b7 ";
 
-// The providers that the gateway tried, when only its message names them.
-std::string_view considered_providers(std::string_view message) {
-    constexpr std::string_view kMarker = "Providers considered: ";
-    size_t at = message.find(kMarker);
-    if (at == std::string_view::npos) return {};
-    message.remove_prefix(at + kMarker.size());
-    message.remove_prefix(std::min(message.find_first_not_of(" \t"), message.size()));
-    return message.substr(0, message.find_first_of("\t\n\r."));
-}
-
 std::string plan_hint(std::string_view message) {
     std::string lower = lower_ascii(message);
     if (lower.contains("quillet credits are used up"))
@@ -255,18 +254,18 @@ std::string refusal_line(int http_status, std::string_view body, std::string_vie
 
     auto parsed = json::Document::parse(std::string(body));
     json::Value error = parsed ? parsed->root()["error"] : json::Value();
-    if (!error.is(json::Kind::object)) return shown(status + ": " + redact_key_values(body));
+    if (!error.is(json::Kind::object)) return shown(status + ": " + redact_secrets(body));
 
     // Each alone: behind "invalid_api_key: " the message's first word would seem to be a key.
-    const std::string code = redact_key_values(
+    const std::string code = redact_secrets(
         first_text({error["code"].text(), error["type"].text(), error["param"]["name"].text()}));
     const std::string message =
-        redact_key_values(first_text({error["message"].text(), error["param"]["message"].text()}));
+        redact_secrets(first_text({error["message"].text(), error["param"]["message"].text()}));
     std::string line;
     if (!prefix.empty()) line.append(prefix).append(kDot);
     line += status;
     if (auto provider = error["provider"].string()) {
-        line.append(kDot).append("Provider: ").append(redact_key_values(*provider));
+        line.append(kDot).append("Provider: ").append(redact_secrets(*provider));
     } else if (std::string_view named = considered_providers(message); !named.empty()) {
         line.append(kDot).append("Provider: ").append(named);
     }

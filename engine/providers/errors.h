@@ -54,6 +54,9 @@ struct QuotaWindow {
 };
 std::optional<QuotaWindow> quota_window(std::string_view text);
 
+// The providers that the gateway tried, when only its message names them. Empty: it names none.
+std::string_view considered_providers(std::string_view message);
+
 // Overwrites each secret with asterisks, also in the form that it takes inside a JSON string.
 void mask_secrets(std::string& text, std::span<const Secret> secrets);
 

@@ -54,6 +54,9 @@ TEST(ProviderErrors, OneLineTellsWhatHappened) {
           Case{403, R"({"error":{"message":"Key SCOPED to Brantel Quillet"}})", "",
                "HTTP 403 · Key SCOPED to Brantel Quillet · This API key works only with Quillet models at "
                "standard speed. Choose one under Quillet in /models, or use a standard API key."},
+          Case{401,
+               R"({"error":{"message":"No such key: sk-proj-0123456789abcdef","code":"invalid_api_key"}})",
+               "", "HTTP 401 · invalid_api_key: No such key: [redacted]"},
           Case{401, R"({"error":{"message":"scoped to Brantel Quillet"}})", "",
                "HTTP 401 · scoped to Brantel Quillet"},
           Case{400, "\x1b[2J", "", "HTTP 400: \\x1b[2J"}})

@@ -79,8 +79,8 @@ private:
     void call(const ToolCall& written, const ToolResult* result) {
         const auto inner = tools::call_in_toolbox(written);
         const ToolCall& call = inner ? *inner : written;
-        const auto when = result && !result->failed ? tools::When::done : tools::When::now;
-        const std::string title = tools::past_title(tools_.get(), call, session_.setup.workspace_root, when);
+        const std::string title =
+            tools::past_title(tools_.get(), call, session_.setup.workspace_root, result);
         const auto identity = tools::remembered_tool(remembered_, call.name).value_or(tools::ToolIdentity());
         take_(tool_call({.id = call.id,
                          .name = call.name,

@@ -146,6 +146,7 @@ Result<ImageAttachment> read_approved(const tools::VisionRequest::File& file, ui
 }
 
 tools::ToolOutput path_failure(const Error& error) {
+    if (error == "NotRegularFile") return tools::failure("Vision paths must reference regular files.");
     return tools::failure(tools::failure_json(
         {.tool = std::string(tools::kVision),
          .message = "Vision could not load an approved image path.",

@@ -264,10 +264,11 @@ void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents
                                       {TurnEnd::Outcome::failed, "failed"},
                                       {TurnEnd::Outcome::paused, "paused"}});
     static constexpr auto kActivities =
-        enum_words<MemberState>({{MemberState::waiting_for_approval, "awaiting_approval"},
-                                 {MemberState::working, "running"},
-                                 {MemberState::interrupted, "interrupted"},
-                                 {MemberState::idle, "idle"}});
+        enum_table<MemberState, std::string_view>({{MemberState::waiting_for_approval, "awaiting_approval"},
+                                                   {MemberState::waiting_for_answer, "running"},
+                                                   {MemberState::working, "running"},
+                                                   {MemberState::interrupted, "interrupted"},
+                                                   {MemberState::idle, "idle"}});
     const std::vector<RecentPrompt> prompts = recent_prompts();
     ReportLine(report, "subagents")
         .count("open", agents.size())

@@ -6,7 +6,9 @@
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/secrets.h"
 #include "base/text/utf8.h"
+#include "engine/providers/account/credits.h"
 #include "engine/providers/errors.h"
 
 namespace zelk::agent {
@@ -120,7 +122,8 @@ std::string plan_hint(std::string_view message) {
         return "\n└ This API key works only with Quillet models at standard speed. Choose one under Quillet "
                "in /models, or use a standard API key.";
     if (text.contains("requires an active brantel quillet"))
-        return "\n├ Subscribe to Quillet\n└ Or switch to the team that has Quillet: /login";
+        return "\n├ Subscribe to Quillet: " + providers::plan_page() +
+               "\n└ Or switch to the team that has Quillet: /login";
     return {};
 }
 
@@ -140,14 +143,16 @@ SessionText refusal_notice(const ModelFailure& failure, bool in_terminal) {
     auto parsed = json::Document::parse(evidence);
     json::Value error = parsed ? parsed->root()["error"] : json::Value();
     std::string_view message = error["message"].text();
+    // Each text alone: behind "invalid_api_key: " the message's first word would seem to be a key.
     if (error.is(json::Kind::object)) {
-        notice.text = cut_end(message.empty() ? std::string_view(title) : message, kNoticeBytes);
+        notice.text = cut_end(message.empty() ? title : redact_secrets(message), kNoticeBytes);
         if (auto found = providers::find_error_code(parsed->root()))
-            notice.detail.append(" · ").append(found->code);
-        if (auto provider = error["provider"].string())
-            notice.detail.append(" · Provider: ").append(*provider);
+            notice.detail.append(" · ").append(redact_secrets(found->code));
+        const std::string_view provider =
+            error["provider"].string().value_or(providers::considered_providers(message));
+        if (!provider.empty()) notice.detail.append(" · Provider: ").append(redact_secrets(provider));
     } else {
-        notice.text = cut_end(evidence.empty() ? title : evidence, kNoticeBytes);
+        notice.text = cut_end(evidence.empty() ? title : redact_secrets(evidence), kNoticeBytes);
     }
     if (status == 403) notice.text += plan_hint(message);
     notice.detail = cut_end(notice.detail, kNoticeBytes);

@@ -292,16 +292,21 @@ Result<ToolOutput> Team::wait_for_news(const RunningTurn& turn) {
     const Cancel::Callback on_mail(inbox->news(), [&] { woken.request(); });
     std::unique_lock lock(mutex_);
     if (inbox->waiting().empty() && !is_busy()) return subagent_answer(kNobodyComes);
+    Texts awaited;
+    for (const EntryRef& entry : entries_)
+        if (entry->working) awaited.push_back(entry->spawn.agent);
     const uint64_t silent = silent_ends_;
     parent_waits_ = true;
     changed_.notify_all();
     (void)wait_until(lock, changed_, {}, woken, [&] { return silent_ends_ != silent || !is_busy(); });
     parent_waits_ = false;
     lock.unlock();
-    if (const auto mail = inbox->waiting(); !mail.empty()) return subagent_answer(news_text(news_of(mail)));
+    if (const auto mail = inbox->waiting(); !mail.empty())
+        return subagent_answer(news_text(news_of(mail)), awaited);
     if (turn.cancel.requested()) return fail("Cancelled");
     return subagent_answer(
-        "A subagent's turn ended without a report. Call status to see where things stand, or wait again.");
+        "A subagent's turn ended without a report. Call status to see where things stand, or wait again.",
+        awaited);
 }
 
 // As long as its parent works, and doesn't wait for somebody itself.
@@ -320,18 +325,21 @@ Result<ToolOutput> Team::wait_for_parent(const ChildAgent& child, const RunningT
 
 ToolOutput Team::status(const std::string& name) const {
     std::string text;
+    Texts listed;
     auto add = [&](const std::string& line) { text += (text.empty() ? "" : "\n") + line; };
     {
         std::lock_guard lock(mutex_);
-        for (const EntryRef& entry : entries_)
-            if (!entry->is_new && (name.empty() || entry->spawn.agent == name))
-                add(status_line(info(*entry)));
+        for (const EntryRef& entry : entries_) {
+            if (entry->is_new || (!name.empty() && entry->spawn.agent != name)) continue;
+            add(status_line(info(*entry)));
+            if (name.empty()) listed.push_back(entry->spawn.agent);
+        }
         for (const std::string& closed : closed_by_user_)
             if (!find_named(closed) && (name.empty() || closed == name))
                 add(closed + ": closed by the user; a message to it starts a new one with no history");
     }
     if (text.empty() && !name.empty()) return unknown(name);
-    return subagent_answer(text.empty() ? "No subagents yet." : text);
+    return subagent_answer(text.empty() ? "No subagents yet." : text, listed);
 }
 
 ToolOutput Team::stop_named(const std::string& name, const Cancel& cancel) {

@@ -190,7 +190,10 @@ Result<extensions::ServerAnswer> ChildAgent::ask_for_server(const extensions::Se
     if (!host) return fail("McpInputRequired");
     extensions::ServerQuestion relayed = question;
     relayed.call_id = at_parent(question.call_id);
-    return agent::ask_for_server(*host, relayed, withdrawn);
+    ++asking_;
+    auto answer = agent::ask_for_server(*host, relayed, withdrawn);
+    --asking_;
+    return answer;
 }
 
 Result<tools::ToolOutput> ChildAgent::call_parent(const tools::SubagentRequest& request,

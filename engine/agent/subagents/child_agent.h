@@ -43,6 +43,7 @@ public:
     // It asked, and its parent ended its turn without an answer: whoever shows it may help.
     void parent_is_done();
     bool waits_for_person() const;
+    bool asks_person() const { return asking_ > 0; }  // for a server
     // Answers what waits for leave: nobody will.
     void refuse_all(const std::string& why);
 
@@ -79,6 +80,7 @@ private:
     Activity activity_;
     std::string activity_call_, quiet_command_;
     std::atomic<bool> stuck_ = false;  // its request waits for somebody
+    std::atomic<int> asking_ = 0;      // questions of servers, for the person
     Texts typed_;
     std::vector<std::pair<uint64_t, Cancel>> watched_;
     uint64_t last_asked_ = 0;  // the number of the last question that the parent was told of

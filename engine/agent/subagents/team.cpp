@@ -605,7 +605,11 @@ Team::Member Team::info(const Entry& entry) const {
                    : entry.outcome == ChildOutcome::interrupted ? MemberState::interrupted
                                                                 : MemberState::idle;
     if (!entry.agent) return member;
-    if (!entry.agent->questions().waiting().empty()) member.state = MemberState::waiting_for_approval;
+    if (!entry.agent->questions().waiting().empty()) {
+        member.state = MemberState::waiting_for_approval;
+    } else if (entry.agent->asks_person()) {
+        member.state = MemberState::waiting_for_answer;
+    }
     member.waiting_messages = entry.agent->inbox()->waiting().size();
     const ChildAgent::Activity activity = entry.agent->activity();
     member.activity = activity.tool;

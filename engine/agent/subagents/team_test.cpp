@@ -308,6 +308,7 @@ TEST_F(TeamTest, NobodyWaitsForWhoWaits) {
     EXPECT_EQ(reads("main", "You have not answered the user's message yet"), 1) << "once";
     EXPECT_EQ(reads("ants", "No subagent is working and no message is waiting"), 1);
     EXPECT_EQ(reads("main", "Back."), 1);
+    EXPECT_EQ(reads("main", R"("subagents":["ants"])"), 1) << all_read();
 }
 
 TEST_F(TeamTest, StopAndCloseEndWhatRuns) {

@@ -24,6 +24,7 @@ constexpr auto kOutcomes = enum_words<ChildOutcome>({{ChildOutcome::completed, "
                                                      {ChildOutcome::lost, "lost"}});
 constexpr auto kStates =
     enum_words<MemberState>({{MemberState::waiting_for_approval, "waiting for an approval"},
+                             {MemberState::waiting_for_answer, "waiting for the user's answer"},
                              {MemberState::working, "working"},
                              {MemberState::interrupted, "interrupted"},
                              {MemberState::idle, "idle"}});
@@ -63,7 +64,7 @@ std::string team_note(const std::vector<MemberInfo>& members) {
     std::string note(kTeamOpening);
     for (const MemberInfo& member : std::span(members).first(std::min(members.size(), kMostInNote))) {
         note += fmt::format("\n- {}: {}", member.name, kStates[member.state]);
-        if (member.state == MemberState::waiting_for_approval) note += " when this turn started";
+        if (member.state < MemberState::working) note += " when this turn started";
         if (member.outcome) note += fmt::format(", last work {}", word(*member.outcome));
         note += ".";
         if (!member.purpose.empty()) note += " For: " + escape_reserved_tags(member.purpose);

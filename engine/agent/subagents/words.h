@@ -16,7 +16,7 @@ struct TurnState;
 enum class ChildOutcome { completed, failed, cancelled, interrupted, lost };
 std::string_view word(ChildOutcome outcome);
 
-enum class MemberState { waiting_for_approval, working, interrupted, idle };
+enum class MemberState { waiting_for_approval, waiting_for_answer, working, interrupted, idle };
 struct MemberInfo {                       // as the team sees one of its own
     std::string name, purpose, activity;  // activity: the tool that it uses now
     MemberState state{};

@@ -263,12 +263,17 @@ constexpr auto kDeliveries = enum_words<Delivery>(
     {{Delivery::queued, "queued"}, {Delivery::applied, "applied"}, {Delivery::not_applied, "not_applied"}});
 
 std::string answer_json(bool ok, std::string_view result, std::string_view code,
-                        std::optional<Delivery> delivery) {
+                        std::optional<Delivery> delivery, const Texts& about = {}) {
     std::string out;
     json::Writer writer(out, json::Writer::Style::store);
     writer.begin_object().member("ok", ok).member("result", result).key("error_code");
     code.empty() ? writer.null() : writer.value(code);
     if (delivery) writer.member("delivery", kDeliveries[*delivery]);
+    if (!about.empty()) {
+        writer.key("subagents").begin_array();
+        for (const std::string& name : about) writer.value(name);
+        writer.end_array();
+    }
     writer.end_object();
     return out;
 }
@@ -305,6 +310,17 @@ SubagentRequest message_to_parent(std::string text) {
 
 ToolOutput subagent_answer(std::string_view result, std::optional<Delivery> delivery) {
     return answer(answer_json(true, result, {}, delivery));
+}
+ToolOutput subagent_answer(std::string_view result, const Texts& about) {
+    return answer(answer_json(true, result, {}, {}, about));
+}
+Texts answered_about(std::string_view answer) {
+    Texts names;
+    if (auto document = json::Document::parse(std::string(answer))) {
+        const json::Value about = document->root()["subagents"];
+        for (json::Value name : about.items()) names.emplace_back(name.text());
+    }
+    return names;
 }
 ToolOutput subagent_failure(const SubagentRefusal& refusal, std::optional<Delivery> delivery) {
     return failure(answer_json(false, refusal.text, refusal.code, delivery));

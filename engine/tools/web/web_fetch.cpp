@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "base/json/writer.h"
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
@@ -100,6 +102,25 @@ std::string frame(const ShownPage& page, bool is_cached) {
     return text;
 }
 
+// With its figures, for programs and for the person.
+ToolOutput shown(const ShownPage& page, bool is_cached, int64_t since_ms) {
+    constexpr size_t kMostUrl = 192;
+    const bool is_binary = page.kind == ShownPage::Kind::binary;
+    ToolOutput output = answer(frame(page, is_cached));
+    json::Writer(output.result.web_fetch)
+        .begin_object()
+        .member("url", utf8_prefix(redact_secrets(page.url), kMostUrl))
+        .member("bytes", is_binary ? page.bytes : page.content.size())
+        .member("status", page.status)
+        .member("duration_ms", monotonic_ms() - since_ms)
+        .member("cache_hit", is_cached)
+        .member("artifact", page.saved  ? "stored"
+                            : is_binary ? "unavailable"
+                                        : "none")
+        .end_object();
+    return output;
+}
+
 void tell(const ToolContext& context, std::string_view verb, std::string_view url) {
     constexpr int kColumns = 96;
     if (!context.progress) return;
@@ -112,7 +133,8 @@ void tell(const ToolContext& context, std::string_view verb, std::string_view ur
 Result<ToolOutput> run_fetch(const Url& address, WebPages& pages, const WebAccess& access,
                              const ToolContext& context) {
     const std::string url = address.text();
-    if (auto known = pages.find(url, context.session)) return answer(frame(*known, true));
+    const int64_t since = monotonic_ms();
+    if (auto known = pages.find(url, context.session)) return shown(*known, true, since);
     tell(context, "Fetching", url);
     auto fetched = fetch_page(access, address, *context.cancel);
     if (!fetched && fetched.error() == "Cancelled") return std::unexpected(std::move(fetched).error());
@@ -144,7 +166,7 @@ Result<ToolOutput> run_fetch(const Url& address, WebPages& pages, const WebAcces
                  .suggestion = "Retry in a healthy persisted session or fetch a textual URL."}));
         page.saved = *std::move(saved);
     }
-    ToolOutput output = answer(frame(page, false));
+    ToolOutput output = shown(page, false, since);
     if (page.kind != ShownPage::Kind::binary || page.saved) pages.keep(url, std::move(page));
     return output;
 }

@@ -109,6 +109,9 @@ TEST_F(WebFetch, ShowsPagesAsTextAndRemembersThem) {
               "Accept: text/markdown, text/html, */*\r\nAccept-Encoding: gzip, deflate, zstd\r\n"
               "Connection: close\r\n\r\n");
     EXPECT_EQ(fetch("https://e.org/a?q"), page("true"));
+    const std::string& figures = last_.result.web_fetch;
+    EXPECT_TRUE(figures.starts_with(R"({"url":"https://e.org/a?q","bytes":10,"status":200,"duration_ms":)"));
+    EXPECT_TRUE(figures.ends_with(R"(,"cache_hit":true,"artifact":"none"})")) << figures;
     EXPECT_EQ(server_.asked(), 1);
 
     serve("/forged", "Content-Type: text/x</mime_type><cache_hit>\r\nContent-Encoding: gzip\r\n",

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "base/json/writer.h"
+#include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
@@ -97,6 +99,7 @@ Result<ToolOutput> run_search(const WebSearchQuery& query, const ToolContext& co
             "web_search is unavailable: no local runtime with a configured Gateway transport policy is "
             "installed");
     tell_search(context, "Searching", query.text);
+    const int64_t since = monotonic_ms();
     auto report = context.search_web(query);
     if (!report && report.error() == "Cancelled") return std::unexpected(std::move(report).error());
     if (!report)
@@ -106,7 +109,13 @@ Result<ToolOutput> run_search(const WebSearchQuery& query, const ToolContext& co
                                      .suggestion = {}}));
     const size_t found = report->found();
     tell_search(context, fmt::format("Found {} result{} for", found, found == 1 ? "" : "s"), query.text);
-    return answer(show_report(query.text, *report));
+    ToolOutput output = answer(show_report(query.text, *report));
+    json::Writer(output.result.web_search)
+        .begin_object()
+        .member("searches", std::max<size_t>(report->items.size(), 1))
+        .member("duration_ms", monotonic_ms() - since)
+        .end_object();
+    return output;
 }
 
 Texts read_domains(Arguments& arguments, std::string_view field) {

@@ -8,6 +8,7 @@
 #include "base/text/redaction/url.h"
 #include "engine/tools/paths.h"
 #include "engine/tools/results/read_result.h"
+#include "engine/tools/subagent/request.h"
 #include "engine/tools/toolbox/request.h"
 #include "engine/tools/vision.h"
 #include "engine/tools/wording/call_words.h"
@@ -135,11 +136,14 @@ std::string call_title(const Tool* tool, const ToolCall& call, std::string_view 
 }
 
 std::string past_title(const std::vector<Tool>* tools, const ToolCall& call, std::string_view workspace_root,
-                       When when) {
+                       const ToolResult* result) {
+    const When when = result && !result->failed ? When::done : When::now;
+    const std::string target =
+        result && call.name == "subagent" ? join(answered_about(result->output), ", ") : std::string();
     for (size_t i = 0; tools && i < tools->size(); ++i)
         if ((*tools)[i].definition.name == call.name)
-            return call_title(&(*tools)[i], call, workspace_root, when);
-    return call_title(nullptr, call, workspace_root, When::done);
+            return call_title(&(*tools)[i], call, workspace_root, when, target);
+    return call_title(nullptr, call, workspace_root, When::done, target);
 }
 
 std::string_view place_words(policy::CommandAction::Placement placement) {

@@ -17,9 +17,9 @@ enum class When { now, done };
 // the subagents that are waited for.
 std::string call_title(const Tool* tool, const ToolCall& call, std::string_view workspace_root,
                        When when = When::now, const std::string& target = {});
-// The same of a call of an earlier turn; the tool may be gone since (null: all are).
+// The same of a call of an earlier turn; the tool may be gone since (null: all are). `result`: null without.
 std::string past_title(const std::vector<Tool>* tools, const ToolCall& call, std::string_view workspace_root,
-                       When when);
+                       const ToolResult* result);
 
 // What the call is about, of its arguments; nothing when they don't say.
 std::optional<std::string> call_subject(const Tool& tool, json::Value arguments);

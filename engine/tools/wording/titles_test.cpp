@@ -67,6 +67,9 @@ TEST(Titles, SayInOneLineWhatACallDoes) {
         EXPECT_EQ(call_title(tool, call, "/project"), c.now);
         EXPECT_EQ(call_title(tool, call, "/project", When::done), c.done);
     }
+    const ToolResult status{.output = R"({"ok":true,"result":"","subagents":["ants","bees"]})"};
+    const ToolCall asked{.name = "subagent", .arguments_json = R"({"action":"status"})"};
+    EXPECT_EQ(past_title(tools.get(), asked, "/project", &status), "Checked ants, bees");
 }
 
 TEST(Titles, SayWhereACommandRuns) {

@@ -122,10 +122,26 @@ void headline_rows(const ToolCard& card, int columns, const Theme& theme, std::v
     }
     if (card.result && card.result->file && card.stage == Stage::completed)
         append_counts(line, card.result->file->additions, card.result->file->deletions, theme);
+    if (!card.figures.empty()) append(line, " | " + card.figures, quiet(theme.dim));
     if (is_held_command(card)) append(line, " · safety caution", quiet(theme.dim));
     if (!head.reason.empty() && card.output.empty() && card.stage != Stage::denied)
         append(line, ": " + head.reason, quiet(theme.dim));
     wrap(line, {.columns = columns, .first = {}, .rest = {{columns >= 6 ? "  " : "", {}, {}}}}, rows);
+}
+
+std::string web_figures(const ToolResult& result) {
+    const bool is_page = !result.web_fetch.empty();
+    const auto parsed = json::Document::parse(is_page ? result.web_fetch : result.web_search);
+    if (!parsed) return {};
+    const json::Value of = parsed->root();
+    auto number = [&](std::string_view name) { return of[name].integer().value_or(0); };
+    const int64_t ms = number("duration_ms"), searches = number("searches");
+    if (!is_page) return fmt::format("{} search{} | {}ms", searches, searches == 1 ? "" : "es", ms);
+    const std::string_view artifact = of["artifact"].text();
+    std::string text = fmt::format("{} bytes | HTTP {} | {}ms | {}", number("bytes"), number("status"), ms,
+                                   of["cache_hit"].boolean().value_or(false) ? "cache hit" : "fetched");
+    if (artifact != "none") text.append(" | artifact ").append(artifact);
+    return text;
 }
 
 // What a file tool answered without the frame that the model sees around it.
@@ -157,6 +173,7 @@ std::string_view deed_of(const ToolCard& card, std::string& subject) {
 
 void tell_subagent_failure(const ToolCard& card, Headline& line) {
     const std::string& action = card.subject.action;
+    if (action == "wait" && line.subject.starts_with("for ")) line.subject.erase(0, 4);
     const std::string_view how =
         card.result ? tools::subagent_failure_word(card.result->output) : std::string_view("Failed");
     if (action == "message" && how == "Busy") line.subject += " (busy)";
@@ -307,6 +324,7 @@ void ToolCard::take(const agent::ToolActivity& activity, const std::string& work
         result = activity.result;
         if (!result->opened_target.empty()) subject.source = result->opened_target;
         output_cut = !result->output_handle.empty() && output.empty();
+        figures = web_figures(*result);
     }
     if (ended()) output.finish();
 }

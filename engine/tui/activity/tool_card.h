@@ -35,6 +35,7 @@ struct ToolCard {
     bool held{};          // until somebody allows it
     bool output_cut{};    // the session may have more of it
     bool output_lost{};   // what it had can't be read
+    std::string figures;  // of a search of the web or a page: "2 searches | 840ms"
     policy::CommandAction::Placement placement{};
     Shared whole_output;  // of a tool that is no command, where it was read from there
 

@@ -215,7 +215,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
             if (entry.id != opening.id && face.agents.below(entry.id, opening.id))
                 left_behind += entry.tab->leave();
         unsent = unsent_prompts_text(left_behind);
-        wish = before.models().drop_wish();
+        wish = before.models().drop_wish("you left this chat");
         tab.prompt().take_draft(before.prompt());
         before.withdraw_undelivered();  // they go along, as a draft
         end_agents(face, face.agents.take_next(opening.id));

@@ -1,5 +1,7 @@
 #include "engine/tui/commands/known_models.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -71,12 +73,11 @@ void KnownModels::when_listed(std::string query, std::function<void()> f) {
     wish_ = {std::move(query), std::move(f)};
 }
 
-std::optional<std::string> KnownModels::drop_wish() {
+std::optional<std::string> KnownModels::drop_wish(std::string_view why) {
     const auto wish = std::exchange(wish_, std::nullopt);
     if (!wish) return std::nullopt;
-    return "Model not changed: the chat, provider, or sign-in changed before the model list loaded. Run "
-           "/model " +
-           printable(wish->query) + " again.";
+    return fmt::format("Model not changed: {} before the model list loaded. Run /model {} again.", why,
+                       printable(wish->query));
 }
 
 bool KnownModels::lists_all() const {

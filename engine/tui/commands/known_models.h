@@ -30,7 +30,8 @@ public:
     // What the person wanted before the list was there; the last wish counts. It is for this conversation and
     // this login: else they are told that nothing came of it.
     void when_listed(std::string query, std::function<void()> f);
-    std::optional<std::string> drop_wish();  // that text, for who tells it
+    // That text, for who tells it.
+    std::optional<std::string> drop_wish(std::string_view why = "the chat, provider, or sign-in changed");
 
     providers::ModelInfo info(std::string_view model) const;  // also of one that isn't listed
     const providers::ModelInfo* find(std::string_view query) const;

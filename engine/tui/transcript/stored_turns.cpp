@@ -73,17 +73,16 @@ private:
             if (result == step.tool_results.end()) {
                 auto lost = std::make_shared<ToolCard>();
                 lost->call = call;
-                lost->title = tools::past_title(tools_, call, workspace_root_, tools::When::now);
+                lost->title = tools::past_title(tools_, call, workspace_root_, nullptr);
                 lost->subject = tools::subject_of(call);
                 lost->stage = ToolCard::Stage::failed;
                 lost->text = "Tool completion was not reported:";
                 blocks_.push_back({std::move(lost)});
                 continue;
             }
-            const auto when = result->failed ? tools::When::now : tools::When::done;
             blocks_.push_back({std::make_shared<ToolCard>(
                 stored_card(call, std::make_shared<ToolResult>(*result),
-                            tools::past_title(tools_, call, workspace_root_, when), workspace_root_))});
+                            tools::past_title(tools_, call, workspace_root_, &*result), workspace_root_))});
             blocks_.back().at_ms = result->created_at_ms;
         }
     }
@@ -93,7 +92,7 @@ private:
         if (end.tool_call) {
             auto card = std::make_shared<ToolCard>();
             card->call = tools::call_in_toolbox(*end.tool_call).value_or(*end.tool_call);
-            card->title = tools::past_title(tools_, card->call, workspace_root_, tools::When::now);
+            card->title = tools::past_title(tools_, card->call, workspace_root_, nullptr);
             card->subject = tools::subject_of(card->call);
             card->stage = ToolCard::Stage::cancelled;
             card->text = "Cancelled";

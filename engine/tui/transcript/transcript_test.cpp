@@ -227,11 +227,16 @@ TEST(Transcript, LeavesDetailsToTheWholeConversation) {
     transcript.apply(SessionText{Kind::aside, "A list was cut", "context", {}});
     answer(transcript, "Done.");
     EXPECT_EQ(screen(transcript), "* skills: 2 skills\n\n  Done.\n");
+    ToolActivity page = call(ToolActivity::Stage::completed, "1", "web_fetch", "Fetched a page");
+    page.result = std::make_shared<ToolResult>(ToolResult{
+        .web_fetch = R"({"bytes":10,"status":200,"duration_ms":87,"cache_hit":true,"artifact":"stored"})"});
+    transcript.apply(page);
     std::string whole;
     for (size_t i = 0; i < transcript.parts(); ++i)
         for (const Line& line : whole_part(transcript, i)) whole += text_of(line) + "\n";
     EXPECT_TRUE(whole.contains("why one is missing")) << whole;
     EXPECT_TRUE(whole.contains("context: A list was cut")) << whole;
+    EXPECT_TRUE(whole.contains("| 10 bytes | HTTP 200 | 87ms | cache hit | artifact stored")) << whole;
 }
 
 TEST(Transcript, NeverPrintsWhatATerminalWouldObey) {
@@ -257,6 +262,11 @@ TEST(Transcript, AFailedCallSaysWhy) {
         .output = R"({"error":{"message":"read_file failed","details":{"error":"FileNotFound"}}})"});
     transcript.apply(end);
     EXPECT_EQ(screen(transcript), "● Couldn't read src/a.c: file not found\n");
+    answer(transcript, ".");
+    end = call(ToolActivity::Stage::failed, "2", "subagent", "Waiting for ants");
+    end.call.arguments_json = R"({"action":"wait"})";
+    transcript.apply(end);
+    EXPECT_TRUE(screen(transcript).ends_with("● Couldn't wait for ants\n")) << screen(transcript);
 }
 
 // Calls as "tool arguments", with "!" before those that fail: what their rows say at the end.
