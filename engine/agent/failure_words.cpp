@@ -18,6 +18,9 @@ constexpr Sentence kSentences[] = {
     {"ModelImageCapabilityUnavailable",
      "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
      "another model, or remove the image."},
+    {"RequiredVisionToolCallMissing",
+     "The model answered without a look at the attached images. Send the message again, or choose a model "
+     "that sees images."},
     {"ResponseLanguageMismatch",
      "The model answered in a different language.\n└ Retry, or name the language in your message."},
     {"RecordNotSaved",

@@ -106,29 +106,29 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
 
 ToolSet built_in_tools(const Workshop& workshop) {
     auto tools = std::make_shared<std::vector<Tool>>();
+    tools->push_back(read_file_tool());  // in the order in which the model reads of them
     tools->push_back(glob_files_tool());
     tools->push_back(grep_files_tool());
-    tools->push_back(read_file_tool());
-    tools->push_back(write_file_tool(workshop.changes));
-    tools->push_back(edit_file_tool(workshop.changes));
-    if (workshop.pages) tools->push_back(web_fetch_tool(workshop.pages));
-    tools->push_back(web_search_tool());
-    tools->push_back(shell_tool(workshop));
-    tools->push_back(read_tool_result_tool());
-    tools->push_back(file_outline_tool());
     tools->push_back(regex_search_tool());
+    tools->push_back(find_symbol_tool());
+    tools->push_back(file_outline_tool());
     tools->push_back(json_query_tool());
     tools->push_back(diff_files_tool());
-    tools->push_back(update_plan_tool());
-    tools->push_back(find_symbol_tool());
     tools->push_back(git_history_tool());
     tools->push_back(folder_tree_tool());
-    tools->push_back(ask_user_question_tool());
+    tools->push_back(edit_file_tool(workshop.changes));
+    tools->push_back(write_file_tool(workshop.changes));
+    tools->push_back(shell_tool(workshop));
+    if (workshop.monitors) tools->push_back(monitor_tool(workshop));
     tools->push_back(subagent_tool());
     tools->push_back(toolbox_tool(workshop));
-    tools->push_back(vision_tool());
+    tools->push_back(update_plan_tool());
+    tools->push_back(ask_user_question_tool());
+    if (workshop.pages) tools->push_back(web_fetch_tool(workshop.pages));
+    tools->push_back(web_search_tool());
     tools->push_back(install_skill_tool(workshop.skills));
-    if (workshop.monitors) tools->push_back(monitor_tool(workshop));
+    tools->push_back(read_tool_result_tool());
+    tools->push_back(vision_tool());
     return tools;
 }
 

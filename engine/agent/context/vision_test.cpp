@@ -157,7 +157,8 @@ TEST_F(Vision, SaysSoWhereNobodySees) {
 }
 
 TEST_F(Vision, KnowsImagesOfCompactedTurns) {
-    run({{.text = "A cat, I guess."}}, {1});
+    const TurnEnd guessed = run({{.text = "A cat, I guess."}}, {1});
+    EXPECT_TRUE(guessed.error && *guessed.error == "RequiredVisionToolCallMissing") << "it hasn't looked";
     CompactedSummary summary{.summary = "Somebody showed [Image #1].", .compaction_count = 1};
     session.dialogue.history = {std::make_shared<const HistoryEntry>(summary)};
     EXPECT_EQ(conversation::next_image_id(session.dialogue.history), 2u);

@@ -236,15 +236,20 @@ private:
         for (const ToolDefinition& tool : turn_.draft.request.tools)
             tools += estimate_tokens(tool.description) + estimate_tokens(tool.parameters);
         const uint64_t prompt = estimate_tokens(turn_.log.record.user.text);
-        std::string_view what =
-            "Your message alone is too long for this model. Shorten it, or put the text into a file";
-        if (tools > std::max(prompt, instructions))
-            what = "The descriptions of the tools alone are too long for this model. Turn MCP servers off";
-        else if (instructions > prompt)
-            what = "The instructions alone are too long for this model. Shorten AGENTS.md";
+        const uint64_t project = estimate_tokens(context_memory(turn_.session).instructions.text);
+        std::string_view what = "Your message alone is", remedy = "Shorten it, put the text into a file, or choose";
+        if (tools > std::max(prompt, instructions)) {
+            what = "The descriptions of the tools alone are";
+            remedy = "Turn MCP servers off, or choose";
+        } else if (instructions > prompt) {
+            const bool rules = project >= instructions / 2, own = turn_.session.setup.base_prompt.empty();
+            what = own && !rules ? "What zelk itself tells each model is" : "The instructions alone are";
+            remedy = rules ? "Shorten AGENTS.md, or choose" : own ? "Choose" : "Shorten them, or choose";
+        }
         Ending ending = failed(overflow_ ? std::move(*overflow_) : ModelFailure());
         ending.error = Error{"ContextCapacityExceeded",
-                             std::string(what) + ", or choose a model with a larger context window."};
+                             fmt::format("{} too long for this model. {} a model with a larger context window.",
+                                         what, remedy)};
         ending.model_failure->message = ending.error->text;  // more than the provider's own words
         return ending;
     }
@@ -601,6 +606,10 @@ private:
                 trace("agent", "calls not admitted: {} {}", defect->finish_reason, defect->detail);
                 return Next(broken(defect->error, defect->finish_reason));
             }
+        // It can't have seen what it speaks of.
+        if (completion == Completion::usable && turn_.draft.vision == VisionTool::required &&
+            reply.message.tool_calls.empty())
+            return Next(broken("RequiredVisionToolCallMissing", "required_vision_call_missing"));
         if (completion == Completion::usable && in_other_language(reply)) {
             output_.withdraw();
             if (std::exchange(memory_.asked_for_language, true))
