@@ -89,8 +89,8 @@ void ScriptedHost::report(const agent::SessionEvent& event) {
     if (const auto* text = std::get_if<agent::SessionText>(&event)) {
         if (text->kind == Text::answer) answer += text->text;
         if (text->kind == Text::answer_withdrawn) answer += "<withdrawn>";
-        if (text->kind == Text::notice || text->kind == Text::aside || text->kind == Text::error ||
-            text->kind == Text::returned_prompt)
+        if (text->kind == Text::notice || text->kind == Text::aside || text->kind == Text::attention ||
+            text->kind == Text::error || text->kind == Text::returned_prompt)
             heard.push_back(text->text);
     } else if (const auto* activity = std::get_if<agent::ToolActivity>(&event)) {
         activities.push_back(*activity);

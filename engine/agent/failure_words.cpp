@@ -3,6 +3,7 @@
 #include "base/error_words.h"
 #include "engine/agent/calls/failure.h"
 #include "engine/agent/events.h"
+#include "engine/agent/retry/provider_failure.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/errors.h"
 
@@ -18,9 +19,6 @@ constexpr Sentence kSentences[] = {
     {"ModelImageCapabilityUnavailable",
      "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
      "another model, or remove the image."},
-    {"RequiredVisionToolCallMissing",
-     "The model answered without a look at the attached images. Send the message again, or choose a model "
-     "that sees images."},
     {"ResponseLanguageMismatch",
      "The model answered in a different language.\n└ Retry, or name the language in your message."},
     {"RecordNotSaved",
@@ -42,9 +40,8 @@ std::string failure_notice(std::string_view what_failed, const Error& error) {
 std::string failure_notice(const TurnEnd& end) {
     const auto& model = end.model_failure;
     if (model && !model->message.empty()) return model->message;
-    if (model && model->http_status)
-        return providers::refusal_line(static_cast<int>(*model->http_status), model->details,
-                                       "API request failed", 1024);
+    if (model && (model->http_status || (model->error_class && !model->details.empty())))
+        return providers::refusal_line(failure_status(*model), model->details, "API request failed", 1024);
     return end.error ? failure_notice("Request failed", *end.error) : "Failed";
 }
 

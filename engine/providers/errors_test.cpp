@@ -59,6 +59,8 @@ TEST(ProviderErrors, OneLineTellsWhatHappened) {
                "", "HTTP 401 · invalid_api_key: No such key: [redacted]"},
           Case{401, R"({"error":{"message":"scoped to Brantel Quillet"}})", "",
                "HTTP 401 · scoped to Brantel Quillet"},
+          Case{400, R"({"error":{"message":"No key sk-abcdefgh-12345678"}})", "",
+               "HTTP 400 · No key [redacted]"},
           Case{400, "\x1b[2J", "", "HTTP 400: \\x1b[2J"}})
         EXPECT_EQ(refusal_line(c.status, c.body, c.prefix, 1024), c.line);
     EXPECT_EQ(refusal_line(500, "ééééé", "", 17), "HTTP 500: éé...");

@@ -155,7 +155,7 @@ SessionText refusal_notice(const ModelFailure& failure, bool in_terminal) {
         notice.text = cut_end(evidence.empty() ? title : redact_secrets(evidence), kNoticeBytes);
     }
     if (status == 403) notice.text += plan_hint(message);
-    notice.detail = cut_end(notice.detail, kNoticeBytes);
+    notice.detail = cut_end(redact_secrets(notice.detail), kNoticeBytes);
     return notice;
 }
 

@@ -18,7 +18,8 @@ using Kind = RetrySupervisor::Next::Kind;
 
 uint64_t now_ms() { return static_cast<uint64_t>(std::max<int64_t>(0, monotonic_ms())); }
 
-// Trouble that time may heal. The rest is told in the provider's own words.
+}  // namespace
+
 bool is_passing(TurnFailureKind kind) {
     switch (kind) {
         case TurnFailureKind::offline:
@@ -30,8 +31,6 @@ bool is_passing(TurnFailureKind kind) {
         default: return false;
     }
 }
-
-}  // namespace
 
 std::string stopped_notice(TurnFailureKind kind, uint64_t attempts) {
     auto title = [&]() -> std::string_view {

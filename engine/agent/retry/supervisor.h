@@ -63,6 +63,9 @@ private:
     std::optional<std::pair<TurnState::State, uint64_t>> told_;  // countdowns aren't stored again and again
 };
 
+// Trouble that time may heal. The rest is told in the provider's own words.
+bool is_passing(TurnFailureKind kind);
+
 // "⚠ Rate limited · stopped after 3 attempts"
 std::string stopped_notice(TurnFailureKind kind, uint64_t attempts);
 

@@ -17,6 +17,7 @@
 #include "engine/agent/context/runtime_events.h"
 #include "engine/agent/context/window_accounting.h"
 #include "engine/agent/conversation/request_items.h"
+#include "engine/agent/failure_words.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/retry/supervisor.h"
 #include "engine/agent/turn/answer_check.h"
@@ -237,7 +238,8 @@ private:
             tools += estimate_tokens(tool.description) + estimate_tokens(tool.parameters);
         const uint64_t prompt = estimate_tokens(turn_.log.record.user.text);
         const uint64_t project = estimate_tokens(context_memory(turn_.session).instructions.text);
-        std::string_view what = "Your message alone is", remedy = "Shorten it, put the text into a file, or choose";
+        std::string_view what = "Your message alone is",
+                         remedy = "Shorten it, put the text into a file, or choose";
         if (tools > std::max(prompt, instructions)) {
             what = "The descriptions of the tools alone are";
             remedy = "Turn MCP servers off, or choose";
@@ -247,9 +249,10 @@ private:
             remedy = rules ? "Shorten AGENTS.md, or choose" : own ? "Choose" : "Shorten them, or choose";
         }
         Ending ending = failed(overflow_ ? std::move(*overflow_) : ModelFailure());
-        ending.error = Error{"ContextCapacityExceeded",
-                             fmt::format("{} too long for this model. {} a model with a larger context window.",
-                                         what, remedy)};
+        ending.error =
+            Error{"ContextCapacityExceeded",
+                  fmt::format("{} too long for this model. {} a model with a larger context window.", what,
+                              remedy)};
         ending.model_failure->message = ending.error->text;  // more than the provider's own words
         return ending;
     }
@@ -499,11 +502,24 @@ private:
                               (*kind == TurnFailureKind::daily_limit || *kind == TurnFailureKind::quota));
         if (unclear && !about.changed_effort && turn_.host.person_can_help())
             turn_.host.report(refusal_notice(failure, true));
+        if (is_passing(*kind) && *kind != TurnFailureKind::offline)
+            tell_trouble(failure.error_class
+                             ? refusal_notice(failure, true)
+                             : SessionText{{}, failure_notice("Request failed", failure.error), {}, {}});
         if (*kind == TurnFailureKind::sign_in && failure.error_class == ProviderErrorClass::unauthorized)
             tell_team();
         Retried retried = TRY(retry(about));
         if (auto* next = std::get_if<Next>(&retried)) return std::move(*next);
         return Next(failed(std::move(failure)));
+    }
+
+    // Trouble that goes on may be something that the person can mend: a wrong address, a server without
+    // memory.
+    void tell_trouble(SessionText why) {
+        constexpr unsigned kTries = 3;
+        if (retry_.try_number() != kTries || why.text.empty() || !turn_.host.person_can_help()) return;
+        why.kind = SessionText::Kind::attention;
+        turn_.host.report(std::move(why));
     }
 
     // A login of several teams may have been refused because of the one that it was for.
@@ -544,6 +560,7 @@ private:
                 kind = TurnFailureKind::rate_limited;
             else if (completion == Completion::cut_off && reply.failure == Failure::none)
                 kind = TurnFailureKind::dropped;
+            tell_trouble({{}, reply.error_text, {}, {}});
             Retried retried = TRY(retry({.kind = kind}));
             if (auto* next = std::get_if<Next>(&retried)) return std::move(*next);
         }
@@ -609,7 +626,9 @@ private:
         // It can't have seen what it speaks of.
         if (completion == Completion::usable && turn_.draft.vision == VisionTool::required &&
             reply.message.tool_calls.empty())
-            return Next(broken("RequiredVisionToolCallMissing", "required_vision_call_missing"));
+            return Next(broken("RequiredVisionToolCallMissing", "required_vision_call_missing",
+                               "the model answered without a look at the attached images. Send the message "
+                               "again, or choose a model that sees images."));
         if (completion == Completion::usable && in_other_language(reply)) {
             output_.withdraw();
             if (std::exchange(memory_.asked_for_language, true))

@@ -436,6 +436,20 @@ TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
     EXPECT_TRUE(turn(end).interruption && turn(end).interruption->failed);
 }
 
+TEST_F(TurnTest, SaysWhyItWaitsWhereWaitingDoesNotHelp) {
+    host.person = true;
+    host.in_trouble = [&] {
+        if (host.heard.back().contains("retrying in"))
+            session.inbox->help({.kind = sessions::SteeringDecision::Kind::retry, .route = {}});
+    };
+    const ModelStep down = fail_with(refusal(500, R"({"error":{"message":"out of memory"}})",
+                                             providers::ProviderErrorClass::server_error));
+    EXPECT_EQ(run({down, down, {.text = "Here."}}).outcome, TurnEnd::Outcome::completed);
+    EXPECT_EQ(std::ranges::count(host.heard, "out of memory"), 0) << "it was soon over";
+    run({down, down, down, down, {.text = "Here."}});
+    EXPECT_EQ(std::ranges::count(host.heard, "out of memory"), 1);
+}
+
 TEST_F(TurnTest, RefusesAnswersThatMakeNoSense) {
     ModelStep twins = call_tool("note", "a");
     twins.calls.push_back(twins.calls[0]);

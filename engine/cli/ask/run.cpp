@@ -15,6 +15,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "base/version.h"
+#include "engine/agent/retry/provider_failure.h"
 #include "engine/agent/session_setup.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/turn_hooks.h"
@@ -246,8 +247,8 @@ private:
         if (model && model->http_status == 401)
             return std::string(providers::credential_label(host.credential, settings_->now()->settings)) +
                    " authentication failed · HTTP 401";
-        if (model && model->http_status) {
-            int status = static_cast<int>(*model->http_status);
+        if (model && (model->http_status || (model->error_class && !model->details.empty()))) {
+            const int status = agent::failure_status(*model);
             bool denied = status == 401 || status == 403;
             return providers::refusal_line(status, model->details,
                                            denied ? "API access denied" : "API request failed", 1024);
