@@ -293,6 +293,22 @@ TEST_F(OldSessions, LeaveNoSubagentBehindWhenOneCannotBeRead) {
     EXPECT_FALSE(fs::exists(home / "sessions/good"));
 }
 
+// A provider's own form of an answer names its calls: without one of them no request could be made any more.
+TEST_F(OldSessions, CanBeGoneOnWithWhenTheirLogEndsWithinAnAnswer) {
+    Turn turn{.user = {.text = "look"}};
+    turn.execution.tool_steps = {step("a", "seen")};
+    turn.execution.tool_steps[0].assistant.replay = {{ProviderKind::codex}, "m", R"([{"call":"a"}])"};
+    write_old_session(home, "s", OldLayout::events, {turn});
+    const std::string log = home.read("sessions/s/events.jsonl");
+    home.write("sessions/s/events.jsonl", log.substr(0, log.find('\n', log.find("\"assistant\"")) + 1));
+    ASSERT_TRUE(convert("s"));
+    const auto loaded = load("s");
+    const auto& steps = std::get<Turn>(*loaded->history.at(0)).execution.tool_steps;
+    ASSERT_EQ(steps.size(), 1u);
+    EXPECT_EQ(steps[0].assistant.text, "Running.");
+    EXPECT_FALSE(steps[0].assistant.replay);
+}
+
 // The first events of a turn were written late.
 TEST_F(OldSessions, BringATurnThatTheirLogDoesNotHave) {
     write_old_session(home, "s", OldLayout::events, conversation(false));

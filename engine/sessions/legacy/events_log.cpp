@@ -53,6 +53,8 @@ public:
             return ended(*std::move(recovered), true);
         }
         Turn turn = builder_.break_off(true);
+        // A provider's own form of an answer names its calls: the last one's may not have been written.
+        if (auto& steps = turn.execution.tool_steps; !steps.empty()) steps.back().assistant.replay.reset();
         if (recovered) {
             if (recovered->user.text.empty()) recovered->user = std::move(turn.user);
             recovered->interruption = std::move(turn.interruption);
