@@ -41,7 +41,7 @@ TEST(Theme, FollowsWhatPeopleChose) {
 
 TEST(Language, IsFoundInTheEnvironmentUnlessOneWasChosen) {
     TempEnvironment list("LANGUAGE", "xx:de"), all("LC_ALL", nullptr), messages("LC_MESSAGES", nullptr),
-        lang("LANG", "fr_FR.UTF-8");
+        lang("LANG", "fr_FR.UTF-8"), own("ZELK_LANG", nullptr);
     EXPECT_EQ(detect_interface_language(""), "fr");
     EXPECT_EQ(detect_interface_language("system"), "fr");
     EXPECT_EQ(detect_interface_language("PT-br"), "pt-BR");
@@ -52,6 +52,8 @@ TEST(Language, IsFoundInTheEnvironmentUnlessOneWasChosen) {
                              {"en_US@euro", "en"},
                              {"C", ""}})
         EXPECT_EQ(normalize_locale_tag(tag), code) << tag;
+    TempEnvironment wish("ZELK_LANG", "sv");
+    EXPECT_EQ(detect_interface_language(""), "sv");
 }
 
 TEST(Language, TranslatesWhatItKnows) {

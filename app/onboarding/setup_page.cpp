@@ -1,11 +1,13 @@
 #include <algorithm>
 
 #include "app/characters/sprite.h"
+#include "app/landscape/landscape.h"
 #include "app/onboarding/pages.h"
 #include "app/settings/providers_page.h"
 #include "app/window/main_window.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -78,6 +80,20 @@ Element heading(MainWindow& window, Cx& cx, OnboardingStep step, Size size, floa
     return enters(std::move(block), "ob-q-" + std::to_string(static_cast<int>(step)), 0);
 }
 
+// The sky, and over it what keeps the words legible.
+void add_backdrop(Element& page, Cx& cx, Size size) {
+    const ui::Colour bg = cx.theme().bg;
+    const bool moves = cx.motion() && cx.window()->active();
+    page.add(landscape({.width = size.width, .height = size.height, .moves = moves}, cx));
+    page.add(ui::row()
+                 .absolute(0, 0, {}, 0)
+                 .width(size.wide() ? 0.72f * size.width : size.width)
+                 .gradient({.angle = 90,
+                            .from = bg.faded(0.74f),
+                            .to = bg.faded(0),
+                            .from_at = size.wide() ? 0.45f : 0.8f}));
+}
+
 }  // namespace
 
 Element setup_page(MainWindow& window, Cx& cx, OnboardingStep step, Size size) {
@@ -85,6 +101,7 @@ Element setup_page(MainWindow& window, Cx& cx, OnboardingStep step, Size size) {
     const float width = size.width, height = size.height, margin = size.margin();
     const float column = size.wide() ? 0.56f * width - margin : width - 2 * margin;
     Element page = ui::row().absolute(0, 0).full();
+    add_backdrop(page, cx, size);
 
     Element scene = layer("ob-st-" + number, 0.05f);
     if (step == OnboardingStep::role)

@@ -130,6 +130,7 @@ Element runtime_page(MainWindow& window, Cx& cx) {
     limits.push_back(switch_row(window, cx, {"trivial_fast_path", "feather"}, "cap-fastpath"));
     limits.push_back(parallel_agents(window, cx));
     limits.push_back(switch_row(window, cx, {"agent_team", "agent"}, "cap-team"));
+    limits.push_back(switch_row(window, cx, {"computer_use", "laptop"}, "cap-cu"));
     add("Capabilities & limits", std::move(limits));
     return page;
 }

@@ -105,8 +105,9 @@ std::string_view detect_interface_language(std::string_view preferred) {
     if (!preferred.empty() && preferred != "system")
         if (std::string_view code = find_code(preferred); !code.empty()) return code;
     std::string_view list = environment_variable("LANGUAGE");
-    for (std::string_view tag : {list.substr(0, list.find(':')), environment_variable("LC_ALL"),
-                                 environment_variable("LC_MESSAGES"), environment_variable("LANG")})
+    for (std::string_view tag :
+         {environment_variable("ZELK_LANG"), list.substr(0, list.find(':')), environment_variable("LC_ALL"),
+          environment_variable("LC_MESSAGES"), environment_variable("LANG")})
         if (std::string_view code = normalize_locale_tag(tag); !code.empty()) return code;
     return "en";
 }
