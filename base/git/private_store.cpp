@@ -331,7 +331,7 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
     const auto found = TRY(std::move(look));
     refused_ = files.refused();
     ignored_ = std::move(files.ignored());
-    submodules_.clear();
+    submodules_ = files.repositories();
     private_.clear();
     stale_.clear();
     index_written_ = index->written;
@@ -370,6 +370,8 @@ Result<std::vector<ChangedPath>> PrivateStore::changes() {
         if (known) ++entry;
     }
     while (entry != end) settle_missing();
+    std::ranges::sort(submodules_);  // those that the index has as well were met twice
+    submodules_.erase(std::ranges::unique(submodules_).begin(), submodules_.end());
     for (const auto& file : found) {
         if (S_ISREG(file.status.st_mode) && !(file.status.st_mode & 077)) private_.push_back(file.path);
         if (private_.size() <= kMostPrivate) continue;

@@ -77,7 +77,7 @@ struct Worker {
     std::vector<Part> parts;
     bool holds_git = false, holds_rules = false;
 
-    std::vector<std::string_view> skipped, left_out;
+    std::vector<std::string_view> skipped, left_out, repositories;
     std::vector<FolderStamp> stamps;
     std::vector<std::string> inputs;
     TextStore texts;
@@ -166,6 +166,8 @@ Result<WalkResult> Walk::run() {
     for (Worker& worker : workers_) {
         result.skipped.insert(result.skipped.end(), worker.skipped.begin(), worker.skipped.end());
         result.ignored.insert(result.ignored.end(), worker.left_out.begin(), worker.left_out.end());
+        result.repositories.insert(result.repositories.end(), worker.repositories.begin(),
+                                   worker.repositories.end());
         result.texts.push_back(std::move(worker.texts));
         result.folders.insert(result.folders.end(), worker.stamps.begin(), worker.stamps.end());
         std::ranges::move(worker.inputs, std::back_inserter(result.inputs));
@@ -264,8 +266,10 @@ void Walk::scan(Worker& worker, FolderScan& folder) {
         worker.stamps.push_back(
             {below_root(folder.path), status.st_ino, ns_of(status.st_mtim), ns_of(status.st_ctim)});
     if (!read_names(worker, folder, fd)) note_unreadable(folder, error_from_errno(errno).name);
-    if (worker.holds_git && !path.empty() && is_other_repository(folder))
+    if (worker.holds_git && !path.empty() && is_other_repository(folder)) {
+        worker.repositories.push_back(below_root(folder.path.substr(0, folder.path.size() - 1)));
         return leave_out(worker, folder.path);
+    }
     folder.rules = rules_in(worker, folder, fd);
     worker.entries.clear();
     for (auto [start, type] : worker.found) judge(worker, folder, {&worker.names[start], type});

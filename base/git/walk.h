@@ -55,10 +55,11 @@ struct FolderStamp {
 // The files of a project: what git tracks or would track. Outside a repository everything but what builds
 // and package managers leave behind.
 struct WalkResult {
-    std::vector<FileRun> runs;              // in the order of the paths' bytes
-    size_t count = 0;                       // of files
-    std::vector<std::string_view> skipped;  // paths passed over for their names, outside a repository
-    std::vector<std::string_view> ignored;  // also other repositories, and folders that can't be read
+    std::vector<FileRun> runs;                   // in the order of the paths' bytes
+    size_t count = 0;                            // of files
+    std::vector<std::string_view> skipped;       // paths passed over for their names, outside a repository
+    std::vector<std::string_view> ignored;       // also other repositories, and folders that can't be read
+    std::vector<std::string_view> repositories;  // the other ones: they have files of their own
     size_t too_long = 0;
     bool in_repository{};
     bool incomplete{};  // folders or files of git's could not be read

@@ -65,6 +65,7 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
     if (!found) return fail(deadline.passed() && !cancel.requested() ? "Timeout" : found.error().name);
     if (found->truncated) return fail("TooManyFiles");
     for (std::string_view path : found->ignored) ignored_.push_back(join_path(folder, path));
+    for (std::string_view path : found->repositories) repositories_.push_back(join_path(folder, path));
     const size_t start = folder.empty() ? 0 : folder.size() + 1;
     for (WalkedFile file(found->runs); file.next();) {
         std::string path = join_path(folder, file.path());
@@ -102,6 +103,7 @@ Result<void> WorkTreeFiles::walk(const std::string& folder, const IgnoreRules* a
 Result<std::vector<WorkTreeFiles::File>> WorkTreeFiles::find(Deadline deadline, const Cancel& cancel) {
     refused_.clear();
     ignored_.clear();
+    repositories_.clear();
     if (look_at_folder(below_) == Look::gone) return {};
     std::vector<std::string> paths;
     TRY(walk(below_, nullptr, paths, deadline, cancel));

@@ -33,6 +33,8 @@ public:
     // What it passed over for the folder's own ignore rules, other repositories, and folders that can't be
     // read; nothing below these. Sorted.
     std::vector<std::string>& ignored() { return ignored_; }
+    // Only the other repositories, as they were met.
+    const std::vector<std::string>& repositories() const { return repositories_; }
 
     // Whether a snapshot may hold a file of that name at all.
     bool may_hold(std::string_view path) const;
@@ -50,7 +52,7 @@ private:
     std::string work_tree_, below_;
     IgnoreRules excludes_;
     bool (*refuses_)(std::string_view);
-    std::vector<std::string> refused_, ignored_;
+    std::vector<std::string> refused_, ignored_, repositories_;
     std::deque<IgnoreRules> rules_;
     std::map<std::string, Look, std::less<>> folders_;
 };

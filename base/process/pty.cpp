@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/ioctl.h>
+#include <termios.h>
 
 #include "base/trace/trace.h"
 
@@ -20,6 +21,12 @@ Result<Pty> open_pty(int columns, int rows) {
     pty.path = "/dev/pts/" + std::to_string(number);
     pty.slave = Fd(open(pty.path.c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC));
     if (!pty.slave) return fail("PtyUnavailable");
+    // Backspace takes a whole character, not a byte.
+    termios how{};
+    if (tcgetattr(pty.slave.get(), &how) == 0) {
+        how.c_iflag |= IUTF8;
+        (void)tcsetattr(pty.slave.get(), TCSANOW, &how);
+    }
     TRY(resize_pty(pty.slave.get(), columns, rows));
     return pty;
 }

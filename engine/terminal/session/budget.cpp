@@ -11,6 +11,8 @@
 namespace zelk::terminal {
 namespace {
 
+constexpr uint64_t kStep = 16 << 20;
+
 struct Old {
     std::string owner;
     TerminalRecord record;
@@ -49,7 +51,8 @@ void Budget::add(int64_t bytes) {
     if (owners_.empty()) return;
     total_ = bytes < 0 ? total_ - std::min(total_, static_cast<uint64_t>(-bytes))
                        : total_ + static_cast<uint64_t>(bytes);
-    if (!looked_ || total_ > most_) look();
+    if (total_ <= most_) seen_ = 0;
+    if (!looked_ || (total_ > most_ && total_ >= seen_ + kStep)) look();
 }
 
 void Budget::look() {
@@ -82,7 +85,7 @@ void Budget::look() {
               emptied ? "done" : emptied.error().name);
         if (emptied) total -= size_of(old.record);
     }
-    total_ = total;
+    total_ = seen_ = total;
 }
 
 }  // namespace zelk::terminal

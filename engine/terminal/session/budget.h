@@ -19,13 +19,15 @@ public:
     // As much more, or less, than before. Where it is too much, the oldest terminals that have ended lose
     // their output, then their screens. Those that run are their own process's affair.
     void add(int64_t bytes);
+    // Even so it is too much: those that run must print over their own oldest output.
+    bool is_tight() const { return total_ > most_; }
 
 private:
     void look();
 
     const std::string owners_;
     const uint64_t most_;
-    uint64_t total_{};
+    uint64_t total_{}, seen_{};  // seen_: when the folders were last looked at, while there is too much
     bool looked_{};
 };
 

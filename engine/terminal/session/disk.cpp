@@ -100,6 +100,7 @@ void Disk::write(const Group& group) {
         (void)state_.remove_file(checkpoint_name(id, before));
     const uint64_t size = record.journal_payload_bytes + record.checkpoint_payload_bytes;
     budget_.add(static_cast<int64_t>(size) - static_cast<int64_t>(std::exchange(files.size, size)));
+    tight_ = budget_.is_tight();
     if (!is_live(record.lifecycle)) files_.erase(id);
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <map>
 #include <memory>
@@ -19,8 +20,8 @@ namespace zelk::terminal {
 class Disk {
 public:
     // `owners`: see Budget.
-    explicit Disk(Folder state, std::string owners = {})
-        : state_(std::move(state)), budget_(std::move(owners)) {}
+    explicit Disk(Folder state, std::string owners = {}, uint64_t most = kMostOfAll)
+        : state_(std::move(state)), budget_(std::move(owners), most) {}
     ~Disk();  // all is written
 
     const Folder& state() const { return state_; }
@@ -32,6 +33,8 @@ public:
         std::vector<TerminalEvent> events{};
     };
     void save(Group group, bool soon = false);
+    // All terminals together hold more than they may.
+    bool is_tight() const { return tight_; }
     // Until all that was saved so far is on the disk.
     void settle();
 
@@ -51,6 +54,7 @@ private:
     };
     std::map<std::string, Files, std::less<>> files_;  // of the thread, by terminal
     Budget budget_;                                    // of the thread
+    std::atomic<bool> tight_ = false;                  // what that says
     Thread thread_;
 };
 

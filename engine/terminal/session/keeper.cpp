@@ -80,9 +80,23 @@ std::string Keeper::checkpoint(const VtScreen& screen) {
     return can_store(screen) && journal_.keeps() ? note_screen(record_, store_screen(screen)) : std::string();
 }
 
+// Where all terminals together hold too much, one that prints on gives up two files for each that it begins,
+// as long as its screen doesn't need them.
+void Keeper::give_way() {
+    const auto& files = record_.journal_files;
+    const ScreenRecovery& screen = record_.screen_recovery;
+    size_t surplus = 0;
+    while (!screen.unavailable && surplus < 2 && surplus + 1 < files.size() &&
+           files[surplus].range.end <= screen.applied_cursor)
+        ++surplus;
+    journal_.drop(surplus);
+}
+
 void Keeper::printed(std::string_view bytes, const VtScreen& screen) {
     make_room();
+    const size_t files = record_.journal_files.size();
     journal_.add(bytes);
+    if (record_.journal_files.size() > files && disk_->is_tight()) give_way();
     const ScreenRecovery& last = record_.screen_recovery;
     const uint64_t since = record_.output_cursor.offset - (last.unavailable ? 0 : last.applied_cursor.offset);
     save(since >= kJournalFile ? checkpoint(screen) : std::string());

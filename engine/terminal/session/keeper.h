@@ -42,6 +42,7 @@ private:
     void move_to(Lifecycle lifecycle);
     std::string checkpoint(const VtScreen& screen);
     void make_room();
+    void give_way();
 
     const std::shared_ptr<Disk> disk_;
     TerminalRecord record_;

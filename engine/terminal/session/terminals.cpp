@@ -185,7 +185,8 @@ Result<std::shared_ptr<LiveTerminal>> Terminals::start(Start start) {
                                             .command = std::move(start.command),
                                             .timeout_ms = start.timeout_ms,
                                             .dimensions = size}));
-    // These outlive this process, not the power: then they are made anew.
+    // These outlive this process. A power failure in the next moments may take them, and its output with
+    // them.
     const Secret secret = new_holder_secret();
     TRY(write_proof(proofs_, proof_name(id), secret, false));
     auto authority = std::make_shared<const Authority>(grant_to(*keeper->record(), std::move(grant), secret));
@@ -321,6 +322,20 @@ Result<Answer> Terminals::use(const Request& request, LiveTerminal& live, const 
     return answer;
 }
 
+// A power failure may have taken the file, or what stood in it: it is made anew of the secret's own.
+Result<Authority> Terminals::authority_of(const TerminalRecord& record) const {
+    auto stored = read_authority(disk_->state(), record.session_id);
+    if (stored || !is_one_of(stored.error().name, {"AuthorityNotFound", "InvalidAuthorityRecord"}))
+        return stored;
+    const Secret secret = TRY(read_proof(proofs_, proof_name(record.session_id)));
+    Grant grant{.principal = principal_};
+    grant.principal.cwd = record.cwd;
+    Authority authority = grant_to(record, std::move(grant), secret);
+    TRY(write_authority(disk_->state(), authority));
+    trace("terminal_host", "{}: AuthorityRecordReconciled", record.session_id);
+    return authority;
+}
+
 // Another process had it, or has it: its files say what there is to say.
 Result<Answer> Terminals::look_back(const Request& request) {
     if (request.action == Operation::resize || request.action == Operation::signal)
@@ -329,7 +344,7 @@ Result<Answer> Terminals::look_back(const Request& request) {
     auto mended = mend(disk_->state(), request.session_id);
     if (!mended) return fail("TerminalSessionNotFound");
     TerminalRecord& record = mended->record;
-    const Authority authority = TRY(read_authority(disk_->state(), record.session_id));
+    const Authority authority = TRY(authority_of(record));
     const uint16_t controls = TRY(authorize(authority, record, request.claim, side_of(request.claim)));
     if (!(controls & control_for(request.action))) return fail("ControlDenied");
     Answer answer;
@@ -348,6 +363,7 @@ Result<Answer> Terminals::look_back(const Request& request) {
         case Operation::write:
             if (request.input || is_live(record.lifecycle)) return fail("TerminalSessionNotFound");
             TRY(give_back(record, request.claim));
+            TRY(write_record(disk_->state(), record));
             break;
         case Operation::close:
             if (is_live(record.lifecycle)) return fail("TerminalSessionNotFound");
@@ -361,7 +377,7 @@ Result<Answer> Terminals::look_back(const Request& request) {
 }
 
 Result<Answer> Terminals::list(const Request& request) {
-    if (request.claim.actor == Actor::human) TRY(check_side(disk_->state(), request.claim));
+    TRY(check_side(disk_->state(), request.claim));
     if (request.claim.principal.durable_session_id != principal_.durable_session_id)
         return fail("PrincipalMismatch");
     disk_->settle();

@@ -89,6 +89,7 @@ private:
     Result<Answer> carry_out(const Request& request, const Cancel& cancel);
     Result<Answer> use(const Request& request, LiveTerminal& live, const Cancel& cancel);
     Result<Answer> look_back(const Request& request);
+    Result<Authority> authority_of(const TerminalRecord& record) const;
     Result<Answer> list(const Request& request);
 
     const std::shared_ptr<Disk> disk_;

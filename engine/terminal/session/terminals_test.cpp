@@ -11,6 +11,7 @@
 #include "base/process/child.h"
 #include "base/process/identity.h"
 #include "engine/terminal/session/checkpoint.h"
+#include "engine/terminal/session/keeper.h"
 #include "engine/terminal/session/stored.h"
 #include "engine/terminal/vt/screen_codec.h"
 #include "tests/temp_folder.h"
@@ -212,6 +213,28 @@ TEST_F(TwoSides, AreMendedAfterACrash) {
     EXPECT_EQ(mended->what.front(), "CorruptJournalChain");
     EXPECT_EQ(mended->record.journal_files.size(), 2u);
     EXPECT_EQ(mended->record.raw_gap->missing_from, RawCursor{});
+}
+
+TEST(ManyTerminals, ShareTheDisk) {
+    const test::TempFolder folder;
+    Folder state = Folder::open(folder.path()).value();
+    for (const char* name : {"s", "terminal", "state"})
+        state = state.folder(name, Folder::Mode::require_private, true).value();
+    const auto disk = std::make_shared<Disk>(std::move(state), folder.path(), 8 << 20);
+    auto begin = [&](const char* id) {
+        return Keeper::begin(disk, {.id = id, .owner = "s", .shell = "/bin/sh", .cwd = "/", .command = "x"})
+            .value();
+    };
+    const VtScreen screen({.columns = 80, .rows = 24});
+    const auto quiet = begin("quiet"), loud = begin("loud");
+    quiet->printed(std::string(4 << 20, 'q'), screen);
+    for (int i = 0; i < 30; ++i) {
+        loud->printed(std::string(1 << 20, 'a'), screen);
+        loud->settle();
+    }
+    EXPECT_EQ(quiet->record()->journal_payload_bytes, 4u << 20);
+    EXPECT_LE(loud->record()->journal_payload_bytes, 6u << 20);
+    EXPECT_TRUE(recover_screen(disk->state(), *loud->record()));
 }
 
 // What is stored reads back as the same screen, which goes on the same way; broken bytes are refused.

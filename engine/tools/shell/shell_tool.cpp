@@ -333,7 +333,10 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
 
 Result<Prepared> prepare_typing(const std::shared_ptr<const Shell>& shell, const ToolCall& call,
                                 Request request) {
-    auto run = [shell, request](const ToolContext& running) { return type(*shell, request, running); };
+    auto run = [shell, request](const ToolContext& running) -> Result<ToolOutput> {
+        if (auto notice = monitor_notice(*shell, request.session_id)) return *std::move(notice);
+        return type(*shell, request, running);
+    };
     auto job = shell->jobs->find(request.session_id);
     // Nothing will be typed, so nobody is asked.
     if (!job || job->ended() || !job->terminal()) return make_run(policy::describe_plain(call, true), run);

@@ -103,11 +103,16 @@ TEST_F(CaptureTest, SecretsAndMassesStayOutAndAreNamed) {
     project_.write("notes", string("-----BEGIN PRIVATE ") + "KEY-----\n");
     project_.write("huge", string((2 << 20) + 1, 'x'));
     for (int i = 0; i < 1003; ++i) project_.write("many/" + std::to_string(1000 + i), "x");
+    git({"init", "-q", "inner"});
+    project_.write("inner/theirs", "x");
     const CaptureResult start = capture();
-    EXPECT_EQ(git({"ls-tree", "-r", "--name-only", start.tree, "--", ".env", "notes", "huge"}, store()), "");
+    EXPECT_EQ(
+        git({"ls-tree", "-r", "--name-only", start.tree, "--", ".env", "notes", "huge", "inner"}, store()),
+        "");
     std::map<string, int> why;
     for (const LeftOutFile& file : start.left_out) ++why[file.path.starts_with("many/") ? "many" : file.path];
-    EXPECT_EQ(why, (std::map<string, int>{{".env", 1}, {"notes", 1}, {"huge", 1}, {"many", 3}}));
+    EXPECT_EQ(why,
+              (std::map<string, int>{{".env", 1}, {"notes", 1}, {"huge", 1}, {"inner", 1}, {"many", 3}}));
 
     // What stayed out at the start doesn't look new at the end.
     project_.write("kept", "changed\n");
