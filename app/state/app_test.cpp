@@ -124,8 +124,7 @@ TEST_F(Window, KeepsWhatItCantDelete) {
         EXPECT_TRUE(app->pinned_threads.contains(id));
     }
     delete_thread(*app, id);
-    EXPECT_TRUE(until([&] { return !app->pinned_threads.contains(id); }));
-    EXPECT_EQ(find_sidebar_thread(*app, id), nullptr);
+    EXPECT_TRUE(until([&] { return !app->pinned_threads.contains(id) && !find_sidebar_thread(*app, id); }));
     close();
 }
 
