@@ -107,6 +107,19 @@ Result<TrackedPaths> TrackedPaths::read(const std::string& index_file, bool sha2
     return tracked;
 }
 
+TrackedPaths TrackedPaths::listed(std::string_view list) {
+    TrackedPaths tracked;
+    const auto count = static_cast<size_t>(std::ranges::count(list, '\0'));
+    tracked.slots_.resize(std::bit_ceil(count * 4 / 3 + 8));
+    while (!list.empty()) {  // "100644 ID 0\tPATH"
+        const std::string_view line = list.substr(0, list.find('\0'));
+        list.remove_prefix(std::min(line.size() + 1, list.size()));
+        if (const size_t tab = line.find('\t'); tab != line.npos)
+            tracked.add(line.starts_with("16") ? Kind::submodule : Kind::file, line.substr(tab + 1));
+    }
+    return tracked;
+}
+
 Result<void> TrackedPaths::parse(IndexFile& file, size_t hash_size) {
     std::string_view head = file.next();
     if (head.size() < 12) return fail("index_truncated");

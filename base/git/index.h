@@ -15,6 +15,7 @@ public:
     // A missing file tracks nothing. Errors are named for what is wrong ("index_truncated") or for what can't
     // be read here ("index_split", "index_sparse").
     static Result<TrackedPaths> read(const std::string& index_file, bool sha256_objects);
+    static TrackedPaths listed(std::string_view tracked);  // by ask_tracked()
 
     bool has_file(std::string_view path) const { return has(Kind::file, path); }
     bool has_submodule(std::string_view path) const { return has(Kind::submodule, path); }

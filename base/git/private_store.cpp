@@ -282,7 +282,7 @@ Result<void> PrivateStore::make_first_index() {
     const auto theirs = read_stamped_index(place_.source->git_dir + "/index", sha256_);
     if (!theirs) {
         trace("git", "the index of {} isn't used: {}", place_.work_tree, theirs.error().name);
-        return {};
+        return ask_first_index();
     }
     const WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes, place_.refuses);
     std::vector<StampedEntry> entries;
@@ -302,6 +302,31 @@ Result<void> PrivateStore::make_first_index() {
             std::swap(entries[kept++], entries[i]);
     entries.resize(kept);
     return write_stamped_index(place_.index, entries, theirs->written, sha256_);
+}
+
+// Git itself reads an index in several parts. Without stamps every file is read anew, but those are known
+// that it tracks though they are ignored.
+Result<void> PrivateStore::ask_first_index() {
+    const auto list = ask_tracked(place_.work_tree, deadline_, cancel_, place_.program);
+    if (!list && (list.error() == "Cancelled" || list.error() == "Timeout"))
+        return std::unexpected(list.error());
+    if (!list) return {};  // it is damaged
+    const WorkTreeFiles files(place_.work_tree, place_.below, place_.excludes, place_.refuses);
+    Words entries, ids;
+    each_piece(*list, '\0', [&](string_view entry) {  // "100644 ID 0\tPATH"
+        const size_t tab = entry.find('\t');
+        if (tab == entry.npos || !entry.substr(0, tab).ends_with(" 0")) return;
+        if (entry.starts_with("16") && !place_.as_git) return;
+        if (!files.may_hold(entry.substr(tab + 1))) return;
+        entries.emplace_back(entry);
+        ids.emplace_back(entry.substr(7, entry.find(' ', 7) - 7));
+    });
+    const Words sizes = TRY(ask_sizes(ids, true));
+    string known;
+    for (size_t i = 0; i < entries.size(); ++i)
+        if (!sizes[i].empty() || entries[i].starts_with("16")) (known += entries[i]) += '\0';
+    if (!known.empty()) TRY(git({"update-index", "-z", "--index-info"}, known));
+    return {};
 }
 
 Result<std::vector<ChangedPath>> PrivateStore::changes() {

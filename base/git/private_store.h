@@ -91,6 +91,7 @@ private:
     void read_settings();
     Result<void> read_format();
     Result<void> make_first_index();
+    Result<void> ask_first_index();
     Result<std::vector<std::string>> ask_sizes(const std::vector<std::string>& ids, bool borrowed) const;
     Result<std::map<std::string, std::string, std::less<>>> read_refs(const Folder& folder) const;
     Result<std::vector<std::string>> new_objects(const std::string& commit, const std::string& before) const;

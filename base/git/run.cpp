@@ -433,6 +433,16 @@ Result<Command> closed_git(const string& folder, Words words, const Cancel& canc
     return closed_command(folder, program, known->off, *std::move(reading));
 }
 
+Result<string> ask_tracked(const string& work_tree, Deadline deadline, const Cancel& cancel,
+                           string_view program) {
+    Command asked = TRY(closed_git(work_tree, {"ls-files", "--stage", "-z"}, cancel, program));
+    auto said = TRY(run(std::move(asked), {.deadline = deadline, .out_bytes = size_t{1} << 30}, cancel));
+    if (said.stop == RunResult::Stop::cancelled) return fail("Cancelled");
+    if (said.stop == RunResult::Stop::timeout) return fail("Timeout");
+    if (!said.end.ok() || said.out_cut) return fail("GitFailed", string(trim(said.err)));
+    return std::move(said.out);
+}
+
 Command persons_git(const string& folder, Words words) {
     words.insert(words.begin(), {"git", "--no-pager"});
     return {.argv = std::move(words), .cwd = folder, .environment = persons_environment()};

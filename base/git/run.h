@@ -19,6 +19,11 @@ inline constexpr std::string_view kGit = "/usr/bin/git";
 Result<Command> closed_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel,
                            std::string_view program = kGit);
 
+// Each file that is tracked there, as `git ls-files --stage -z` says it: for an index that our readers
+// refuse.
+Result<std::string> ask_tracked(const std::string& work_tree, Deadline deadline, const Cancel& cancel,
+                                std::string_view program = kGit);
+
 // The git on the PATH, with the person's hooks, filters and signing: only for what a person asked for, or to
 // finish that.
 Command persons_git(const std::string& folder, std::vector<std::string> words);

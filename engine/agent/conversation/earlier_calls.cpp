@@ -31,6 +31,16 @@ json::Document arguments_of(const ToolCall& call) {
     return parsed && parsed->root().is(json::Kind::object) ? std::move(*parsed) : json::Document();
 }
 
+std::string run_instead(json::Value exec, std::string_view command) {
+    std::string arguments;
+    json::Writer out(arguments);
+    out.begin_object().member("action", "run").member("command", command);
+    for (std::string_view name : {"cwd", "profile", "timeout_ms"})
+        if (const json::Value value = exec[name]) out.key(name).raw(json::compact(value));
+    out.end_object();
+    return arguments;
+}
+
 void see_terminals(const AssistantMessage& message, Treatments& found) {
     constexpr std::string_view kActions[] = {"exec",    "start",   "read", "screen", "write",  "wait",
                                              "monitor", "inspect", "list", "resize", "signal", "close"};
@@ -41,12 +51,8 @@ void see_terminals(const AssistantMessage& message, Treatments& found) {
         const json::Document arguments = arguments_of(call);
         const std::string_view action = arguments.root()["action"].text();
         Treatment treatment{.action = std::string(contains(kActions, action) ? action : "unknown")};
-        if (const std::string_view command = arguments.root()["command"].text();
-            action == "exec" && !command.empty()) {
-            std::string json;
-            json::Writer(json).begin_object().member("command", command).end_object();
-            treatment.arguments = std::move(json);
-        }
+        if (const auto command = arguments.root()["command"].string(); action == "exec" && command)
+            treatment.arguments = run_instead(arguments.root(), *command);
         others |= action != "exec";
         here.emplace(call.id, std::move(treatment));
     }

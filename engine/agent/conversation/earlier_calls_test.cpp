@@ -13,7 +13,9 @@ TEST(EarlierCalls, AreToldWithTheToolsOfToday) {
         return ToolResult{.call_id = std::move(id), .output = std::move(output)};
     };
     std::vector<ModelMessage> messages{
-        AssistantMessage{.tool_calls = {call("1", "terminal", R"({"action":"exec","command":"make"})")}},
+        AssistantMessage{
+            .tool_calls = {call("1", "terminal",
+                                R"({"action":"exec","yield_time_ms":5,"cwd":"/w","command":"make"})")}},
         result("1", "built"),
         AssistantMessage{.tool_calls = {call("2", "terminal", R"({"action":"exec","command":"top"})"),
                                         call("3", "terminal", R"({"action":"screen"})")}},
@@ -30,7 +32,7 @@ TEST(EarlierCalls, AreToldWithTheToolsOfToday) {
 
     auto answer = [&](size_t at) { return std::get<AssistantMessage>(messages.at(at)); };
     EXPECT_EQ(answer(0).tool_calls.at(0).name, "shell");
-    EXPECT_EQ(answer(0).tool_calls.at(0).arguments_json, R"({"command":"make"})");
+    EXPECT_EQ(answer(0).tool_calls.at(0).arguments_json, R"({"action":"run","command":"make","cwd":"/w"})");
     EXPECT_EQ(std::get<ToolResult>(messages[1]).output, "built");
     EXPECT_EQ(answer(2).text, "Prior terminal actions are represented as completed history summaries below.");
     EXPECT_EQ(answer(3).text, "[Prior terminal exec action completed.]");

@@ -185,8 +185,7 @@ Result<std::shared_ptr<LiveTerminal>> Terminals::start(Start start) {
                                             .command = std::move(start.command),
                                             .timeout_ms = start.timeout_ms,
                                             .dimensions = size}));
-    // These outlive this process. A power failure in the next moments may take them, and its output with
-    // them.
+    // They outlive this process. What a power failure may take of them is not worth a wait for the disk.
     const Secret secret = new_holder_secret();
     TRY(write_proof(proofs_, proof_name(id), secret, false));
     auto authority = std::make_shared<const Authority>(grant_to(*keeper->record(), std::move(grant), secret));

@@ -156,6 +156,7 @@ TEST_F(TwoSides, OutliveTheProgram) {
     Answer seen = std::get<Answer>(desk_->run(as(Actor::agent, Operation::screen)));
     EXPECT_EQ(seen.screen->text.substr(0, 13), "one\ntwo\nthree");
     EXPECT_EQ(seen.session.lifecycle, Lifecycle::exited);
+    ASSERT_TRUE(replace_file(desk_->state(), "authority-shell-1.json", ""));  // as after a power failure
     seen = std::get<Answer>(desk_->run(as(Actor::agent, Operation::read)));
     EXPECT_EQ(seen.output.data, "\x1b[31mone\r\ntwo\r\nthree");
     EXPECT_EQ(result(as(Actor::agent, Operation::write)), "session_not_found");

@@ -185,6 +185,14 @@ private:
                 leave_out(LeftOutFile::Why::missing, change.path);
     }
 
+    Result<git::TrackedPaths> read_tracked() const {
+        if (auto tracked = git::TrackedPaths::read(repository_.git_dir + "/index", sha256_)) return tracked;
+        auto list = git::ask_tracked(repository_.work_tree, Deadline::in(kTime), cancel_, request_.program);
+        if (!list && (list.error() == "Cancelled" || list.error() == "Timeout"))
+            return std::unexpected(list.error());
+        return git::TrackedPaths::listed(list.value_or(""));
+    }
+
     // A file that is left out keeps its old entry: as `gone`, one that grew would read as deleted.
     Result<void> leave_out_content(const git::PrivateStore& store, std::vector<ChangedPath>& changes) {
         std::optional<git::TrackedPaths> tracked;
@@ -197,8 +205,7 @@ private:
             }
             if (!change.gone && !change.known) {
                 if (!tracked) {
-                    tracked = git::TrackedPaths::read(repository_.git_dir + "/index", sha256_)
-                                  .value_or(git::TrackedPaths());
+                    tracked = TRY(read_tracked());
                     untracked = TRY(store.count_others(*tracked));
                 }
                 if (!tracked->has_file(change.path) && ++untracked > kMostUntracked) {

@@ -121,6 +121,17 @@ TEST_F(CaptureTest, SecretsAndMassesStayOutAndAreNamed) {
     EXPECT_EQ(git({"diff", "--name-only", start.commit, end.commit}, store()), "kept");
 }
 
+TEST_F(CaptureTest, KnowsWhatIsTrackedByAnIndexInParts) {
+    project_.write(".gitignore", "sub\n");
+    for (int i = 0; i < 1003; ++i) project_.write("many/" + std::to_string(i), "x");
+    git({"add", "many"});
+    git({"update-index", "--split-index"});
+    const CaptureResult start = capture();
+    EXPECT_EQ(start.left_out.size(), 1u) << to_json(start);
+    EXPECT_EQ(git({"show", start.commit + ":sub/deep"}, store()), "two");
+    EXPECT_EQ(git({"ls-tree", "--name-only", start.tree, "many/1002"}, store()), "many/1002");
+}
+
 TEST_F(CaptureTest, GoesOnBesideADamagedStore) {
     const string old = capture().commit;
     int turn = 0;
