@@ -211,6 +211,14 @@ TEST_F(AccountCommands, ABrowserOrWhatItShowsBringsThePlans) {
     }
 }
 
+TEST_F(AccountCommands, OpenRouterIsSignedInToWithoutABrowserOfOurs) {
+    auto login = start({"login", "openrouter"});
+    browse(address(*login));
+    EXPECT_TRUE(login->shows("Signed in to OpenRouter.")) << login->screen();
+    EXPECT_EQ(login->wait_for_end(), 0);
+    EXPECT_EQ(saved("settings.json")["provider"].text(), "openrouter");
+}
+
 TEST_F(AccountCommands, WhoLeavesAtAnyMomentLeavesNothingBehind) {
     enum class At { preparing, waiting, team };
     for (At at : {At::preparing, At::waiting, At::team})

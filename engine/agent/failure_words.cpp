@@ -30,6 +30,9 @@ constexpr Sentence kSentences[] = {
 std::string failure_notice(std::string_view what_failed, const Error& error) {
     for (const Sentence& sentence : kSentences)
         if (error == sentence.name) return std::string(sentence.text);
+    const bool names_itself =
+        error.name.starts_with("Credential") || error.name.ends_with("ConfiguredProviderCredential");
+    if (names_itself && !error.text.empty()) return error.text;
     std::string text = error.text;
     if (text.empty()) text = providers::credential_error_text(error.name);
     if (text.empty()) text = error_detail(error.name);

@@ -259,7 +259,10 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)
         // The person can look around, and put it right meanwhile.
         prepared.credential_trouble =
-            credential.error().text.empty() ? error_notice(credential.error().name) : credential.error().text;
+            credential.error().name.starts_with("StoredKey") && settings.credential_source
+                ? providers::selected_key_text(true)
+            : credential.error().text.empty() ? error_notice(credential.error().name)
+                                              : credential.error().text;
     else
         return std::unexpected(std::move(credential).error());
     if (!session.route.provider) return fail("ProviderNotConfigured");

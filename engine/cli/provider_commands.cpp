@@ -161,7 +161,7 @@ Result<int> refuse(std::string_view message, int status = 1) {
     return status;
 }
 
-std::string missing_credential(const ProviderRef& target) {
+std::string missing_credential(const ProviderRef& target, const config::Settings& settings) {
     switch (target.kind) {
         case ProviderKind::gateway: return "configure a Gateway credential first";
         case ProviderKind::google:
@@ -169,7 +169,9 @@ std::string missing_credential(const ProviderRef& target) {
                    "plan, "
                    "or, for a Gemini API key, run zelk login google --api-key or set GEMINI_API_KEY";
         case ProviderKind::connection:
-            return "configure the connection's auth in " + config::user_settings_label() + " first";
+            return fmt::format("configure the connection's auth in {} first",
+                               providers::connection_place(
+                                   config::find_connection(settings.connections, target.connection)));
         case ProviderKind::codex:
         case ProviderKind::grok: break;
     }
@@ -183,7 +185,7 @@ Result<int> choose_provider(const ProviderRef& target, const config::Settings& s
         target, settings, std::nullopt, providers::RefreshPolicy::stored, nullptr, cancel);
     if (!saved) {
         const std::string text = providers::credential_error_text(saved.error().name);
-        return refuse(text.empty() ? missing_credential(target) : text);
+        return refuse(text.empty() ? missing_credential(target, settings) : text);
     }
     if (selected && *saved) {  // said at once: nothing has to be asked of a server
         TRY(write_out(fmt::format("{} is already selected.\n", target.kind == ProviderKind::connection
@@ -193,7 +195,7 @@ Result<int> choose_provider(const ProviderRef& target, const config::Settings& s
     }
     const bool plan = target.kind == ProviderKind::codex || target.kind == ProviderKind::grok;
     const bool signs_in = !*saved && plan;
-    if (!*saved && !plan) return refuse(missing_credential(target));
+    if (!*saved && !plan) return refuse(missing_credential(target, settings));
     const auto account = providers::account_for(target.kind);
     if (signs_in) {
         retry_sign_outs(*account, cancel);

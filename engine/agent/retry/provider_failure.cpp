@@ -101,7 +101,8 @@ std::optional<TurnFailureKind> failure_kind(const ModelFailure& failure, Credent
 RetryFailure retry_failure(TurnFailureKind kind, const ModelFailure& failure) {
     RetryFailure about{.kind = kind};
     if (kind == TurnFailureKind::sign_in && failure.error == "MissingCredentials")
-        about.title = "Not signed in";
+        about.title = failure.error.text.empty() ? "Not signed in" : failure.error.text;
+    if (failure.error == "CredentialTemporarilyUnavailable") about.title = "Credential refresh failed";
     if (kind == TurnFailureKind::offline) about.title = failure.message;
     if (failure.retry_after_s && *failure.retry_after_s <= UINT32_MAX / 1000)
         about.retry_after_ms = *failure.retry_after_s * 1000;

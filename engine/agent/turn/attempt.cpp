@@ -261,7 +261,8 @@ private:
         if (providers::is_awaited(turn_.model.credential)) {
             turn_.draft.request.messages.resize(own);
             turn_.draft.request.body.clear();
-            return std::unexpected(providers::missing_login(std::move(login_trouble_)));
+            return std::unexpected(
+                providers::missing_login(turn_.model.credential, std::move(login_trouble_)));
         }
         auto& messages = turn_.draft.request.messages;
         const uint64_t number = ++turn_.counts.requests;

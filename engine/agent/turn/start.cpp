@@ -128,7 +128,15 @@ Result<void> choose_model(RunningTurn& turn) {
         session.route.model.provider, now->settings, session.route.credential,
         providers::RefreshPolicy::if_needed, nullptr, turn.cancel);
     const bool for_now = !found && found.error() == "CredentialTemporarilyUnavailable";
-    if (!found && !for_now) return std::unexpected(std::move(found).error());
+    if (!found && !for_now) {
+        Error error = std::move(found).error();
+        if (session.setup.surface == Surface::interactive)
+            if (std::string text = providers::failed_credential_text(
+                    session.route.model.provider, now->settings, session.route.credential, error.name);
+                !text.empty())
+                error.text = std::move(text);
+        return std::unexpected(std::move(error));
+    }
     auto credential = found ? std::move(*found) : std::nullopt;
     // The turn can wait: for the issuer, or for the person to sign in.
     if (!credential && (for_now || turn.host.person_can_help()))

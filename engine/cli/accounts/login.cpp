@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "background/sign_ins/sign_in.h"
 #include "base/files/resolve_path.h"
@@ -150,24 +151,30 @@ Result<int> log_in(Account account, const config::LoadedSettings& loaded, const 
 // Its key then serves window and terminal alike.
 Result<int> log_in_openrouter(const Cancel& cancel) {
     const Cancel stop = cancel.child();
-    bool opened = true;
+    Result<void> shown;
     auto show = [&](const background::SignInStep& step) {
-        opened = open_with_system(step.address);
-        if (!opened) stop.request();
+        shown = write_out(fmt::format(
+            "Open this URL to sign in with OpenRouter:\n{}\n\nWaiting for browser authorization...\n",
+            step.address));
+        if (!shown)
+            stop.request();
+        else if (!std::getenv("ZELK_NO_OPEN_BROWSER"))
+            open_with_system(step.address);
     };
-    auto signed_in = background::sign_in("openrouter", show, stop);
+    const auto signed_in = background::sign_in("openrouter", show, stop);
+    TRY(shown);
     if (signed_in) {
         TRY(write_out("Signed in to OpenRouter. Zelk and the zelk CLI both use this key.\n"));
         return 0;
     }
-    TRY(write_err((opened ? signed_in.error().text : "Could not open the browser") + "\n"));
+    if (!cancel.requested()) TRY(write_err(signed_in.error().text + "\n"));
     return 1;
 }
 
 }  // namespace
 
 Result<int> run_login(const Invocation& invocation) {
-    if (!invocation.host_managed && invocation.words == std::vector<std::string>{"openrouter"}) {
+    if (!invocation.host_managed && !invocation.words.empty() && invocation.words.front() == "openrouter") {
         const auto interrupts = TRY(InterruptGuard::install());
         return interrupts->status_of(log_in_openrouter(interrupts->cancel()));
     }

@@ -55,8 +55,7 @@ void check_connection(const DoctorRun& run, const config::Connection& connection
     constexpr size_t kProgramBytes = 128, kPathBytes = 256;
     using enum config::Connection::Auth;
     const std::string is = fmt::format("connection {} uses auth type ", connection.id);
-    const std::string file = config::user_settings_label();
-    const std::string place = connection.mod ? "mod " + connection.mod->name : file;
+    const std::string place = providers::connection_place(&connection);
     if (connection.auth == none) return findings.ok(kAuth, is + "none");
     if (connection.auth == bearer) {
         if (run.credential.source)
@@ -93,7 +92,7 @@ void check_server(const DoctorRun& run, config::Connection connection, const Sec
     constexpr int64_t kMostMs = 20'000;
     const std::string name = "connection " + connection.id;
     const std::string setting = fmt::format("providers.{}", connection.id);
-    const std::string place = connection.mod ? "mod " + connection.mod->name : config::user_settings_label();
+    const std::string place = providers::connection_place(&connection);
     if (!connection.fetch_models && connection.auth == config::Connection::Auth::command) return;
     connection.first_response_ms = std::min<int64_t>(connection.first_response_ms.value_or(kMostMs), kMostMs);
     const auto ids = providers::fetch_model_ids(connection, token, run.cancel);

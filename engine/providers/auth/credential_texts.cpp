@@ -1,7 +1,12 @@
 #include "engine/providers/auth/credential_texts.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
+#include "base/text/display.h"
+#include "engine/config/mods/installed.h"
+#include "engine/providers/auth/account_words.h"
 #include "engine/providers/gateway/endpoint.h"
 
 namespace zelk::providers {
@@ -63,6 +68,17 @@ std::optional<CredentialSource> only_source(ProviderKind provider) {
 }
 
 }  // namespace
+
+ProviderKind provider_of(CredentialSource source) {
+    switch (source) {
+        case CredentialSource::chatgpt_subscription: return ProviderKind::codex;
+        case CredentialSource::grok_subscription: return ProviderKind::grok;
+        case CredentialSource::gemini_api_key:
+        case CredentialSource::google_subscription: return ProviderKind::google;
+        case CredentialSource::configured: return ProviderKind::connection;
+        default: return ProviderKind::gateway;
+    }
+}
 
 std::string_view credential_label(CredentialSource source, const config::Settings& settings) {
     switch (source) {
@@ -179,6 +195,38 @@ Error request_error(Error error) {
     return {"CredentialAuthorityChanged", {}};
 }
 
+std::string selected_key_text(bool in_terminal) {
+    return fmt::format(
+        "The selected stored API key could not be read from profile file. {} to choose an available "
+        "credential; no other credential was selected.",
+        in_terminal ? "Run /provider" : "Start zelk and open /provider");
+}
+
+std::string connection_place(const config::Connection* connection) {
+    if (connection && connection->mod) return "mod " + printable(connection->mod->name);
+    return config::user_settings_label() + (connection ? "" : " or its mod");
+}
+
+std::string failed_credential_text(const ProviderRef& provider, const config::Settings& settings,
+                                   std::optional<CredentialSource> selected, std::string_view error_name) {
+    constexpr Row kFailures[] = {
+        {"CredentialStorageUnavailable",
+         ": Saved credential storage is unavailable.\nCheck credential storage, then press enter to retry."},
+        {"CredentialRefreshPersistenceUncertain",
+         " refresh could not be saved.\npress enter to sign in again."},
+        {"CredentialAuthorityChanged",
+         " account or team changed during refresh.\nReview authentication before retrying."}};
+    if (!selected) selected = settings.credential_source;
+    if (selected == CredentialSource::stored_key && error_name.starts_with("StoredKey"))
+        return selected_key_text(true);
+    const Row* failure = std::ranges::find(kFailures, error_name, &Row::name);
+    const auto account = account_for(provider.kind);
+    if (failure == std::end(kFailures) || !account) return {};
+    const CredentialSource source =
+        selected && provider_of(*selected) == provider.kind ? *selected : source_of(*account);
+    return fmt::format("{}{} Your prompt is saved.", credential_label(source, settings), failure->text);
+}
+
 Error credential_error(std::string_view name) { return {name, credential_error_text(name)}; }
 
 std::string missing_credential_text(const ProviderRef& provider, const config::Settings& settings,
@@ -202,12 +250,10 @@ std::string missing_credential_text(const ProviderRef& provider, const config::S
                    " to choose an available credential; no other credential was selected.";
         case CredentialSource::chatgpt_subscription:
             return in_terminal
-                       ? "Codex needs a subscription login. Run /login, open Connections, then "
-                         "choose Codex subscription."
+                       ? "Codex needs a subscription login. Run /login codex."
                        : "zelk needs a Codex subscription login for this model. Run zelk login codex.";
         case CredentialSource::grok_subscription:
-            return in_terminal ? "Grok needs a subscription login. Run /login, open Connections, then choose "
-                                 "Grok subscription."
+            return in_terminal ? "Grok needs a subscription login. Run /login grok."
                                : "zelk needs a Grok subscription login for this model. Run zelk login grok.";
         case CredentialSource::gemini_api_key:
             return "Gemini API key is unavailable. Set GEMINI_API_KEY; no other credential was selected.";
@@ -217,7 +263,8 @@ std::string missing_credential_text(const ProviderRef& provider, const config::S
         case CredentialSource::configured: break;
     }
     return "The configured provider credential is unavailable. Check the connection's auth in " +
-           config::user_settings_label() + " or its mod; no other provider was selected.";
+           connection_place(config::find_connection(settings.connections, provider.connection)) +
+           "; no other provider was selected.";
 }
 
 }  // namespace zelk::providers

@@ -10,6 +10,8 @@
 // What people read when a credential is missing or of no use.
 namespace zelk::providers {
 
+ProviderKind provider_of(CredentialSource source);  // whose models it opens
+
 // "SORVANE_API_KEY", "zelk login", "Codex subscription"…
 std::string_view credential_label(CredentialSource source, const config::Settings& settings);
 
@@ -26,6 +28,17 @@ enum class CredentialTrouble { temporary, sign_in_again, setup, not_saved, accou
 CredentialTrouble credential_trouble(std::string_view error_name);
 // The error of a person's login as requests tell it; without a name where there is no credential any more.
 Error request_error(Error error);
+
+// Where the key that was chosen can't be read.
+std::string selected_key_text(bool in_terminal);
+
+// Where a connection's auth is declared: "~/.zelk/settings.json", "mod acme"; of none, both that it may be.
+std::string connection_place(const config::Connection* connection);
+
+// Which credential a request of a session couldn't have, why, and what becomes of the prompt. Empty for
+// errors that have a sentence of their own.
+std::string failed_credential_text(const ProviderRef& provider, const config::Settings& settings,
+                                   std::optional<CredentialSource> selected, std::string_view error_name);
 
 // What the user can do when there is no credential for the provider. `selected`: the only source that
 // counted. In the terminal the ways out are slash commands.

@@ -36,13 +36,14 @@ Presence key_file(config::PastedKey key) {
     return *found ? Presence::stored : Presence::absent;
 }
 
-std::string connected_providers(const CredentialSummary& found, std::optional<CredentialSource> selected) {
+std::string connected_providers(const CredentialSummary& found, const ProviderRef& in_use,
+                                std::optional<CredentialSource> selected) {
     using enum CredentialSource;
     struct Row {
         std::string_view name;
         std::vector<CredentialSource> sources;
     };
-    std::string names;
+    std::string names = selected == configured ? in_use.connection : "";
     for (const Row& row :
          {Row{"Brantel Sorvane", {brantel_oidc_token, sorvane_api_key, zelk_login, stored_key, host_managed}},
           Row{"Codex", {chatgpt_subscription}}, Row{"Grok", {grok_subscription}},
@@ -92,12 +93,13 @@ SameLogin compare_login(const ResolvedCredential& now, const ResolvedCredential&
 }
 
 CredentialState credential_state(const ProviderRef& provider, const config::Settings& settings,
-                                 std::optional<CredentialSource> pinned, const Cancel& cancel) {
+                                 std::optional<CredentialSource> pinned, const Cancel& cancel,
+                                 bool in_terminal) {
     auto found =
         resolve_provider_credential(provider, settings, pinned, RefreshPolicy::stored, nullptr, cancel);
     CredentialState state;
-    if (!found) state.help = credential_error_text(found.error().name);
-    if (found && !*found) state.help = missing_credential_text(provider, settings, pinned, false);
+    if (!found) state.help = found.error().text;
+    if (found && !*found) state.help = missing_credential_text(provider, settings, pinned, in_terminal);
     if (found && *found) {
         const ResolvedCredential& credential = **found;
         state.source = credential.source;
@@ -105,7 +107,7 @@ CredentialState credential_state(const ProviderRef& provider, const config::Sett
         state.renewable = account_of(credential.source).has_value();
         state.team = credential.team_slug.empty() ? credential.team_id : credential.team_slug;
     }
-    state.connected = connected_providers(summarize_credentials(), state.source);
+    state.connected = connected_providers(summarize_credentials(), provider, state.source);
     return state;
 }
 

@@ -20,11 +20,12 @@ struct CredentialState {
     std::optional<CredentialSource> source;  // none: `help` says why, and what can be done
     bool expired{}, renewable{};             // a renewable one is renewed by the next request
     std::string team;                        // that requests to the gateway are billed to
-    std::string connected;                   // "Codex, Google", or "none": whose credentials there are
+    std::string connected;                   // "mine, Codex", or "none": whose credentials there are
     std::string help;
 };
 CredentialState credential_state(const ProviderRef& provider, const config::Settings& settings,
-                                 std::optional<CredentialSource> pinned, const Cancel& cancel);
+                                 std::optional<CredentialSource> pinned, const Cancel& cancel,
+                                 bool in_terminal = false);  // `help` names slash commands
 
 // How a credential relates to the one in use: another login ends what runs with the old one.
 enum class SameLogin { same, new_token, other };

@@ -1,5 +1,7 @@
 #include "engine/providers/auth/renewal.h"
 
+#include <fmt/format.h>
+
 #include "base/trace/trace.h"
 #include "engine/config/environment.h"
 #include "engine/config/settings.h"
@@ -60,14 +62,17 @@ bool is_awaited(const ResolvedCredential& credential) {
     return credential.token.empty() && account_of(credential.source);
 }
 
-ModelFailure missing_login(Error trouble) {
+ModelFailure missing_login(const ResolvedCredential& awaited, Error trouble) {
     if (trouble == "CredentialTemporarilyUnavailable") {
         std::string text = trouble.text;
         return {.error = std::move(trouble),
                 .error_class = ProviderErrorClass::unavailable,
                 .details = std::move(text)};
     }
-    return {.error = {"MissingCredentials", {}}, .error_class = ProviderErrorClass::unauthorized};
+    const auto account = account_of(awaited.source);
+    return {.error = {"MissingCredentials",
+                      account ? fmt::format("Not signed in to {}", kAccountNames[*account]) : ""},
+            .error_class = ProviderErrorClass::unauthorized};
 }
 
 }  // namespace zelk::providers

@@ -19,6 +19,6 @@ std::optional<ResolvedCredential> awaited_login(const ProviderRef& provider, con
 
 bool is_awaited(const ResolvedCredential& credential);
 // What a request without that login comes to. `trouble`: why it couldn't be renewed, if it was there.
-ModelFailure missing_login(Error trouble);
+ModelFailure missing_login(const ResolvedCredential& awaited, Error trouble);
 
 }  // namespace zelk::providers

@@ -98,11 +98,7 @@ Found gateway_credential(const config::Settings& settings, std::optional<Credent
     if (!is_gateway_source(pinned)) pinned = settings.credential_source;
     if (is_gateway_source(pinned)) {
         auto found = load(*pinned, ask);
-        if (!found && *pinned == CredentialSource::stored_key)
-            found.error().text =
-                "The selected stored API key could not be read from profile file. Start zelk and open "
-                "/provider to "
-                "choose an available credential; no other credential was selected.";
+        if (!found && *pinned == CredentialSource::stored_key) found.error().text = selected_key_text(false);
         return found;
     }
 

@@ -4,6 +4,7 @@
 
 #include "base/sync/deadline.h"
 #include "engine/config/active_settings.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
 #include "engine/providers/provider.h"
 #include "tests/temp_folder.h"
@@ -126,6 +127,23 @@ TEST_F(Credentials, ConnectionsAuthenticateAsTheyAreDeclaredNow) {
     settings.connections.clear();
     EXPECT_EQ(resolve(ref), "ConfiguredProviderRemoved");
     EXPECT_TRUE(selects({.kind = ProviderKind::codex}));  // needs no declaration
+}
+
+TEST_F(Credentials, SayWhichOneFailed) {
+    using enum CredentialSource;
+    struct Case {
+        ProviderKind provider;
+        std::optional<CredentialSource> chosen;
+        std::string_view error, said;
+    };
+    for (const Case& c :
+         {Case{ProviderKind::gateway, {}, "CredentialStorageUnavailable", "zelk login: Saved credential"},
+          Case{ProviderKind::grok, stored_key, "CredentialAuthorityChanged", "Grok subscription account or"},
+          Case{ProviderKind::google, gemini_api_key, "CredentialStorageUnavailable", "Gemini API key: Saved"},
+          Case{ProviderKind::gateway, stored_key, "StoredKeyInsecure", "The selected stored API key could"}})
+        EXPECT_TRUE(
+            failed_credential_text({.kind = c.provider}, settings, c.chosen, c.error).starts_with(c.said))
+            << c.said;
 }
 
 TEST_F(Credentials, AreListedWithoutBeingUsed) {

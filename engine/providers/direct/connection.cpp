@@ -1,5 +1,7 @@
 #include "engine/providers/direct/connection.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/contains.h"
@@ -9,6 +11,7 @@
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
 #include "engine/config/words.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/direct/connection_request.h"
 #include "engine/providers/exchange.h"
 #include "engine/providers/model_catalogue.h"
@@ -176,10 +179,15 @@ std::shared_ptr<Provider> make_connection_provider(const Connection& connection)
 Result<ResolvedCredential> connection_credential(const Connection& connection) {
     ResolvedCredential credential{.source = CredentialSource::configured};
     if (connection.auth != Connection::Auth::bearer) return credential;
+    const auto unavailable = [&](std::string_view name, std::string_view why) {
+        return fail(name, fmt::format("The configured provider credential is unavailable: {} {}. Check the "
+                                      "connection's auth in {}; no other provider was selected.",
+                                      connection.token_variable, why, connection_place(&connection)));
+    };
     auto token = config::environment_text(connection.token_variable.c_str());
-    if (!token) return fail("MissingConfiguredProviderCredential", connection.token_variable);
+    if (!token) return unavailable("MissingConfiguredProviderCredential", "is not set");
     if (!config::is_key(*token))
-        return fail("InvalidConfiguredProviderCredential", connection.token_variable);
+        return unavailable("InvalidConfiguredProviderCredential", "has characters that no key has");
     credential.token = Secret(*token);
     return credential;
 }

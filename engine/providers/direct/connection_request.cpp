@@ -18,6 +18,7 @@
 #include "engine/config/mods/installed.h"
 #include "engine/config/provider_keys.h"
 #include "engine/config/settings.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/direct/command_token.h"
 
 namespace zelk::providers {
@@ -43,11 +44,6 @@ std::optional<HeaderTrouble> header_trouble(const char* value) {
     return {};
 }
 
-// Where people change it.
-std::string place_of(const config::Connection& connection) {
-    return connection.mod ? "mod " + connection.mod->name : config::user_settings_label();
-}
-
 // All headers that can't be sent, in one sentence.
 Result<void> check_headers(const config::Connection& connection) {
     constexpr size_t kMostNamed = 3;
@@ -64,8 +60,9 @@ Result<void> check_headers(const config::Connection& connection) {
     }
     if (count == 0) return {};
     if (count == 1)
-        return fail(first->error, fmt::format("the header {}{}{}", named[0], first->remedy,
-                                              first->remedy.ends_with("from ") ? place_of(connection) : ""));
+        return fail(first->error,
+                    fmt::format("the header {}{}{}", named[0], first->remedy,
+                                first->remedy.ends_with("from ") ? connection_place(&connection) : ""));
     return fail(
         first->error,
         fmt::format("{} headers can't be sent: {}{}. Set or fix each variable, or remove its header from "
@@ -98,7 +95,7 @@ Result<CommandToken> helper_token(const config::Connection& connection, const Ca
                                 connection.id, printable(utf8_prefix(connection.command[0], 128)),
                                 command_token_failure(id),
                                 connection.mod ? "" : "providers." + connection.id + ".auth.command in ",
-                                place_of(connection)));
+                                connection_place(&connection)));
     if (!token && token.error() == "TooManyConnections")
         return fail("ConfiguredCommandAuthLimit",
                     "zelk hit its custom-connection limit; restart zelk to clear older connections");

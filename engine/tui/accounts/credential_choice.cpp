@@ -20,10 +20,7 @@ using Source = CredentialSource;
 
 namespace {
 
-ProviderRef provider_of(Source source) {
-    const bool google = source == Source::gemini_api_key || source == Source::google_subscription;
-    return {.kind = google ? ProviderKind::google : ProviderKind::gateway};
-}
+ProviderRef provider_of(Source source) { return {.kind = providers::provider_of(source)}; }
 
 enum class KeyCheck { accepted, refused, unknown };
 

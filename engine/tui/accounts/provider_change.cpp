@@ -37,13 +37,6 @@ ModelChoice choice_of(const ProviderRef& target, const std::vector<ModelInfo>& m
     return now;
 }
 
-// Where a connection is declared.
-std::string place_of(const ProviderRef& target, const config::Settings& settings) {
-    const auto* connection = config::find_connection(settings.connections, target.connection);
-    return connection && connection->mod ? "mod " + printable(connection->mod->name)
-                                         : config::user_settings_label();
-}
-
 }  // namespace
 
 // What was found out about a provider before it is taken.
@@ -158,7 +151,9 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
                 Tone::warning, "auth",
                 fmt::format("Configured provider authentication is unavailable. Check the connection's "
                             "auth in {}.{}",
-                            place_of(target, now->settings), kUnchanged));
+                            providers::connection_place(
+                                config::find_connection(now->settings.connections, target.connection)),
+                            kUnchanged));
         return say(Tone::warning, "provider",
                    providers::missing_credential_text(target, now->settings, std::nullopt, true));
     }

@@ -103,7 +103,10 @@ void Accounts::signed_out(Account account, bool disconnect, const providers::Sig
                 disconnect ? "Signed out on this device. Disconnecting your Google Account..."
                            : "Signed out of Google AI Ultra plan on this device.");
         if (key == gone) say(Tone::info, "auth", "Signed out of Google.");
-        if (key == stays) say(Tone::error, "auth", "Could not durably remove saved Gemini API key.");
+        if (key == stays)
+            say(Tone::error, "auth",
+                fmt::format("Could not durably remove saved Gemini API key.{}",
+                            out.removed ? "" : " The current source is unchanged."));
         if (!out.removed && key == none)
             say(Tone::info, "auth",
                 disconnect ? "No Google Account session found." : "No Google API key found.");

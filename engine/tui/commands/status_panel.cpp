@@ -4,7 +4,6 @@
 
 #include "base/text/display.h"
 #include "base/upgrade/release.h"
-#include "base/version.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
@@ -70,7 +69,11 @@ std::vector<Detail> status_of(const AgentTab& tab, const providers::CredentialSt
     add("Ultrafast", model.ultrafast_mode ? "requested" : "not requested");
     if (auto use = tab.context_use(); use.window)
         add("Context", fmt::format("{}% used", use.tokens * 100 / use.window));
-    add("Build", ZELK_VERSION " · stable");
+    add("Updates", std::string(config::kChannelWords[settings.update_channel]));
+    const upgrade::Build build = upgrade::this_build();
+    const bool known = build.commit != "unknown";
+    add("Build", fmt::format("{} · {}{}", build.version, build.dev ? "dev" : "stable",
+                             known ? " · " + build.commit.substr(0, 12) : ""));
     return rows;
 }
 
@@ -83,8 +86,8 @@ void run_status(Face& face, std::string_view) {
         "status",
         [&face, tab, provider = tab->model().provider,
          now = tab->settings()->now()](const Cancel& cancel) -> Jobs::Done {
-            auto credential =
-                providers::credential_state(provider, now->settings, now->settings.credential_source, cancel);
+            auto credential = providers::credential_state(provider, now->settings,
+                                                          now->settings.credential_source, cancel, true);
             return [&face, tab, credential = std::move(credential)] {
                 if (tab == &face.agents.shown() && !face.layers.menu_open())
                     face.layers.open(std::make_unique<DetailsPanel>("Status", status_of(*tab, credential)));
