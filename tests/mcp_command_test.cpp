@@ -55,6 +55,14 @@ TEST_F(McpCommand, AddsShowsAndRemovesServers) {
     EXPECT_EQ(run({"remove", "test"}), "Removed test from ~/.zelk/mcp.json.\n");
     run({"remove", "test"});
     EXPECT_EQ(error_, "No MCP server named test in ~/.zelk/mcp.json or .mcp.json.\n");
+
+    program_.home.write(".zelk/mcp.json", "{");
+    run({"add", "test", "https://example.com"});
+    EXPECT_EQ(
+        error_,
+        "Couldn't add test to ~/.zelk/mcp.json: the file isn't valid JSON, or repeats a key; fix it by hand "
+        "first.\n");
+    EXPECT_EQ(run({"add", "--project", "test", "--", "x"}), "Added test to .mcp.json.\n");
 }
 
 TEST_F(McpCommand, AProjectsServerStartsOnlyAfterAYes) {
@@ -71,6 +79,13 @@ TEST_F(McpCommand, AProjectsServerStartsOnlyAfterAYes) {
     run({"show", "theirs"});
     EXPECT_EQ(::stat(mark.c_str(), &status), 0);
     EXPECT_EQ(run({"reject", "theirs"}), "Rejected theirs. zelk won't start it in this project.\n");
+
+    // The yes was for what it ran then.
+    run({"approve", "theirs"});
+    program_.home.write(".mcp.json", R"({"mcpServers":{"theirs":{"command":"/bin/false"}}})");
+    EXPECT_NE(run({"list"}).find("waiting for approval"), std::string::npos);
+    run({"approve", "theirs"});
+    EXPECT_EQ(run({"list"}).find("waiting for approval"), std::string::npos);
 }
 
 TEST_F(McpCommand, MistakesAreAnsweredWithWhatWasMeant) {

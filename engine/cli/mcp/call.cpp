@@ -5,6 +5,7 @@
 #include "base/json/writer.h"
 #include "base/net/unix_socket.h"
 #include "base/process/environment.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/mcp/context.h"
@@ -91,7 +92,9 @@ Result<int> run_call(const Words& words) {
 
     const std::string socket(environment_variable("ZELK_MCP_CALL_SOCKET")),
         token(environment_variable("ZELK_MCP_CALL_TOKEN"));
-    if (socket.empty() || token.empty())
+    constexpr size_t kTokenDigits = 64;
+    if (socket.empty() || token.size() != kTokenDigits ||
+        token.find_first_not_of("0123456789abcdefABCDEF") != token.npos)
         return say(
             3,
             "no running zelk shell command to reach. It works only in a command that zelk's shell tool runs, "
@@ -102,7 +105,8 @@ Result<int> run_call(const Words& words) {
             3, fmt::format(
                    "cannot reach zelk ({}). The command that ran this call has ended, or zelk has exited.",
                    connection.error().name));
-    auto sent = connection->write(request_text(words, token, arguments), {}, kStall, {}, Cancel::never());
+    auto sent = connection->write(request_text(words, lower_ascii(token), arguments), {}, kStall, {},
+                                  Cancel::never());
     auto reply = sent ? read_reply(*connection) : fail("ConnectionLost");
     if (!reply && reply.error() == "UnsupportedReply")
         return say(

@@ -21,8 +21,10 @@ namespace mcp {
 using namespace extensions::mcp;
 
 Result<Context> Context::load(const std::string& workspace, bool in_session) {
-    ServerSet set = TRY(load_servers(ConfigTexts::read(workspace)));
-    return Context{workspace, in_session, resolve_servers(set.servers, workspace), std::move(set.problems)};
+    const ConfigTexts texts = ConfigTexts::read(workspace);
+    ServerSet set = TRY(load_servers(texts));
+    return Context{workspace, in_session, resolve_servers(set.servers, workspace), std::move(set.problems),
+                   texts.project ? texts.project->value_or("") : ""};
 }
 
 const ServerEntry* Context::find(std::string_view name) const {
@@ -39,7 +41,10 @@ namespace {
 Result<int> run(const Words& words, bool in_session) {
     if (home_folder().empty()) return fail("HomeNotSet");
     const std::string workspace = TRY(current_folder());
-    const Context context = TRY(Context::load(workspace, in_session));
+    // These two mend the files: what can't be read there is told as what stands in their way.
+    const bool edits = words.verb == Words::Verb::add || words.verb == Words::Verb::remove;
+    const Context context =
+        edits ? Context{workspace, in_session, {}, {}, {}} : TRY(Context::load(workspace, in_session));
     switch (words.verb) {
         case Words::Verb::list: return run_list(context, words.json);
         case Words::Verb::show: return run_show(context, words.name, words.json);

@@ -14,6 +14,7 @@ struct Context {
     bool in_session{};
     std::vector<extensions::mcp::ServerEntry> entries;
     std::vector<extensions::mcp::ConfigProblem> problems;
+    std::string project{};  // the text of its .mcp.json
 
     static Result<Context> load(const std::string& workspace, bool in_session);
     const extensions::mcp::ServerEntry* find(std::string_view name) const;

@@ -16,6 +16,7 @@
 #include "engine/config/write_settings.h"
 #include "engine/extensions/mcp/auth/credentials.h"
 #include "engine/extensions/mcp/catalog/tool_entry.h"
+#include "engine/extensions/mcp/config/approvals.h"
 #include "engine/extensions/mcp/config/config_words.h"
 #include "engine/extensions/mcp/owner/find_owner.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
@@ -116,9 +117,8 @@ std::vector<ServerState> look_at(const std::vector<ServerEntry>& entries) {
 }
 
 // The first line of what a server says of its tool.
-std::string summary_line(std::string_view description) {
-    const std::string_view line = trim(description).substr(0, trim(description).find('\n'));
-    return shown(line);
+std::string_view summary_line(std::string_view description) {
+    return trim(trim(description).substr(0, trim(description).find('\n')));
 }
 
 }  // namespace
@@ -190,8 +190,7 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
     if (status.tools)
         for (const ListedTool& tool : status.tools->tools) {
             auto document = json::Document::parse(tool.text);
-            tools.emplace_back(tool.name,
-                               document ? summary_line((*document)["description"].text()) : std::string());
+            tools.emplace_back(tool.name, document ? summary_line((*document)["description"].text()) : "");
         }
     std::string text;
     if (json) {
@@ -218,7 +217,11 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
         if (!status.list_failure.empty()) {
             const std::string_view kind =
                 status.list_failure.find("HTTP") == std::string::npos ? "refused" : "unavailable";
-            line("tool list", fmt::format("{}: {}", kind, status.list_failure));
+            const size_t older = status.tools ? status.tools->tools.size() : 0;
+            line("tool list",
+                 older ? fmt::format("newer list {}: {}. zelk still uses the older list of {} tool{}.", kind,
+                                     status.list_failure, older, older == 1 ? "" : "s")
+                       : fmt::format("{}: {}", kind, status.list_failure));
         }
         if (status.tools) line("left out", left_out_phrase(*status.tools));
         line("version", shown(status.version));
@@ -234,7 +237,8 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
         for (const auto& [tool, summary] : tools)
             width = std::max(width, static_cast<size_t>(display_width(printable(tool))));
         for (const auto& [tool, summary] : tools)
-            text += "    " + (summary.empty() ? printable(tool) : padded(printable(tool), width) + summary) +
+            text += "    " +
+                    (summary.empty() ? printable(tool) : padded(printable(tool), width) + shown(summary)) +
                     "\n";
     }
     TRY(write_out(text));
@@ -261,16 +265,23 @@ Result<int> run_approval(const Context& context, const Words& words) {
             chosen[0]->transport == Transport::stdio ? "runs" : "connects to", shown(chosen[0]->target))));
         return 1;
     }
+    auto refused = [](const Error& error) -> Result<int> {
+        TRY(write_err(fmt::format("Couldn't save that choice: {}.\n", words_for_config_error(error.name))));
+        return 1;
+    };
+    if (approve) {
+        std::vector<std::string> names;
+        for (const ServerEntry* entry : chosen) names.push_back(entry->name);
+        if (auto noted = note_approved(context.workspace, context.project, names); !noted)
+            return refused(noted.error());
+    }
     for (const ServerEntry* entry : chosen) {
         using Action = config::McpChange::Action;
         auto saved =
             config::write_settings(config::McpChange{.workspace = context.workspace,
                                                      .action = approve ? Action::approve : Action::reject,
                                                      .server = entry->name});
-        if (saved) continue;
-        TRY(write_err(
-            fmt::format("Couldn't save that choice: {}.\n", words_for_config_error(saved.error().name))));
-        return 1;
+        if (!saved) return refused(saved.error());
     }
     for (const ServerEntry* entry : chosen) {
         const std::string name = shown(entry->name);

@@ -10,6 +10,7 @@
 #include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
 #include "engine/config/mods/installed.h"
+#include "engine/extensions/mcp/config/approvals.h"
 #include "engine/extensions/mcp/config/mod_servers.h"
 
 namespace zelk::extensions::mcp {
@@ -164,8 +165,11 @@ std::optional<ConfigProblem> expand_server(ServerConfig& server, Expansion& expa
 const char* process_variable(const char* name) { return std::getenv(name); }
 
 ConfigTexts ConfigTexts::read(const std::string& workspace) {
-    return {read_user_file(), read_project_file(workspace), config::load_mcp_choices(workspace),
-            config::mods::enabled_mods()};
+    ConfigTexts texts{read_user_file(), read_project_file(workspace), config::load_mcp_choices(workspace),
+                      config::mods::enabled_mods()};
+    if (texts.choices && texts.project && *texts.project)
+        withdraw_changed(*texts.choices, workspace, **texts.project);
+    return texts;
 }
 
 uint64_t ConfigTexts::fingerprint() const {

@@ -1,0 +1,20 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+#include "engine/config/mcp_choices.h"
+
+// What the servers of a project's .mcp.json were when a person approved them by name. One that the repository
+// has changed since waits for another yes.
+namespace zelk::extensions::mcp {
+
+// `project`: the file's text, as the person has seen it.
+Result<void> note_approved(const std::string& workspace, const std::string& project,
+                           const std::vector<std::string>& names);
+
+// Takes back the approvals that were given for something else than what stands there now. Names that nobody
+// noted stay, as those that were written into the settings by hand.
+void withdraw_changed(config::McpChoices& choices, const std::string& workspace, const std::string& project);
+
+}  // namespace zelk::extensions::mcp
