@@ -75,7 +75,7 @@ TEST_F(McpTools, AreCalledByCommands) {
     const auto read = ask(
         {command("\"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' | tr s S"),
          command("\"$ZELK_BIN\" mcp call list test | head -3; \"$ZELK_BIN\" mcp call help mcp_test_echo"),
-         command("ZELK_MCP_CALL_TOKEN=0 \"$ZELK_BIN\" mcp call mcp_test_echo; echo $?"),
+         command("ZELK_MCP_CALL_TOKEN=$(printf %064d 0) \"$ZELK_BIN\" mcp call mcp_test_echo; echo $?"),
          command("\"$ZELK_BIN\" mcp call read_file '{\"path\":\"/etc/passwd\"}'"),
          // More than a server takes at once: they wait for each other.
          command("for i in $(seq 40); do \"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' & done "
@@ -83,6 +83,7 @@ TEST_F(McpTools, AreCalledByCommands) {
         {"--permission-mode", "full-access"});
     ASSERT_EQ(read.size(), 5u);
     EXPECT_TRUE(read[0].contains("Six")) << read[0];
+    EXPECT_TRUE(last.err.contains("Using Test to echo")) << last.err;
     EXPECT_TRUE(read[1].contains("Arguments, as one JSON object:")) << read[1];
     EXPECT_TRUE(read[2].contains("was not started by zelk's shell tool")) << read[2];
     EXPECT_TRUE(read[3].contains("read_file is a built-in tool; zelk mcp call runs MCP tools only"))

@@ -287,8 +287,8 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
         session.workshop.monitors = std::make_shared<tools::monitor::Monitors>(session.access);
     if (profile) narrow_servers(session.workshop, *profile);
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
-    session.workshop.bridge =
-        std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
+    session.workshop.bridge = std::make_shared<tools::CommandBridge>(
+        session.workshop.calls, session.workshop.servers, session.workshop.slash_commands);
     session.setup.tools =
         with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
     session.workshop.bridge->set_own_tools(session.setup.tools);

@@ -172,7 +172,8 @@ Result<SearchPage> search_catalog(const std::vector<SearchCandidate>& candidates
     for (size_t place = 0; place < candidates.size(); ++place) {
         const SearchCandidate& candidate = candidates[place];
         Hit hit{.place = place};
-        for (std::string_view name : {candidate.name, candidate.other_name})
+        const std::string_view first = candidate.names.empty() ? "" : candidate.names.front();
+        for (std::string_view name : {candidate.name, candidate.other_name, first})
             hit.named = hit.named || mentions(words.text, name);
         unsigned strong = 0;
         for (size_t i = 0; i < asked; ++i) {

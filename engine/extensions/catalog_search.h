@@ -9,10 +9,11 @@
 // Finds what fits some words among tools or skills: whoever is named comes first, then what matches best.
 namespace zelk::extensions {
 
-struct SearchCandidate {                         // views; whoever searches keeps the texts
-    std::string_view name, other_name;           // in the words of the search, either makes it the first
-    std::string_view sort_key;                   // between equals, and where nothing is asked for
-    std::vector<std::string_view> names, texts;  // of the second a single word is no match
+struct SearchCandidate {                // views; whoever searches keeps the texts
+    std::string_view name, other_name;  // in the words of the search, either makes it one of the first
+    std::string_view sort_key;          // between equals, and where nothing is asked for
+    std::vector<std::string_view> names,
+        texts;  // the first of these does as well; of a text a word is no match
 };
 
 struct SearchWords {

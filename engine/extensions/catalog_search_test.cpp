@@ -35,7 +35,7 @@ TEST(CatalogSearch, FindsByNameAndByWhatIsSaid) {
     for (const Case& c :
          {Case{"", {2 - 1, 0, 2, 3}}, Case{"file", {0}}, Case{"FILE", {0}}, Case{"disk", {}},
           Case{"read disk", {0}}, Case{"open an issue", {2}}, Case{"use list, then a file", {1, 0}},
-          Case{"mcp_files_list_all", {1}}, Case{"naïve", {}}})
+          Case{"mcp_files_list_all", {1}}, Case{"naïve", {}}, Case{"what does hub offer", {3, 2}}})
         EXPECT_EQ(found(c.text), c.found) << c.text;
 }
 

@@ -100,6 +100,8 @@ void ClientCards::take(const ToolActivity& activity) {
         const std::string clean = without_escapes(activity.text);
         if (!clean.empty()) text = clean;
         std::lock_guard lock(mutex_);
+        const auto card = cards_.find(activity.call.id);
+        if (card != cards_.end() && card->second.finished) return;
         send(tool_call_update(activity.call.id, CallStatus::in_progress, text));
         return;
     }
@@ -107,6 +109,12 @@ void ClientCards::take(const ToolActivity& activity) {
     const bool whole = activity.result != nullptr;
     if (whole) announce(activity.call, activity.title);
     finish(activity);
+}
+
+void ClientCards::end(const std::string& call_id, CallStatus status, std::string_view text) {
+    std::lock_guard lock(mutex_);
+    cards_[call_id].finished = true;
+    send(tool_call_update(call_id, status, text));
 }
 
 void ClientCards::finish(const ToolActivity& activity) {

@@ -27,6 +27,7 @@ public:
     void announce(const ToolCall& call, std::string_view title,
                   const policy::McpIdentity* identity = nullptr);
     void take(const agent::ToolActivity& activity);
+    void end(const std::string& call_id, CallStatus status, std::string_view text);
     void take(const agent::CommandOutput& output);
     // What became of the work that a call gave to a subagent, long after the call itself ended.
     void report(std::string_view call_id, std::string_view words);

@@ -337,9 +337,7 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
         client_.ask("session/request_permission", permission_params(session_id_, request, call.id), cancel);
     const bool allowed = answer && read_choice(*answer) != ApprovalAnswer::Choice::deny;
     if (const std::string end = end_of_question(request, allowed, answer.has_value()); !end.empty())
-        (void)client_.update(
-            session_id_,
-            tool_call_update(call.id, allowed ? CallStatus::completed : CallStatus::failed, end));
+        cards_->end(call.id, allowed ? CallStatus::completed : CallStatus::failed, end);
     if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
     if (!answer) return std::unexpected(answer.error());
     ApprovalAnswer approval{.choice = read_choice(*answer)};

@@ -3,6 +3,8 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <string>
+#include <vector>
 
 #include "engine/policy/access.h"
 
@@ -25,9 +27,21 @@ public:
     using Guard = std::function<std::string(const policy::Action&, const Cancel&)>;
     void set_guard(Guard guard) { guard_ = std::move(guard); }
 
+    // Whether the rules deny that tool whatever it is asked: nobody hears of it.
+    bool is_denied(const policy::Action& action) const;
+
+    // What becomes of a call that may run. `goes_on`: its turn ends before it does.
+    enum class Step { begins, done, failed, cancelled, goes_on };
+    struct Called {
+        policy::Action action;
+        std::string by;  // the agent's call whose command makes it
+    };
+    void tell(const Called& call, Step step);  // between turns nobody is told
+
     // For who runs the turns.
-    void begin_turn(Judge judge);  // who can ask
-    void end_turn();               // withdraws its questions, and waits until they have left it
+    using Show = std::function<void(const Called&, Step)>;
+    void begin_turn(Judge judge, Show show = {});  // who can ask, and whom to tell
+    void end_turn();  // withdraws its questions, and waits until they have left it
 
 private:
     const std::shared_ptr<const policy::Access> access_;
@@ -35,8 +49,10 @@ private:
     Guard guard_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    Judge judge_;  // none: between turns
-    Cancel over_;  // the turn
+    Judge judge_;  // none: between turns, as the next
+    Show show_;
+    std::vector<Called> open_;  // that it has seen begin
+    Cancel over_;               // the turn
     unsigned asking_ = 0;
 };
 

@@ -43,5 +43,27 @@ TEST(CommandCalls, WaitForATurnThatCanAsk) {
     EXPECT_EQ(CommandCalls(access, 1).judge(open, Cancel::never()).error(), "Timeout");
 }
 
+TEST(CommandCalls, AreToldToTheTurnThatRuns) {
+    auto settings = std::make_shared<config::ActiveSettings>(config::LoadedSettings(), "/w");
+    CommandCalls calls(std::make_shared<policy::Access>(settings, PermissionMode::ask));
+    using Step = CommandCalls::Step;
+    std::string told;
+    auto show = [&](const CommandCalls::Called& call, Step step) {
+        told += call.action.call_id + std::to_string(static_cast<int>(step)) + " ";
+    };
+    auto call = [](const char* id) {
+        return CommandCalls::Called{policy::describe_plain({.id = id, .name = "mcp_a_b"}, false), "shell"};
+    };
+    calls.tell(call("early"), Step::begins);
+    calls.begin_turn({}, show);
+    calls.tell(call("early"), Step::done);
+    calls.tell(call("a"), Step::begins);
+    calls.tell(call("b"), Step::begins);
+    calls.tell(call("a"), Step::failed);
+    calls.end_turn();
+    calls.tell(call("b"), Step::done);
+    EXPECT_EQ(told, "a0 b0 a2 b4 ") << "each begins and ends once, within one turn";
+}
+
 }  // namespace
 }  // namespace zelk::tools

@@ -24,6 +24,7 @@
 #include "engine/tools/mcp/interview.h"
 #include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/subagent/request.h"
+#include "engine/tools/wording/mcp_phrase.h"
 #include "engine/tools/wording/outcomes.h"
 #include "engine/tools/wording/path_errors.h"
 #include "engine/tools/wording/titles.h"
@@ -375,6 +376,42 @@ Result<Verdict> judge_for_command(const RunningTurn& turn, const policy::Action&
     const ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};
     std::string said;  // nobody reads it
     return ask_person(turn, call, nullptr, action, verdict, cancel, said);
+}
+
+void show_command_call(const RunningTurn& turn, const tools::CommandCalls::Called& called,
+                       tools::CommandCalls::Step step) {
+    using Step = tools::CommandCalls::Step;
+    const policy::Action& action = called.action;
+    const auto* tool = std::get_if<policy::McpIdentity>(&action.detail);
+    const std::string what = tool ? tools::mcp_phrase(tool->server, tool->tool) : std::string();
+    ToolActivity activity{
+        .stage = step == Step::begins      ? Stage::started
+                 : step == Step::failed    ? Stage::failed
+                 : step == Step::cancelled ? Stage::cancelled
+                                           : Stage::completed,
+        .call = {.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json},
+        .title = (step == Step::done      ? "Used "
+                  : step == Step::goes_on ? "Still using "
+                                          : "Using ") +
+                 (what.empty() ? "an MCP tool" : what)};
+    if (step != Step::begins)  // the command has its answer: what people see is that it ended
+        activity.result =
+            std::make_shared<ToolResult>(ToolResult{.call_id = action.call_id,
+                                                    .tool_name = action.tool,
+                                                    .failed = activity.stage != Stage::completed,
+                                                    .output = {}});
+    turn.host.report(activity);
+    if (step == Step::begins || step == Step::goes_on || !turn.session.store) return;
+    const auto item =
+        sessions::write_item(conversation::McpBridgeCall{.call_id = called.by,
+                                                         .request_id = action.call_id,
+                                                         .tool = action.tool,
+                                                         .outcome = step == Step::done     ? "completed"
+                                                                    : step == Step::failed ? "failed"
+                                                                                           : "cancelled"});
+    const auto noted = item ? turn.session.store->note("mcp_bridge_call", *item)
+                            : Result<void>(std::unexpected(item.error()));
+    if (!noted) trace("mcp", "a command's call isn't noted: {}", noted.error().name);
 }
 
 void run(PendingCall& pending) {

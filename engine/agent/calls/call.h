@@ -6,6 +6,7 @@
 
 #include "base/sync/deadline.h"
 #include "engine/agent/turn/running_turn.h"
+#include "engine/tools/command_calls.h"
 
 namespace zelk::agent {
 
@@ -44,6 +45,10 @@ Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls);
 // The same for what a command of this agent wants done, which no answer of the model holds; any thread.
 Result<policy::Verdict> judge_for_command(const RunningTurn& turn, const policy::Action& action,
                                           const Cancel& cancel);
+
+// Shows and records what becomes of it once it may run; any thread.
+void show_command_call(const RunningTurn& turn, const tools::CommandCalls::Called& call,
+                       tools::CommandCalls::Step step);
 
 // Asks the person at that host, in plain questions where it has no better way. McpInputRequired: nobody is
 // there.

@@ -35,10 +35,11 @@ void add_tools(AgentSession& session, const TeamHome& home) {
     const ProfileRef& profile = session.setup.profile;
     session.workshop = tools::make_workshop(home.settings, home.workshop);
     session.workshop.terminals = session.store != nullptr;
+    session.workshop.slash_commands = home.workshop.slash_commands;
     if (profile) narrow_servers(session.workshop, *profile);
     session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
-    session.workshop.bridge =
-        std::make_shared<tools::CommandBridge>(session.workshop.calls, session.workshop.servers);
+    session.workshop.bridge = std::make_shared<tools::CommandBridge>(
+        session.workshop.calls, session.workshop.servers, session.workshop.slash_commands);
     // Those of its parent's client it has through that one.
     const tools::ToolSet& parents = home.setup.tools;
     auto own = std::make_shared<std::vector<tools::Tool>>();

@@ -273,9 +273,11 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
     if (session.team) session.team->turn_begins(host);
     const auto& calls = session.workshop.calls;
     if (calls)
-        calls->begin_turn([&turn](const policy::Action& action, const Cancel& withdrawn) {
-            return judge_for_command(turn, action, withdrawn);
-        });
+        calls->begin_turn(
+            [&turn](const policy::Action& action, const Cancel& withdrawn) {
+                return judge_for_command(turn, action, withdrawn);
+            },
+            [&turn](const auto& call, auto step) { show_command_call(turn, call, step); });
     const uint64_t noted = note_prompt(session.setup.session_id, session.route.model.model,
                                        session.route.model.effort, begun.prompt.text);
     meet_hooks(session, host, cancel);

@@ -7,6 +7,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
+#include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/wording/call_subject.h"
 #include "engine/tools/wording/outcomes.h"
 #include "engine/tools/wording/titles.h"
@@ -70,6 +71,10 @@ std::string ToolCalls::start_line(Open& call, const ToolCall& of) const {
 
 void ToolCalls::report(const agent::ToolActivity& activity) {
     std::lock_guard lock(mutex_);
+    if (tools::is_commands_call(activity.call.id)) {  // not the model's: programs hear of the command alone
+        if (activity.stage == Stage::started) output_.line(redact_secrets(activity.title));
+        return;
+    }
     switch (activity.stage) {
         case Stage::announced: open(activity.call); break;
         case Stage::started: {

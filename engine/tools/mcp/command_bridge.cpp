@@ -20,8 +20,10 @@
 #include "base/net/unix_socket.h"
 #include "base/process/environment.h"
 #include "base/sync/thread.h"
+#include "base/test_switches.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/calls/call_result.h"
 #include "engine/extensions/mcp/catalog/tool_search.h"
@@ -38,7 +40,8 @@ constexpr size_t kMostRequestBytes = (1 << 20) + 4096, kMostReplyBytes = 16 << 2
 constexpr size_t kNameBytes = 256, kLineBytes = 160, kHelpBytes = 2000, kArgumentBytes = 200,
                  kMostArguments = 64, kColumnBytes = 40;
 constexpr std::string_view kCallPrefix = "command-";
-constexpr int64_t kRequestMs = 10'000, kServersMs = 60'000, kRoomMs = 120'000;
+constexpr int64_t kRequestMs = 10'000, kServersMs = 60'000, kRoomMs = 120'000, kFirstPauseMs = 250,
+                  kLongestPauseMs = 2000;
 constexpr std::chrono::milliseconds kStall{30'000};
 
 using ServerKeys = std::map<std::string, std::string>;  // their launches, by name
@@ -120,6 +123,16 @@ void remove_left_folders(const std::string& path) {
                 trace("mcp", "{} stays: {}", name, removed.error().name);
 }
 
+int64_t room_wait_ms() {
+    const auto wish = read_number<uint32_t>(test_switch(TestSwitch::mcp_room_wait_ms));
+    return wish.value_or(0) ? *wish : kRoomMs;
+}
+
+std::string time_words(int64_t ms) {
+    if (ms % 60'000 == 0) return fmt::format("{} minute{}", ms / 60'000, ms == 60'000 ? "" : "s");
+    return ms % 1000 ? fmt::format("{} ms", ms) : fmt::format("{} s", ms / 1000);
+}
+
 std::string not_available(std::string_view what) {
     return printable(what) +
            " is not available to this work: the session's MCP servers changed after it began. Work that "
@@ -154,8 +167,10 @@ std::string description_lines(std::string_view description) {
     return text;
 }
 
-std::string help_text(const CatalogTool& tool) {
-    std::string text = shown(tool.name, kNameBytes) + "\n" + description_lines(tool.entry.description);
+std::string help_text(const CatalogTool& tool, std::string_view instructions) {
+    std::string description = tool.entry.description;
+    if (!instructions.empty()) description.append("\n\nServer instructions: ").append(instructions);
+    std::string text = shown(tool.name, kNameBytes) + "\n" + description_lines(description);
     auto schema = json::Document::parse(tool.entry.input_schema);
     const json::Value properties = schema ? (*schema)["properties"] : json::Value();
     if (properties.size() == 0) return text + "\nArguments: none; pass {} or nothing.\n";
@@ -196,11 +211,13 @@ struct CommandBridge::Pass::Held {
 struct CommandBridge::State {
     std::shared_ptr<CommandCalls> leave;
     std::shared_ptr<FolderServers> servers;
+    bool slash_commands;
 
     std::mutex mutex;  // for all below
     struct Granted {
         Cancel over;         // requested once the command has ended
         ServerKeys servers;  // as they were when it began
+        std::string call;    // the agent's that runs it
     };
     std::map<std::string, Granted> passes;  // by token
     std::vector<std::string> own_tools;
@@ -221,7 +238,13 @@ struct CommandBridge::State {
     Reply answer(json::Value request);
     std::string refuse_name(Catalog& catalog, std::string_view name);
     Reply call(Catalog& catalog, json::Value request, const Granted& granted);
+    Reply run(Catalog& catalog, const CatalogTool& tool, const std::string& arguments, const Cancel& cancel);
     Reply look(Catalog& catalog, json::Value request, const Granted& granted);
+    // The rules hide some from the agent altogether.
+    bool sees(const CatalogTool& tool) const {
+        return !leave->is_denied(
+            policy::describe_mcp({.id = {}, .name = tool.name}, {tool.server, tool.entry.name, {}}));
+    }
 };
 
 Result<void> CommandBridge::State::listen() {
@@ -325,7 +348,7 @@ std::string CommandBridge::State::refuse_name(Catalog& catalog, std::string_view
         if (contains(own_tools, name))
             return printable(name) + " is a built-in tool; zelk mcp call runs MCP tools only.";
     }
-    const std::string why = catalog.why_unavailable(name, false);
+    const std::string why = catalog.why_unavailable(name, slash_commands);
     return why.empty() ? fmt::format(
                              "No MCP tool named {} is available to this agent. Find tool names with "
                              "zelk mcp call search.",
@@ -341,7 +364,10 @@ Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Gr
         auto tool = catalog.look_up(name, Deadline::in_ms(kServersMs), cancel);
         if (!tool) return failed("The lookup was cancelled.");
         if (changed && name.starts_with("mcp_")) return failed(not_available(name));
-        if (*tool) return {.body = help_text(**tool)};
+        if (*tool && sees(**tool)) {
+            const auto known = catalog.servers().known_tools((*tool)->server);
+            return {.body = help_text(**tool, known ? std::string_view(known->instructions) : "")};
+        }
         return failed(refuse_name(catalog, name));
     }
     if (changed) return failed(not_available("MCP search"));
@@ -350,6 +376,8 @@ Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Gr
                               {.words = {.text = request["query"].text(),
                                          .server = request["server"].text(),
                                          .limit = list ? SIZE_MAX : 20},
+                               .interactive = slash_commands,
+                               .visible = [this](const CatalogTool& tool) { return sees(tool); },
                                .until = Deadline::in_ms(kServersMs)},
                               cancel);
     if (!found) return failed(fmt::format("zelk can't search for that: {}.", found.error().name));
@@ -396,24 +424,55 @@ Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Gr
         return {"denied", verdict && !verdict->message.empty()
                               ? verdict->message
                               : "Neither the permission rules nor the user allowed it."};
-    if (auto entered = room().enter(Deadline::in_ms(kRoomMs), cancel); !entered) {
-        if (entered.error() == "Timeout")
-            return refused("busy",
-                           fmt::format("zelk already runs {} zelk mcp call requests at once in this process, "
-                                       "and this one waited 2 minutes for one to finish. Nothing ran; run it "
-                                       "again when they finish.",
-                                       Room::kPlaces));
-        return refused("closed",
-                       "The command that ran this call ended while the call waited for room. Nothing ran.");
+    const CommandCalls::Called called{action, granted.call};
+    leave->tell(called, CommandCalls::Step::begins);
+    Reply reply = run(catalog, found, call.arguments_json, cancel);
+    leave->tell(called, cancel.requested()     ? CommandCalls::Step::cancelled
+                        : reply.status == "ok" ? CommandCalls::Step::done
+                                               : CommandCalls::Step::failed);
+    return reply;
+}
+
+// Once there is room for it, here and at its server.
+Reply CommandBridge::State::run(Catalog& catalog, const CatalogTool& tool, const std::string& arguments,
+                                const Cancel& cancel) {
+    const int64_t patience = room_wait_ms();
+    const Deadline until = Deadline::in_ms(patience);
+    CallOutcome outcome;
+    for (int64_t pause = kFirstPauseMs;; pause = std::min(2 * pause, kLongestPauseMs)) {
+        if (auto entered = room().enter(until, cancel); !entered) {
+            if (entered.error() == "Timeout")
+                return refused("busy",
+                               fmt::format("zelk already runs {} zelk mcp call requests at once in this "
+                                           "process, and this one waited {} for one to finish. Nothing ran; "
+                                           "run it again when they finish.",
+                                           Room::kPlaces, time_words(patience)));
+            return refused(
+                "closed",
+                "The command that ran this call ended while the call waited for room. Nothing ran.");
+        }
+        trace("mcp", "a command calls {}", tool.name);
+        outcome = catalog.servers().call(tool.server, tool.entry.name, arguments, {.agent = this}, cancel);
+        room().leave();
+        if (outcome.kind != CallOutcome::Kind::failure || outcome.why != CallOutcome::Why::server_full) break;
+        if (until.passed())
+            return {"denied",
+                    fmt::format("The MCP server of {} already runs as many calls as it takes at once, "
+                                "and this call waited {} for room. Nothing ran; run it again when its "
+                                "other calls finish.",
+                                printable(tool.name), time_words(patience))};
+        // Others' calls fill it too, in other processes: no event tells when one ends.
+        const auto waited = wait_for_fd(-1, 0, until.or_earlier(Deadline::in_ms(pause)), cancel);
+        if (!waited && waited.error() == "Cancelled")
+            return failed("The call was cancelled while it waited for room on its MCP server. Nothing ran.");
     }
-    trace("mcp", "a command calls {}", found.name);
-    CallOutcome outcome =
-        catalog.servers().call(found.server, found.entry.name, call.arguments_json, {.agent = this}, cancel);
-    room().leave();
-    auto text = render_call(outcome, {.server = found.server,
-                                      .tool = found.entry.name,
-                                      .most_bytes = kMostReplyBytes,
-                                      .as_record = false});
+    auto text =
+        render_call(outcome, {.server = tool.server,
+                              .tool = tool.entry.name,
+                              .most_bytes = kMostReplyBytes,
+                              .as_record = false,
+                              .sign_in = slash_commands ? SignInHint::slash_command : SignInHint::command,
+                              .sign_in_reason = {}});
     if (!text) return failed("The call was cancelled. It may have run.");
     switch (text->kind) {
         case CallText::Kind::ok: return {.body = std::move(text->text)};
@@ -426,8 +485,10 @@ Reply CommandBridge::State::call(Catalog& catalog, json::Value request, const Gr
 
 bool is_commands_call(std::string_view call_id) { return call_id.starts_with(kCallPrefix); }
 
-CommandBridge::CommandBridge(std::shared_ptr<CommandCalls> leave, std::shared_ptr<FolderServers> servers)
+CommandBridge::CommandBridge(std::shared_ptr<CommandCalls> leave, std::shared_ptr<FolderServers> servers,
+                             bool slash_commands)
     : state_(std::make_shared<State>()) {
+    state_->slash_commands = slash_commands;
     state_->leave = std::move(leave);
     state_->servers = std::move(servers);
 }
@@ -449,7 +510,7 @@ void CommandBridge::set_own_tools(const ToolSet& tools) {
     for (const Tool& tool : *tools) state_->own_tools.push_back(tool.definition.name);
 }
 
-std::shared_ptr<const CommandBridge::Pass> CommandBridge::admit() {
+std::shared_ptr<const CommandBridge::Pass> CommandBridge::admit(std::string call) {
     if (!state_->servers || !state_->servers->catalog()) return nullptr;
     std::lock_guard lock(state_->mutex);
     if (state_->folder.empty())
@@ -460,7 +521,8 @@ std::shared_ptr<const CommandBridge::Pass> CommandBridge::admit() {
     pass->socket = state_->path;
     pass->token = random_hex(32);
     pass->held_ = std::make_shared<Pass::Held>(Pass::Held{state_, pass->token});
-    state_->passes[pass->token].servers = keys_of(*state_->servers->catalog());
+    state_->passes[pass->token] = {
+        .over = {}, .servers = keys_of(*state_->servers->catalog()), .call = std::move(call)};
     return pass;
 }
 

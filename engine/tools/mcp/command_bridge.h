@@ -16,7 +16,9 @@ bool is_commands_call(std::string_view call_id);
 // they run: also between turns. Each call needs the leave that a call of the agent's own would.
 class CommandBridge {
 public:
-    CommandBridge(std::shared_ptr<CommandCalls> leave, std::shared_ptr<FolderServers> servers);
+    // `slash_commands`: the person can be told to type one.
+    CommandBridge(std::shared_ptr<CommandCalls> leave, std::shared_ptr<FolderServers> servers,
+                  bool slash_commands);
     ~CommandBridge();                          // ends what runs
     void set_own_tools(const ToolSet& tools);  // the agent's, which no command can call
 
@@ -31,8 +33,8 @@ public:
         struct Held;
         std::shared_ptr<Held> held_;
     };
-    // Null: no server is configured, or nobody can listen.
-    std::shared_ptr<const Pass> admit();
+    // `call`: the agent's that runs the command. Null: no server is configured, or nobody can listen.
+    std::shared_ptr<const Pass> admit(std::string call);
 
 private:
     struct State;

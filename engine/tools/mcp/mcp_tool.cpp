@@ -13,6 +13,7 @@
 #include "base/text/utf8.h"
 #include "engine/config/active_settings.h"
 #include "engine/extensions/mcp/calls/call_result.h"
+#include "engine/extensions/mcp/catalog/tool_entry.h"
 #include "engine/policy/target.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/argument_types.h"
@@ -171,7 +172,7 @@ McpDefinition define_mcp_tool(const CatalogTool& tool, std::string_view instruct
             constexpr auto kLimit = ContextLimitName::mcp_server_instructions_bytes;
             text += "\n" + limit_tag(kLimit, told, instructions.size());
             made.notice = fmt::format("The server instructions for {} were cut: they are {} bytes, over {}",
-                                      tool.name, instructions.size(),
+                                      mcp_phrase(tool.server, tool.entry.name), instructions.size(),
                                       config::context_limit_notice(kLimit, told, told.most(kMostBytes)));
         }
     }
@@ -180,7 +181,8 @@ McpDefinition define_mcp_tool(const CatalogTool& tool, std::string_view instruct
     const size_t size = tool.name.size() + text.size() + tool.entry.input_schema.size();
     if (size <= whole.most(kMostBytes)) return made;
     constexpr auto kName = ContextLimitName::mcp_selected_schema_bytes;
-    made.notice = fmt::format("{} was left out: its schema is {} bytes, over {}", tool.name, size,
+    made.notice = fmt::format("{} was left out: its schema is {} bytes, over {}",
+                              mcp_phrase(tool.server, tool.entry.name), size,
                               config::context_limit_notice(kName, whole, whole.most(kMostBytes)));
     json::Writer(made.refused)
         .begin_object()
@@ -208,6 +210,8 @@ Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selecte
                     slash_commands = workshop.slash_commands, selected_by,
                     refused = made.refused](const ToolCall& written, const ToolContext&) -> Result<Prepared> {
         if (!refused.empty()) return refused;
+        if (auto good = check_arguments(written.arguments_json); !good)
+            return fmt::format("Invalid arguments for MCP tool {}: {}", written.name, good.error().name);
         const ToolCall call = with_typed_arguments(written, tool->entry.input_schema);
         McpCall run{tool, catalog, agent, slash_commands, call.arguments_json};
         return make_run(policy::describe_mcp(call, {tool->server, tool->entry.name, selected_by}),

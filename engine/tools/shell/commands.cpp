@@ -21,6 +21,7 @@ void Order::name_agent(const ToolContext& context) {
     if (context.session) session_id = context.session->id();
     parent_id = context.parent_id;
     agent_name = context.agent_name;
+    call_id = context.call_id;
 }
 
 Commands::Commands(const Workshop& workshop)
@@ -91,7 +92,7 @@ Result<std::shared_ptr<Job>> Commands::start(Order order, sessions::OpenSession*
     // As `zelk session current` finds it: by the session that gave the agent its name.
     what.identity.session_id = std::move(order.parent_id.empty() ? order.session_id : order.parent_id);
     what.identity.agent_name = std::move(order.agent_name);
-    auto calls = bridge && !order.elsewhere ? bridge->admit() : nullptr;
+    auto calls = bridge && !order.elsewhere ? bridge->admit(order.call_id) : nullptr;
     if (calls) {
         what.identity.call_socket = calls->socket;
         what.identity.call_token = calls->token;

@@ -27,6 +27,7 @@ struct Order {
     // Of the start-up files that the approval was given for; none: nobody was asked.
     std::optional<uint64_t> approved_generation{};
     std::string session_id{}, parent_id{}, agent_name{};  // the last two: as the call's context has them
+    std::string call_id{};                                // of the agent's
     std::optional<uint64_t> limit_ms{};
     std::shared_ptr<terminal::LiveTerminal> terminal{};
     uint64_t turn{};

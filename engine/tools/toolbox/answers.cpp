@@ -7,6 +7,7 @@
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/extensions/skills/skill_words.h"
+#include "engine/tools/wording/mcp_phrase.h"
 
 namespace zelk::tools {
 namespace {
@@ -51,6 +52,22 @@ std::string tool_text(const CatalogTool& tool, const config::ContextLimits& limi
     return text;
 }
 
+// For the person: a line for each tool whose description the model has only in part.
+std::string words_for_cut(const ToolsFound& found, size_t shown, const config::ContextLimits& limits) {
+    constexpr auto kName = ContextLimitName::mcp_description_bytes;
+    const auto limit = config::context_limit(limits, kName);
+    std::string lines;
+    for (size_t i = 0; i < shown; ++i) {
+        const CatalogTool& tool = *found.tools[i];
+        const size_t size = escape_markup(tool.entry.description).size();
+        if (size <= limit.most(kMostBytes)) continue;
+        lines += fmt::format("{}The description of {} was cut: it is {} bytes, over {}",
+                             lines.empty() ? "" : "\n", mcp_phrase(tool.server, tool.entry.name), size,
+                             config::context_limit_notice(kName, limit, limit.most(kMostBytes)));
+    }
+    return lines;
+}
+
 void write_trouble(json::Writer& out, const ToolsFound& found) {
     const std::string why = escape_markup(found.why);
     switch (found.trouble) {
@@ -63,7 +80,8 @@ void write_trouble(json::Writer& out, const ToolsFound& found) {
             out.key("authentication_required").begin_object().member("server", escape_markup(found.server));
             out.member("interactive", login);
             if (!login) out.member("environment", why);
-            out.member("message", login ? why : "Set this environment variable before starting zelk.")
+            out.member("message", login ? escape_markup(found.next_step) + ", then search again."
+                                        : "Set this environment variable before starting zelk.")
                 .end_object();
         }
     }
@@ -146,11 +164,17 @@ ToolboxAnswer search_answer(const ToolboxFindings& findings, const config::Conte
         out.member("state", "no_match");
     write_trouble(out, found);
     if (!findings.mcp_error.empty()) out.member("mcp_error", findings.mcp_error);
+    answer.notice = words_for_cut(found, tools.size(), limits);
     if (tools.size() < before) {
         write_cut(out, "mcp_context_limit", kName, whole, "omitted", observed);
-        answer.notice = fmt::format("MCP search left out {} tool{}: the results are {} bytes, over {}",
-                                    before - tools.size(), before - tools.size() == 1 ? "" : "s", observed,
-                                    config::context_limit_notice(kName, whole, most));
+        std::string names;
+        for (size_t i = tools.size(); i < before; ++i)
+            names +=
+                (names.empty() ? "" : ", ") + mcp_phrase(found.tools[i]->server, found.tools[i]->entry.name);
+        answer.notice += fmt::format(
+            "{}MCP search left out {} tool{} ({}): the results are {} bytes, over {}",
+            answer.notice.empty() ? "" : "\n", before - tools.size(), before - tools.size() == 1 ? "" : "s",
+            names, observed, config::context_limit_notice(kName, whole, most));
     }
     if (!found.unavailable.empty()) {
         out.key("mcp_unavailable").begin_array();

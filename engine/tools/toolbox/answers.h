@@ -22,7 +22,7 @@ struct ToolboxFindings {
 // The same as JSON for the model: each tool with its arguments, within the limits. The last ones of a server
 // lose their arguments first, then their place.
 struct ToolboxAnswer {
-    std::string text, notice;  // the second for the person, when tools were left out
+    std::string text, notice;  // the second for the person: what was cut or left out, a line each
 };
 ToolboxAnswer search_answer(const ToolboxFindings& findings, const config::ContextLimits& limits,
                             uint64_t most_output);

@@ -88,7 +88,10 @@ struct Toolbox {
         const auto now = permissions(context);
         auto visible = [&](const CatalogTool& tool) { return !is_denied(tool, now); };
         return search_tools(*servers,
-                            {.words = words, .visible = visible, .until = Deadline::in_ms(kServersMs)},
+                            {.words = words,
+                             .interactive = workshop.slash_commands,
+                             .visible = visible,
+                             .until = Deadline::in_ms(kServersMs)},
                             *context.cancel);
     }
     static bool is_denied(const CatalogTool& tool, const policy::Permissions& now) {
@@ -207,7 +210,7 @@ struct Toolbox {
         if (!servers || !name.starts_with("mcp_")) return std::nullopt;
         const CatalogToolRef tool = TRY(servers->look_up(name, Deadline::in_ms(kServersMs), *context.cancel));
         if (!tool) {
-            const std::string why = servers->why_unavailable(name, false);
+            const std::string why = servers->why_unavailable(name, workshop.slash_commands);
             return why.empty() ? std::nullopt : std::optional(failure(escape_markup(why)));
         }
         if (is_denied(*tool, permissions(context))) return std::nullopt;

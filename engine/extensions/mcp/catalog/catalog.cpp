@@ -155,16 +155,33 @@ std::string Catalog::why_unavailable(std::string_view name, bool interactive) {
     return blamed ? server_unavailable(*blamed, interactive) : std::string();
 }
 
-std::string login_needed(std::string_view server, SignInHint hint, std::string_view reason) {
-    std::string action;
+namespace {
+
+std::string login_action(std::string_view server, SignInHint hint) {
     switch (hint) {
-        case SignInHint::slash_command: action = fmt::format("run /mcp login {}", server); break;
-        case SignInHint::command: action = fmt::format("run zelk mcp login {} in a terminal", server); break;
-        case SignInHint::editor:
-            action =
-                fmt::format("add an Authorization header for {} in the editor's MCP server settings", server);
-            break;
+        case SignInHint::slash_command: return fmt::format("run /mcp login {}", server);
+        case SignInHint::command: return fmt::format("run zelk mcp login {} in a terminal", server);
+        case SignInHint::editor: break;
     }
+    return fmt::format("add an Authorization header for {} in the editor's MCP server settings", server);
+}
+
+SignInHint hint_for(const ServerEntry& entry, bool interactive) {
+    return entry.source == Source::client ? SignInHint::editor
+           : interactive                  ? SignInHint::slash_command
+                                          : SignInHint::command;
+}
+
+}  // namespace
+
+std::string login_step(const ServerState& server, bool interactive) {
+    std::string action = login_action(server.entry.name, hint_for(server.entry, interactive));
+    action[0] = static_cast<char>(action[0] & ~0x20);
+    return server.status.sign_in.empty() ? action : server.status.sign_in + ". " + action;
+}
+
+std::string login_needed(std::string_view server, SignInHint hint, std::string_view reason) {
+    const std::string action = login_action(server, hint);
     if (reason.empty())
         return fmt::format("MCP server '{}' needs a login. Ask the user to {}, then try again.", server,
                            action);
@@ -184,11 +201,8 @@ std::string server_unavailable(const ServerState& server, bool interactive) {
             entry.name, variable);
     if (entry.held != Held::no) return {};
     if (server.status.is_locked()) {
-        const SignInHint hint = entry.source == Source::client ? SignInHint::editor
-                                : interactive                  ? SignInHint::slash_command
-                                                               : SignInHint::command;
         const std::string& reason = server.status.sign_in;
-        return login_needed(entry.name, hint, reason.empty() ? reason : reason + ".");
+        return login_needed(entry.name, hint_for(entry, interactive), reason.empty() ? reason : reason + ".");
     }
     const bool down =
         server.status.phase == ServerPhase::retrying || server.status.phase == ServerPhase::failed;

@@ -12,7 +12,7 @@ namespace {
 constexpr size_t kMostNameBytes = 256, kMostTextBytes = 4096, kMostDescriptionBytes = 65'536,
                  kMostSchemaBytes = 262'144, kMostMetadataBytes = 131'072, kMostIconBytes = 1 << 20,
                  kMostIcons = 16, kMostLevels = 128, kMostSchemaLevels = 64, kMostSchemaNodes = 4096,
-                 kMostTitleBytes = 200;
+                 kMostTitleBytes = 200, kMostArgumentBytes = 1 << 20;
 
 bool is_text(json::Value value, size_t bytes) { return value.string() && value.text().size() <= bytes; }
 bool is_text_or_absent(json::Value value, size_t bytes) { return !value || is_text(value, bytes); }
@@ -71,6 +71,15 @@ Result<void> check_icons(json::Value icons) {
         if (!good) return fail("InvalidTool");
     }
     return {};
+}
+
+Result<void> check_arguments(const std::string& json) {
+    if (json.size() > kMostArgumentBytes || json::deeper_than(json, kMostLevels))
+        return fail("InstanceLimitExceeded");
+    const auto arguments = json::Document::parse(json);
+    if (!arguments || !arguments->root().is(json::Kind::object)) return fail("InvalidJson");
+    size_t nodes = kMostSchemaNodes;
+    return fits(arguments->root(), 0, nodes) ? Result<void>() : fail("InstanceLimitExceeded");
 }
 
 std::string clean_title(std::string_view title) {

@@ -22,6 +22,9 @@ Result<ToolEntry> read_tool_entry(const std::string& json);
 
 Result<void> check_icons(json::Value icons);  // InvalidTool
 
+// What a call may be made with. InvalidJson: it is no object; InstanceLimitExceeded.
+Result<void> check_arguments(const std::string& json);
+
 // A title that people can be shown: without control characters, at most 200 bytes. Empty: there is none.
 std::string clean_title(std::string_view title);
 

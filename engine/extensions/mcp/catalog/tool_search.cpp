@@ -18,6 +18,7 @@ bool find_trouble(const ServerState& server, bool by_name_alone, bool interactiv
     if (server.status.is_locked()) {
         found.trouble = Trouble::needs_login;
         found.why = server_unavailable(server, interactive);
+        found.next_step = login_step(server, interactive);
     } else if (server.entry.held == Held::missing_variable) {
         found.trouble = Trouble::needs_variable;
         found.why = server.entry.variable;
@@ -50,6 +51,11 @@ Result<ToolsFound> search_tools(Catalog& catalog, const ToolSearch& search, cons
     std::erase_if(tools, [&](const CatalogToolRef& tool) {
         return (!server.empty() && tool->server != server) || (search.visible && !search.visible(*tool));
     });
+    auto instructions = [&](const std::string& name) -> std::string_view {
+        for (const ServerState& state : *states)
+            if (state.entry.name == name && state.status.tools) return state.status.tools->instructions;
+        return {};
+    };
     std::vector<SearchCandidate> candidates;
     for (const CatalogToolRef& tool : tools) {
         std::vector<std::string_view> names{tool->server, tool->entry.name, tool->name, tool->entry.title};
@@ -59,7 +65,8 @@ Result<ToolsFound> search_tools(Catalog& catalog, const ToolSearch& search, cons
                               .sort_key = tool->name,
                               .names = std::move(names),
                               .texts = {utf8_prefix(tool->entry.description, kMostText),
-                                        utf8_prefix(tool->entry.input_schema, kMostSchema)}});
+                                        utf8_prefix(tool->entry.input_schema, kMostSchema),
+                                        utf8_prefix(instructions(tool->server), kMostText)}});
     }
     found.page = TRY(search_catalog(candidates, search.words));
     for (size_t place : found.page.found) found.tools.push_back(tools[place]);

@@ -14,6 +14,7 @@ struct ToolsFound {
     // A server that was named and can't be searched: then there are no tools.
     enum class Trouble : uint8_t { none, no_such_server, failed, needs_login, needs_variable } trouble{};
     std::string server, why;  // the second: the variable's name, or words
+    std::string next_step;    // where a login is missing: "Run /mcp login docs"
     std::vector<std::string>
         unavailable;  // when nothing was found: whose tools couldn't be looked at, and why
 };
