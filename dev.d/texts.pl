@@ -11,13 +11,13 @@ binmode STDOUT, ':utf8';
 binmode STDERR, ':utf8';
 
 # Files whose sentences are for models, or are names: none is translated.
-my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|cli_bridge|engine_link|git|start)/|
+my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|engine_link|git|start)/|
     ^app/chat/(?:greeting|starter_ideas)|^app/sidebar/(?:title_words|thread_title)|^app/markdown/math_text|
-    ^app/state/(?:prompt_content|project_ideas)|^app/folios/folio_tool|^app/(?:browser/browser_tools|desktop_control/without_worker)|^app/media/media_request|^app/desktop_control/(?:computer_use|script_worker|overlay\.)|^app/glide/model_turn|/releases\.h$|^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes)}x;
-my $names = qr{^(?:Zelk|OpenAI|Anthropic|DeepSeek|LM\ Studio|Apple\ Intelligence|Ollama|GitHub|Git|Inter|Lobster|Syne|
+    ^app/state/(?:prompt_content|project_ideas)|^app/folios/folio_tool|^app/(?:browser/browser_tools|desktop_control/without_worker)|^app/media/media_request|^app/desktop_control/(?:computer_use|script_worker|overlay\.)|^app/glide/model_turn|/releases\.h$|^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes|cli_bridge/cli_status)}x;
+my $names = qr{^(?:Zelk|0\ credentials|Antigravity|Claude\ Code|Muse\ Code|OpenAI|Anthropic|DeepSeek|LM\ Studio|Apple\ Intelligence|Ollama|GitHub|Git|Inter|Lobster|Syne|
     Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Timeout|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|GPT\ Image\ \d|DALL-E\ \d|Flux\ .*|OpenAI\ \w+|Veo|Sora|Grok\ Build|[A-Z]+|
     Asana|Atlassian|Canva|Cloudflare|Figma|Github|Glide|Intercom|Linear|Notion|Sentry|Slack|Smithery|Stripe|Supabase|
-    Webflow|Ace|Biscuit|Duke|Merlin|Queenie|Rosie|AGENTS\.md|User-Agent|Id|Sheet1|(?:Browser|Emulation|Fetch|Input|Log|Page|Runtime|Target)\.\w+|Relationship|Target|Mozilla/.*|Zelk/.*|[\w+/]{60,}|
+    Webflow|Ace|Biscuit|Duke|Merlin|Queenie|Rosie|AGENTS\.md|User-Agent|Id|Sheet1|(?:Browser|Emulation|Fetch|Input|Log|Page|Runtime|Storage|Target)\.\w+|Relationship|Target|Mozilla/.*|Zelk/.*|[\w+/]{60,}|
     Invalid\ (?:last\ symbol|padding|symbol)|\{error\}|\{from\}:|Unsupported\ document\ type:\ \.|
     Zelk\ whiteboard\.\ .*)$}x;
 
@@ -38,9 +38,10 @@ sub texts_of_code {
             my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;
             $text =~ s/\\(["\\])/$1/g;
             next if $text !~ /^(?:[A-Z{]|\d+ [a-z])/ || $text !~ /[a-z]/ || $text =~ / $|^\{[^a-z]|[\\]/;
-            next if $compared || $text =~ /^(?:[A-Z][a-z0-9]*){2,}$|\{\}|\{:|^[A-Z]{4,} |^[A-Z_]+=|\^\{|`$/ || $text =~ $names;
+            next if $compared || $text =~ /^(?:[A-Z][a-z0-9]*){2,}$|\{\}|\{:|^(?!ASCII)[A-Z]{4,} |^[A-Z_]+=|\^\{|`$/ || $text =~ $names;
             $texts{$text} = $file;
         }
+        $texts{$1} = $file while $code =~ /\.placeholder\s*=\s*"([^"\\]* or [^"\\]*)"/g;
         while ($code =~ /\b(?:translate|words)\(\s*($literal(?:\s*$literal)*)/g) {
             my $parts = $1;
             my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;

@@ -34,6 +34,11 @@ bool has_words(const AgentCli& cli, std::string_view query) {
     return false;
 }
 
+std::string connected_words(const AgentCliStatus& status) {
+    if (status.models > 0) return translate("Connected · {n} models", {{"n", std::to_string(status.models)}});
+    return status.account.empty() ? translate("Connected") : translate("Connected") + " · " + status.account;
+}
+
 void sign_in(MainWindow& window, Cx& cx, const AgentCli& cli) {
     const std::string command(cli.login_command);
     if (auto opened = background::open_login_terminal(command); !opened)
@@ -113,7 +118,7 @@ void add_agent_cli_rows(MainWindow& window, Cx& cx, std::string_view query, std:
         const bool linked = kind && contains(providers, background::names_of(*kind).family,
                                              &background::ConfiguredProvider::id);
         const std::string login = "  ·  " + std::string(cli.login_command);
-        const std::string about = signed_in ? translate(status->second.text)
+        const std::string about = signed_in ? connected_words(status->second)
                                   : installed
                                       ? std::string(cli.login_command) + "  ·  " + translate("CLI ready")
                                       : translate(cli.description) + login;

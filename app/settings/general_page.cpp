@@ -201,7 +201,7 @@ Element general_page(MainWindow& window, Cx& cx) {
         .child(settings_section(
             "Features",
             rows_of(switch_row(window, cx, {"beta_crew", "crew"}, "beta-crew", apply_crew),
-                    switch_row(window, cx, {"beta_glide", "glide"}, "beta-glide", apply_glide)),
+                    switch_row(window, cx, {"beta_glide", "glide", "Beta"}, "beta-glide", apply_glide)),
             theme))
         .child(route_section(window, cx))
         .child(settings_section(

@@ -32,8 +32,8 @@ AgentCliStatus ask(const AgentCli& cli, const std::string& path, const Cancel& s
     const bool denies = told && told->root()["loggedIn"].boolean() == false;
     status.signed_in = !denies && !trim(answer->out).empty() && !said.contains("not logged in") &&
                        !said.contains("not signed in") && !said.contains("0 credentials");
-    status.text = "Signed in";
-    if (told && !(*told)["email"].text().empty()) status.text = one_line((*told)["email"].text(), 60);
+    for (std::string_view name : {"email", "subscriptionType"})
+        if (told && !(*told)[name].text().empty()) status.account = one_line((*told)[name].text(), 60);
     return status;
 }
 
@@ -47,8 +47,12 @@ void ask_agent_clis(AgentPrograms programs, const TellAgentCli& tell, const Canc
         const std::string path = programs.resolve_cli_path(cli.program);
         if (path.empty()) continue;
         tell(cli.program, {});
-        auto thread =
-            Thread::start("zelk-cli-status", [&, path] { tell(cli.program, ask(cli, path, stop)); });
+        auto thread = Thread::start("zelk-cli-status", [&, path, programs]() mutable {
+            AgentCliStatus status = ask(cli, path, stop);
+            if (status.signed_in && cli.program == names_of(CliKind::antigravity).program)
+                status.models = programs.models(CliKind::antigravity).size();
+            tell(cli.program, std::move(status));
+        });
         if (thread) threads.push_back(std::move(*thread));
     }
 }

@@ -20,7 +20,8 @@ std::span<const AgentCli> agent_clis();
 
 struct AgentCliStatus {
     bool signed_in = false;
-    std::string text;  // what people read of it
+    std::string account;  // its plan, or whose it is; empty: the program doesn't tell
+    size_t models = 0;    // that it listed
 };
 // Tells, on threads of its own, which programs are installed, and then what each says of itself: that takes
 // up to ten seconds. Returns when all have answered.

@@ -152,8 +152,10 @@ Result<void> save(const config::SettingsChange& change) {
     auto written = config::write_settings(change);
     if (written) return {};
     const std::string_view name = written.error().name, why = config::connection_error_text(name);
+    const std::string& key = written.error().text;  // whose value is to blame
     if (is_damaged_settings(written.error()))
-        return fail(name, config::user_settings_label() + " can't be read as settings.");
+        return fail(name, config::user_settings_label() + (key.empty() ? "" : " (" + key + ")") +
+                              " can't be read as settings.");
     return fail(name,
                 "The settings could not be saved: " + (why.empty() ? error_notice(name) : std::string(why)));
 }
