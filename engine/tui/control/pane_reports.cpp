@@ -71,7 +71,7 @@ void PaneReports::follow() {
         tell_next();
     }
     if (tab_ && main.was_used()) tell_tab();
-    if (!main.title().empty() && name_) name_->set(main.title());
+    if (name_ && !main.title().empty() && main.title() != named_) name_->set(named_ = main.title());
 }
 
 void PaneReports::tell_state() {

@@ -36,7 +36,7 @@ private:
     std::shared_ptr<Manager> manager_;  // null: there is none
     std::vector<Word> words_;           // in their order
     std::optional<std::pair<Manager::Work, std::string>> told_state_;
-    std::string told_session_, told_title_, told_tab_;
+    std::string told_session_, told_title_, told_tab_, named_;
     std::optional<terminal::korv::TabCommand> tab_;
     std::optional<terminal::korv::SessionName> name_;
     bool rule_kept_{};

@@ -764,6 +764,21 @@ void Screen::State::begin_taken() {
     TakenTerminal::set_coloured(!ours.empty());
 }
 
+// A description of our own: writes that don't wait must stay our matter, and not the shell's.
+static Result<Fd> open_anew(int terminal) {
+    constexpr int kHow = O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+    Fd opened(::open(fmt::format("/proc/self/fd/{}", terminal).c_str(), kHow));
+    if (opened) return opened;
+    const int why = errno;
+    // Behind `su` it belongs to who logged in. Its other name is open to all who have it.
+    opened.reset(::open("/dev/tty", kHow));
+    unsigned meant = 0, found = 0;
+    if (opened && ::ioctl(terminal, TIOCGDEV, &meant) == 0 && ::ioctl(opened.get(), TIOCGDEV, &found) == 0 &&
+        meant == found)
+        return opened;
+    return fail_errno(why);
+}
+
 Screen::Screen(std::unique_ptr<State> state) : state_(std::move(state)) {}
 
 Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
@@ -774,10 +789,7 @@ Result<std::unique_ptr<Screen>> Screen::open(int in, int out) {
     auto state = std::make_unique<State>();
     state->in = in;
     state->size = TRY(size_of(out));
-    // A description of our own: writes that don't wait must stay our matter, and not the shell's.
-    state->out.reset(
-        ::open(fmt::format("/proc/self/fd/{}", out).c_str(), O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
-    if (!state->out) return fail_errno(errno);
+    state->out = TRY(open_anew(out));
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return fail_errno(errno);
     state->events.reset(ends[0]);
