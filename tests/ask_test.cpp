@@ -97,6 +97,22 @@ TEST_F(Ask, SearchesTheWebWhereTheGatewayDoes) {
     EXPECT_TRUE(model.requests().back().results[0].contains("- [Cats](https://e.org/)"));
 }
 
+TEST_F(Ask, TheEnvironmentsProviderGoesBeforeTheSessions) {
+    auto path_of_last = [&] { return model.requests().back().http.target; };
+    model.add({.text = "one"});
+    (void)ask({"what is in this folder?"});
+    const std::string own = path_of_last();
+    model.add({.text = "two"});
+    const RunResult there =
+        zelk.run({"ask", "--resume", "last", "and there?"},
+                 {"ZELK_PROVIDER=gateway", "ZELK_GATEWAY_BASE_URL=" + model.url(), "SORVANE_API_KEY=any"});
+    EXPECT_EQ(there.out, "two") << there.err;
+    EXPECT_NE(path_of_last(), own);
+    model.add({.text = "three"});
+    EXPECT_EQ(ask({"--resume", "last", "and here?"}).out, "three");
+    EXPECT_EQ(path_of_last(), own) << "it was for one run";
+}
+
 TEST_F(Ask, AnEffortThatTheModelLacksIsNoRunAtAll) {
     zelk.home.write(".zelk/settings.json", "{}");
     const RunResult run = zelk.run({"ask", "--model", "tiny/model", "--effort", "max", "think"},

@@ -63,10 +63,19 @@ config::LaunchChoice launch_choice(const config::LoadedSettings& loaded, const c
 // What was asked for in this run, else what the session had, else the settings.
 Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settings& settings,
                       const config::RunOverrides& overrides, const std::optional<ModelChoice>& before,
-                      const ProfileRef& profile) {
+                      const ProfileRef& profile, Surface surface) {
     Choice choice;
     ModelChoice& now = choice.now;
-    if (before && !overrides.provider) {
+    // ZELK_PROVIDER goes before what a session had, for this run. Who drives the protocol chooses by that.
+    const bool elsewhere = before && !overrides.provider && settings.provider &&
+                           (surface == Surface::interactive || surface == Surface::ask) &&
+                           loaded.source_of("provider") == config::Source::environment &&
+                           !settings.provider->is_same_provider(before->provider);
+    if (elsewhere) {
+        now = *before;
+        now.provider = TRY(config::bind_provider(*settings.provider, settings.connections));
+        now.model = TRY(config::choose_model(settings, overrides.model.value_or("")));
+    } else if (before && !overrides.provider) {
         now = *before;
         now.provider = TRY(config::bind_provider(now.provider, settings.connections));
         if (overrides.model) now.model = *overrides.model;
@@ -94,8 +103,8 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
             choice.kept->model = launch.kept->model;
         else
             choice.kept = before;
-    } else if (!before && !settings.environment_model.empty()) {
-        choice.kept.reset();  // ZELK_MODEL is for one run
+    } else if (elsewhere || (!before && !settings.environment_model.empty())) {
+        choice.kept.reset();  // ZELK_MODEL is for one run, too
     }
     if (choice.kept == before) choice.kept.reset();
     // A profile chooses for as long as it's worked in.
@@ -237,7 +246,8 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
         if (request.surface == Surface::interactive && prepared.loaded.workspace != workspace)
             prepared.notes.push_back(moved_text(prepared.loaded.workspace, workspace));
     }
-    Choice choice = TRY(choose(*loaded, settings, request.overrides, prepared.loaded.model_choice, profile));
+    Choice choice = TRY(
+        choose(*loaded, settings, request.overrides, prepared.loaded.model_choice, profile, request.surface));
     session.route.model = choice.now;
     if (!choice.note.empty()) prepared.notes.push_back(std::move(choice.note));
     session.route.provider = providers::select_provider(session.route.model.provider, request.settings);

@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
 #include "engine/config/model_choice.h"
+#include "engine/providers/auth/credential_texts.h"
 
 namespace zelk::cli {
 namespace {
@@ -98,7 +99,8 @@ std::string failure_text(const Error& error) {
     if (error == "TerminalCutShadowLost")
         return "a busy terminal took part of a frame that zelk could not follow, so zelk stopped";
     if (!error.text.empty() && error != "Unexpected") return error_notice(error.text);  // may be a name
-    return error_notice(error.name);
+    const std::string text = providers::credential_error_text(error.name);
+    return text.empty() ? error_notice(error.name) : text;
 }
 
 int report_failure(const Error& error) {

@@ -20,6 +20,7 @@
 #include "engine/config/words.h"
 #include "engine/conversation/image.h"
 #include "engine/policy/remembered.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/sessions/list/hosts.h"
 #include "engine/tools/monitor/monitors.h"
 #include "engine/tools/shell/jobs.h"
@@ -117,6 +118,7 @@ void not_opened(Face& face, const Opening& opening, const Error& error) {
                                ? "This session is open in another zelk. Close it there first."
                                : config::missing_model_text(error.name);
         if (text.empty()) text = error.text;
+        if (text.empty()) text = providers::credential_error_text(error.name);
         if (text.empty())
             text = opening.wanted.forked ? "Unable to fork the session." : "Unable to resume this session.";
         say(face.agents.shown(), Tone::error, "session", text, error_notice(error.name));
