@@ -12,6 +12,7 @@
 #include "engine/agent/warming/cache_warmer.h"
 #include "engine/config/words.h"
 #include "engine/conversation/usage.h"
+#include "engine/providers/account/plan.h"
 #include "engine/providers/call_record.h"
 #include "engine/providers/errors.h"
 #include "engine/providers/wire/replay_state.h"
@@ -24,7 +25,6 @@ using providers::ModelReply;
 using Event = RuntimeEventKind;
 
 constexpr size_t kMostAnswer = 8 << 20;
-constexpr int64_t kCatalogueMs = 2000;
 
 bool broke_off(const ModelReply& reply) {
     using Failure = ModelReply::Failure;
@@ -59,16 +59,11 @@ std::unexpected<Error> bad_end(Event kind, std::string_view error, const std::st
 std::optional<std::string> NotesModel::other_model() {
     const ModelChoice& choice = turn_.session.route.model;
     if (choice.provider.kind != ProviderKind::gateway) return {};
-    auto is = [](std::string_view a) {
-        return [a](const providers::ModelInfo& model) { return equal_ignoring_case(model.id, a); };
-    };
-    auto models = turn_.model.provider->load_models(turn_.model.credential, turn_.cancel,
-                                                    Deadline::in_ms(kCatalogueMs));
-    if (models && std::ranges::any_of(*models, is(choice.model))) {
-        const std::string_view candidate =
-            lower_ascii(choice.model).starts_with("zai/") ? "deepseek/deepseek-v4.1-flash" : "zai/glm-5.3";
-        if (std::ranges::any_of(*models, is(candidate))) return std::string(candidate);
-    }
+    const std::string_view candidate =
+        lower_ascii(choice.model).starts_with("zai/") ? "deepseek/deepseek-v4.1-flash" : "zai/glm-5.3";
+    if (providers::plan_has_both(*turn_.model.provider, turn_.model.credential, choice.model, candidate,
+                                 turn_.cancel))
+        return std::string(candidate);
     return choice.model.starts_with("anthropic/") ? "openai/gpt-6-sol" : "anthropic/claude-sonnet-5";
 }
 

@@ -107,6 +107,19 @@ TEST_F(Vision, DescribesWhatTheModelCannotSee) {
         EXPECT_FALSE(test::text_of(message).contains("A dog")) << "it sees for itself";
 }
 
+TEST_F(Vision, StaysWithinThePlanThatPaysForTheModel) {
+    const test::TempEnvironment key("SORVANE_API_KEY", "any");
+    info = {.id = "zai/glm-5.3-flash", .vision = false, .in_plan = true};
+    session.route.model = {.provider = {}, .model = info.id};
+    session.settings = test::with_settings();
+    for (const bool covered : {true, false}) {
+        info.in_plan = covered;
+        run({look(R"({"image_ids":[1],"focus":"x"})"), {.text = seen({1})}, {.text = "Done."}}, {1});
+        ASSERT_EQ(requests.size(), 3u);
+        EXPECT_EQ(requests[1].model, covered ? "zai/glm-5.3-flash" : "google/gemini-2.5-flash");
+    }
+}
+
 TEST_F(Vision, LooksOnlyAtWhatThereIsAndMayBeRead) {
     folder.write("a.png", tiny_png());
     folder.write("b.txt", "no picture");

@@ -1,5 +1,6 @@
 #include "engine/providers/account/plan.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <map>
 #include <memory>
@@ -12,6 +13,7 @@
 #include "base/json/writer.h"
 #include "base/net/oauth.h"
 #include "base/sync/thread.h"
+#include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/config/settings.h"
@@ -200,6 +202,18 @@ PlanState find_out_plan(const ResolvedCredential& credential, const config::Sett
         (void)wait_until(lock, known->changed, deadline, cancel,
                          [&] { return !known->asking || known->state != PlanState::unknown; });
     return known->state;
+}
+
+bool plan_has_both(Provider& provider, const ResolvedCredential& credential, std::string_view model,
+                   std::string_view other, const Cancel& cancel) {
+    constexpr int64_t kCatalogueMs = 2000;
+    if (known_plan(credential) == PlanState::absent) return false;
+    const auto models = provider.load_models(credential, cancel, Deadline::in_ms(kCatalogueMs));
+    auto has = [&](std::string_view id) {
+        return std::ranges::any_of(
+            *models, [&](const ModelInfo& info) { return info.in_plan && equal_ignoring_case(info.id, id); });
+    };
+    return models && has(model) && has(other);
 }
 
 std::string plan_line(PlanState state) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "engine/providers/account/credits.h"
 #include "engine/providers/provider.h"
@@ -24,6 +25,11 @@ void note_plan_models(const ResolvedCredential& credential);
 // and who asks later finds the answer.
 PlanState find_out_plan(const ResolvedCredential& credential, const config::Settings& settings,
                         Deadline deadline, const Cancel& cancel);
+
+// Whether the plan pays for this model and for `other`, which then does what is to be done beside a
+// conversation with it. Waits two seconds at most for the list of models.
+bool plan_has_both(Provider& provider, const ResolvedCredential& credential, std::string_view model,
+                   std::string_view other, const Cancel& cancel);
 
 // What people read of it beside an account or a team; empty where there is nothing to say.
 std::string plan_line(PlanState state);
