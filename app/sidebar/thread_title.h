@@ -3,13 +3,13 @@
 #include <string>
 #include <string_view>
 
-#include "background/import/context_blocks.h"
 #include "background/titles/message_title.h"
+#include "engine/conversation/context_blocks.h"
 
 namespace zelk::app {
 
-using background::is_generic_title, background::is_placeholder_title, background::strip_context_blocks,
-    background::title_from_exchange, background::title_from_message;
+using background::is_generic_title, background::is_placeholder_title, background::title_from_exchange,
+    background::title_from_message, conversation::strip_context_blocks;
 
 // The title to show for a stored session: the one it has, else one made from its first messages. Remembered
 // until the session changes.

@@ -10,7 +10,6 @@
 #include <iterator>
 #include <set>
 
-#include "background/import/context_blocks.h"
 #include "background/titles/message_title.h"
 #include "base/contains.h"
 #include "base/files/file.h"
@@ -24,6 +23,7 @@
 #include "base/text/cut.h"
 #include "base/text/letters.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/context_blocks.h"
 
 namespace zelk::background {
 namespace {
@@ -169,7 +169,7 @@ private:
 // The title it has, where that says something; else one made of the first question.
 std::string title_of(std::string_view given, std::string_view question) {
     constexpr size_t kLongest = 72;
-    const std::string_view title = strip_context_blocks(given);
+    const std::string_view title = conversation::strip_context_blocks(given);
     if (title.size() >= 2 && title.size() <= kLongest && !title.starts_with('{')) return std::string(title);
     return title_from_message(question);
 }
@@ -202,7 +202,8 @@ public:
                     folder = payload["cwd"].text();
                 if (line["type"].text() != "response_item") return;
                 std::string text = content_text(payload["content"]);
-                if (payload["role"].text() == "user") text = std::string(strip_context_blocks(text));
+                if (payload["role"].text() == "user")
+                    text = std::string(conversation::strip_context_blocks(text));
                 say(pairs, payload["role"].text(), std::move(text));
             });
             give(file, {}, std::move(folder), pairs.take());

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "background/import/context_blocks.h"
 #include "background/titles/title_words.h"
 #include "base/contains.h"
 #include "base/text/ascii.h"
@@ -10,6 +9,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
+#include "engine/conversation/context_blocks.h"
 
 namespace zelk::background {
 namespace {
@@ -127,7 +127,7 @@ std::string title_from_message(std::string_view message) {
     Subjects subjects;
     std::string title;
     bool spoke = false;
-    for_each_meaningful_line(strip_context_blocks(message), [&](std::string_view line) {
+    for_each_meaningful_line(conversation::strip_context_blocks(message), [&](std::string_view line) {
         if (is_small_talk(line)) return true;
         subjects.collect(line);
         if (looks_like_url(line)) return true;

@@ -5,6 +5,8 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/context_blocks.h"
+#include "engine/providers/account/plan.h"
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
@@ -63,6 +65,13 @@ std::string_view author(UserContent::By by) {
 
 }  // namespace
 
+std::string_view title_source(std::string_view prompt) {
+    constexpr size_t kMostSource = 2048;
+    const std::string_view text = conversation::strip_context_blocks(prompt);
+    const bool bare_command = text.starts_with('/') && text.find_first_of(" \t\r\n") == text.npos;
+    return bare_command || !is_utf8(text) ? std::string_view() : utf8_prefix(text, kMostSource);
+}
+
 std::string clean_title(std::string_view answer) {
     constexpr std::string_view kMarks = " \t\r\n#*\"'`";
     answer = trim(answer);
@@ -82,15 +91,21 @@ std::string clean_title(std::string_view answer) {
 
 Result<std::string> suggest_title(providers::Provider& provider, const config::Settings& settings,
                                   const TitleRequest& request, const Cancel& cancel) {
+    const std::string_view source = request.latest ? request.text : title_source(request.text);
+    if (source.empty()) return fail("NoTitle");
     auto credential =
         TRY(providers::resolve_provider_credential(request.model.provider, settings, std::nullopt,
                                                    providers::RefreshPolicy::if_needed, nullptr, cancel));
     if (!credential) return fail("MissingCredentials");
-    const std::string& small = provider.identity().title_model;
-    providers::ModelRequest question{.model = small.empty() ? request.model.model : small};
+    constexpr std::string_view kOfPlan = "zai/glm-5.3-flash";
+    const std::string &own = request.model.model, &small = provider.identity().title_model;
+    providers::ModelRequest question{.model = small.empty() ? own : small};
+    if (request.model.provider.kind == ProviderKind::gateway &&
+        providers::plan_has_both(provider, *credential, own, kOfPlan, cancel))
+        question.model = kOfPlan;
     question.system.push_back({.text = std::string(request.latest ? kFromLatest : kFromFirst)});
     UserMessage message;
-    message.content.text = request.text;
+    message.content.text = source;
     question.messages.emplace_back(std::move(message));
     question.purpose = providers::ModelRequest::Purpose::title;
     question.max_output_tokens = 128;

@@ -21,6 +21,10 @@ struct TitleRequest {
 Result<std::string> suggest_title(providers::Provider& provider, const config::Settings& settings,
                                   const TitleRequest& request, const Cancel& cancel);
 
+// What of a first prompt names its wish: without the blocks that editors put before it, and no more than a
+// model needs. Empty: nothing does.
+std::string_view title_source(std::string_view prompt);
+
 // What a model's answer says as one plain line; empty when it says nothing.
 std::string clean_title(std::string_view answer);
 

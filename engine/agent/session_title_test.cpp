@@ -17,6 +17,21 @@ TEST(SessionTitle, IsOnePlainLineOfTheAnswer) {
         EXPECT_EQ(clean_title(c.answer), c.title) << c.answer;
 }
 
+TEST(SessionTitle, NamesWhatThePersonWants) {
+    struct Case {
+        std::string prompt, source;
+    };
+    for (const Case& c : std::vector<Case>{
+             {"<environment_context>\n<cwd>/a</cwd>\n</environment_context>\n<ide_opened_file x=\"1\">b"
+              "</ide_opened_file>\nFix it ",
+              "Fix it"},
+             {"<user_instructions>a</user_instructions>", ""},
+             {" /help\n", ""},
+             {"/review the parser", "/review the parser"},
+             {std::string(2047, 'a') + "é", std::string(2047, 'a')}})
+        EXPECT_EQ(title_source(c.prompt), c.source) << c.prompt;
+}
+
 TEST(SessionTitle, ThatAPersonTypesIsOneLineWithoutItsQuotes) {
     struct Case {
         std::string typed, title;  // or the error

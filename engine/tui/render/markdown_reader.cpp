@@ -137,7 +137,9 @@ bool MarkdownReader::code_line(std::string_view line) {
 bool MarkdownReader::footnote_line(std::string_view line) {
     if (in_footnote_) {
         if (line.starts_with('\t') || line.starts_with("  ")) {
-            if (keeps_footnote_) footnotes_.back().text.append(" ").append(skip_blanks(line));
+            // Of a note's further lines a blank comes first: its number begins another one.
+            if (keeps_footnote_)
+                footnotes_.back().text.append("\n ").append(line.substr(line[0] == '\t' ? 1 : 2));
             return true;
         }
         in_footnote_ = false;

@@ -132,9 +132,10 @@ private:
 };
 
 void footnote_rows(const MarkdownBlock& block, int columns, const Theme& theme, std::vector<Line>& rows) {
+    std::string label;
     for (std::string_view line : split(block.text, '\n')) {
         const size_t blank = line.find(' ');
-        const std::string label = "[" + std::string(line.substr(0, blank)) + "] ";
+        label = blank ? "[" + std::string(line.substr(0, blank)) + "] " : std::string(label.size(), ' ');
         wrap(inline_markdown(line.substr(blank + 1), theme, {.footnotes = block.footnotes.get()}),
              {.columns = columns,
               .first = {{label, quiet(theme.dim), {}}},

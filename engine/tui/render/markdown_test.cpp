@@ -103,6 +103,7 @@ TEST(MarkdownRows, ProseGivesWayToValues) {
 
 TEST(MarkdownRows, LongLinesHangBelowTheirText) {
     EXPECT_EQ(rows("> - one two three\n", 14), "  │ • one two\n  │   three\n");
+    EXPECT_EQ(rows("a[^x]\n\n[^x]: one\n  two\n", 14), "  a[1]\n  [1] one\n      two\n");
     EXPECT_EQ(rows("日本語の文章です。", 12), "  日本語の文\n  章です。\n");
     EXPECT_EQ(rows("```\n  indented_code_line\n```\n", 14),
               "  ────────────\n    indented_c\n    ode_line\n  ────────────\n");

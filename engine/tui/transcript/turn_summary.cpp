@@ -27,7 +27,8 @@ std::string work_of(std::span<const ToolCard* const> calls) {
         const CallKind kind = card->subject.kind;
         if (kind == CallKind::read && card->file) read.insert(card->file->path);
         if (kind == CallKind::change && card->file && !card->failed()) changed.insert(card->file->path);
-        commands += kind == CallKind::command;
+        const bool ran = !card->failed() || (card->result && card->result->process);
+        commands += kind == CallKind::command && ran;
         subagents += kind == CallKind::subagent;
         if (!card->result || !card->result->file) continue;
         additions += card->result->file->additions;

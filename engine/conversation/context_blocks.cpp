@@ -1,11 +1,11 @@
-#include "background/import/context_blocks.h"
+#include "engine/conversation/context_blocks.h"
 
 #include <algorithm>
 #include <string>
 
 #include "base/text/cut.h"
 
-namespace zelk::background {
+namespace zelk::conversation {
 namespace {
 
 constexpr std::string_view kBlocks[] = {"environment_context", "environmentcontext", "pasted_content",
@@ -32,4 +32,4 @@ std::string_view strip_context_blocks(std::string_view text) {
     return text;
 }
 
-}  // namespace zelk::background
+}  // namespace zelk::conversation
