@@ -27,6 +27,8 @@ constexpr auto kNames =
                             {TestSwitch::provider_accounts, "ZELK_TEST_PROVIDER_ACCOUNTS_URL"},
                             {TestSwitch::media_services, "ZELK_TEST_MEDIA_SERVICES_URL"},
                             {TestSwitch::slack_origin, "ZELK_TEST_SLACK_ORIGIN"},
+                            {TestSwitch::mcp_idle_ms, "ZELK_TEST_MCP_IDLE_MS"},
+                            {TestSwitch::mcp_owner_build, "ZELK_TEST_MCP_OWNER_BUILD"},
                             {TestSwitch::telegram_origin, "ZELK_TEST_TELEGRAM_ORIGIN"},
                             {TestSwitch::market_origin, "ZELK_TEST_MARKET_ORIGIN"},
                             {TestSwitch::chatgpt_origin, "ZELK_TEST_CHATGPT_ORIGIN"},

@@ -27,6 +27,8 @@ enum class TestSwitch {
     provider_accounts,  // below this address are OpenRouter, Kimi, GitHub and MiMo
     media_services,     // below this address are OpenAI, xAI, OpenRouter and Wikimedia Commons
     slack_origin,
+    mcp_idle_ms,      // after which an MCP server that nobody uses is stopped
+    mcp_owner_build,  // in place of this build's name: engines with the same one share their servers
     telegram_origin,
     market_origin,   // below this address are the catalogues of extensions
     chatgpt_origin,  // where plans tell what is used of them

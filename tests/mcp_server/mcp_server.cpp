@@ -280,6 +280,10 @@ void McpHttpServer::serve(const http::ServerRequest& request, http::Responder& r
         now = session;
     }
     if (request.method == "DELETE") {
+        {
+            std::lock_guard lock(mutex);
+            if (request.header("Mcp-Session-Id") == now) ++ended_sessions;
+        }
         responder.reply(200, {}, "");
         return;
     }
@@ -327,7 +331,8 @@ void McpHttpServer::serve(const http::ServerRequest& request, http::Responder& r
     std::mutex writing;
     server.handle(request.body, [&](const std::string& text) {
         std::lock_guard lock(writing);
-        responder.write("data: " + text + "\n\n");
+        // The last line of some servers' streams is the event's own.
+        responder.write("data: " + text + (method == "tools/call" ? "\n\n" : "\n"));
     });
     if ((*message)["params"]["name"].text() == "never")
         while (responder.wait(10s)) {}

@@ -57,7 +57,7 @@ public:
     McpServer server;
     std::mutex mutex;
     std::string session;  // as it is now: set another one, and everybody is forgotten
-    int sessions = 0, listeners = 0, posts = 0;
+    int sessions = 0, ended_sessions = 0, listeners = 0, posts = 0;
     std::map<std::string, std::string>
         unfinished;  // answers whose stream broke, by the id of the event before
 

@@ -131,8 +131,10 @@ Result<int> run_login(const Context& context, const std::string& name, bool open
     if (tools && tools->needs_sign_in) {
         constexpr std::string_view kSaved = " refused the saved login";
         std::string why = tools->why;
-        if (const size_t at = why.rfind(kSaved); at != why.npos)
+        if (const size_t at = why.rfind(kSaved); at != why.npos) {
             why.replace(at, kSaved.size(), " refused the new login");
+            forget_refused_sign_in(sign_in_key(entry->launch));
+        }
         return refuse(fmt::format("Couldn't sign in to {}: {}.", shown_name, in_short(why, kShownWhyBytes)));
     }
     const bool checked = tools && tools->list;

@@ -52,12 +52,6 @@ void write_or_null(json::Writer& out, std::string_view key, std::string_view tex
         out.member(key, text);
 }
 
-std::string error_text(const ServerState& server) {
-    const bool down =
-        server.status.phase == ServerPhase::retrying || server.status.phase == ServerPhase::failed;
-    return down ? describe_failure(server.status) : std::string();
-}
-
 void write_server(json::Writer& out, const ServerState& server, const Context& context) {
     const ServerEntry& entry = server.entry;
     const ServerStatus& status = server.status;
@@ -71,7 +65,7 @@ void write_server(json::Writer& out, const ServerState& server, const Context& c
     out.member("transport", transport_text(entry.transport)).member("status", status_word(server));
     const bool saved = status.signed_in && !status.needs_sign_in && status.phase == ServerPhase::idle;
     write_or_null(out, "login", saved ? "saved" : "");
-    write_or_null(out, "error", error_text(server));
+    write_or_null(out, "error", describe_error(status));
     write_or_null(out, "tools_error", status.list_failure);
     const LeftOut left = status.tools ? left_out(*status.tools) : LeftOut{};
     out.key("tools_left_out");
@@ -228,7 +222,7 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
         line("transport", transport_text(entry->transport));
         line(remote ? "url" : "command", shown(entry->target));
         line("source", source_text(*entry));
-        line("error", shown(error_text(server)));
+        line("error", shown(describe_error(status)));
         if (status.needs_sign_in) line("next", fmt::format("{} login {}", context.prefix(), name));
         if (entry->held == Held::waiting_for_approval)
             line("next", fmt::format("{} approve {}", context.prefix(), name));

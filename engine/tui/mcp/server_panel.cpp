@@ -327,7 +327,7 @@ private:
         add("status", status_phrase(server));
         if (status.tools) add("left out", left_out_phrase(*status.tools));
         add("protocol", status.version);
-        if (!status.needs_sign_in) add("error", describe_failure(status));
+        add("error", describe_error(status));
         if (desk_.signing_in() == entry.name) add_sign_in(columns, theme, rows);
         rows.emplace_back();
     }

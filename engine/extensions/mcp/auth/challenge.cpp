@@ -77,7 +77,7 @@ std::string challenges_of(const http::Headers& headers) {
     return all;
 }
 
-std::string describe_refused_login(std::string_view server, const BearerChallenge& challenge) {
+std::string describe_refused_login(std::string_view server, const BearerChallenge& challenge, int64_t at_ms) {
     std::string quoted;
     for (char c : challenge.description) {
         if (c == '"' || c == '\\') quoted += '\\';
@@ -88,19 +88,21 @@ std::string describe_refused_login(std::string_view server, const BearerChalleng
         if (!why.empty()) why += ": ";
         why += '"' + cut_printable(collapse_white_space(quoted), kMostDescriptionBytes) + '"';
     }
-    return fmt::format("{} refused the saved login{}",
+    return fmt::format("{} refused the saved login{}{}",
                        cut_printable(collapse_white_space(server), kMostNameShown),
-                       why.empty() ? "" : " (" + why + ")");
+                       why.empty() ? "" : " (" + why + ")", moment(at_ms));
 }
 
 std::string describe_wanted_access(std::string_view server) {
     return cut_printable(collapse_white_space(server), kMostNameShown) + " asks for more access";
 }
 
-std::string describe_refused_renewal(std::string_view code, int64_t at_ms) {
+std::string describe_refused_renewal(std::string_view code, int status, int64_t at_ms) {
+    std::string why = status && status != 400 ? fmt::format("HTTP {}", status) : "";
     code = error_code(code);
+    if (!code.empty()) why.append(why.empty() ? "" : ", ").append(code);
     return "The sign-in server refused to renew the saved login" +
-           (code.empty() ? std::string() : fmt::format(" ({})", code)) + moment(at_ms);
+           (why.empty() ? std::string() : " (" + why + ")") + moment(at_ms);
 }
 
 }  // namespace zelk::extensions::mcp

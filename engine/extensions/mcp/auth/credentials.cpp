@@ -14,6 +14,8 @@
 #include "base/net/oauth_endpoint.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/auth/endpoint.h"
 
@@ -165,6 +167,7 @@ Result<void> write_entry(Store& store, const SignInKey& key, const SavedSignIn& 
     if (!key.workspace.empty()) out.member("workspace", key.workspace);
     if (!key.mod.empty()) out.member("mod_name", key.mod);
     out.member("credential", record_text(saved).reveal()).end_object();
+    if (store.entries.root()["version"].integer() != 2) TRY(store.entries.set({"version"}, "2"));
     const size_t at = find(store.entries, key).value_or(store.entries.root()["servers"].size());
     auto set = store.entries.set({"servers", at}, entry);
     wipe(entry);
@@ -176,6 +179,9 @@ Result<void> write_entry(Store& store, const SignInKey& key, const SavedSignIn& 
 
 constexpr std::string_view kLostFile = "dropped-v1.json";
 constexpr size_t kMostLostBytes = 65'536, kMostLost = 64, kMostLostCodeBytes = 64;
+constexpr auto kLostKinds =
+    enum_words<LostSignIn::Kind>({{LostSignIn::Kind::login_refused, "login_refused"},
+                                  {LostSignIn::Kind::renewal_refused, "refresh_refused"}});
 
 std::string identity_of(const SignInKey& key) {
     return key.name + '\0' + key.url + '\0' + key.workspace + '\0' +
@@ -202,9 +208,9 @@ void change_lost(const Folder& folder, const SignInKey& key, const std::optional
     out.begin_object().member("version", 1).key("dropped").begin_array();
     for (const std::string_view record : kept) out.raw(record);
     if (what) {
-        out.begin_object().member("key", digest).member("kind", "refresh_refused");
-        write_optional(out, "code", what->code);
-        out.member("status", 400).member("at_ms", what->at_ms).end_object();
+        out.begin_object().member("key", digest).member("kind", kLostKinds[what->kind]);
+        write_optional(out, "code", utf8_prefix(what->code, kMostLostCodeBytes));
+        out.member("status", what->status).member("at_ms", what->at_ms).end_object();
     }
     out.end_array().end_object();
     if (auto written = replace_file(folder, kLostFile, changed); !written)
@@ -223,8 +229,21 @@ std::optional<LostSignIn> lost_sign_in(const SignInKey& key) {
     const std::string digest = sha256_hex(identity_of(key));
     for (json::Value record : (*document)["dropped"].items())
         if (record["key"].text() == digest)
-            return LostSignIn{std::string(record["code"].text()), record["at_ms"].integer().value_or(0)};
+            return LostSignIn{
+                .kind = kLostKinds.find(record["kind"].text()).value_or(LostSignIn::Kind::renewal_refused),
+                .code = std::string(record["code"].text()),
+                .status = static_cast<int>(record["status"].integer().value_or(0)),
+                .at_ms = record["at_ms"].integer().value_or(0)};
     return std::nullopt;
+}
+
+void forget_refused_sign_in(const SignInKey& key) {
+    const auto removed = remove_sign_in(key);
+    const auto store = removed && *removed ? Store::open() : fail("NotSignedIn");
+    if (!store) return trace("mcp", "a refused login stays: {}", store.error().name);
+    change_lost(
+        store->folder, key,
+        LostSignIn{.kind = LostSignIn::Kind::login_refused, .code = {}, .status = 401, .at_ms = wall_ms()});
 }
 
 Result<void> save_sign_in(const SignInKey& key, const SavedSignIn& saved) {
@@ -293,7 +312,11 @@ Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access
         if (!ended) return std::unexpected(error);
         if (TRY(remove_sign_in(key, &old_access))) {
             const Store store = TRY(Store::open());
-            change_lost(store.folder, key, LostSignIn{error.text.substr(0, kMostLostCodeBytes), wall_ms()});
+            change_lost(store.folder, key,
+                        LostSignIn{.kind = LostSignIn::Kind::renewal_refused,
+                                   .code = error.text,
+                                   .status = response.status,
+                                   .at_ms = wall_ms()});
         }
         return fail("CredentialRefreshRejected", error.text);
     }
@@ -305,11 +328,12 @@ Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access
     return *std::move(saved);
 }
 
-std::string words_for_store_error(std::string_view error) {
+namespace {
+
+std::string words_for_store(std::string_view error, std::string_view verb, std::string_view done) {
     static constexpr std::pair<std::string_view, std::string_view> kReasons[] = {
         {"DiskQuota", "the disk is full"},
         {"NoSpaceLeft", "the disk is full"},
-        {"AccessDenied", "zelk isn't allowed to write it"},
         {"ReadOnlyFileSystem", "its disk is read-only"},
         {"DurablePathUnsafe", "it isn't a plain file"},
         {"PrivateStatePermissionsUnsupported",
@@ -318,11 +342,23 @@ std::string words_for_store_error(std::string_view error) {
         {"StreamTooLong", "a newer zelk saved it, or it's damaged"},
         {"CredentialStoreUnreadable", "a newer zelk saved it, or it's damaged"},
     };
-    std::string_view reason = error;
+    std::string reason(error);
+    if (error == "AccessDenied") reason = fmt::format("zelk isn't allowed to {} it", verb);
     for (auto [name, words] : kReasons)
         if (name == error) reason = words;
-    return fmt::format("{}/mcp-credentials/credentials-v3.json couldn't be written: {}", state_folder_label(),
+    return fmt::format("{}/mcp-credentials/credentials-v3.json couldn't be {}: {}", state_folder_label(), done,
                        reason);
+}
+
+}  // namespace
+
+std::string words_for_store_error(std::string_view error) {
+    return words_for_store(error, "write", "written");
+}
+
+std::string words_for_unread_store(const Error& error) {
+    const bool says_why = error == "CredentialStoreUnreadable" && !error.text.empty();
+    return words_for_store(says_why ? std::string_view(error.text) : error.name, "read", "read");
 }
 
 }  // namespace zelk::extensions::mcp

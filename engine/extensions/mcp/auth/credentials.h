@@ -43,10 +43,14 @@ Result<bool> remove_sign_in(const SignInKey& key, const Secret* access = nullptr
 
 // Why a login that was saved is no longer there: its server ended it.
 struct LostSignIn {
-    std::string code;  // that the sign-in server gave
+    enum class Kind : uint8_t { login_refused, renewal_refused } kind{};  // by the server; by who signs in
+    std::string code;                                                     // that came with it
+    int status{};                                                         // HTTP's
     int64_t at_ms{};
 };
 std::optional<LostSignIn> lost_sign_in(const SignInKey& key);
+// The server doesn't take the login that was just made.
+void forget_refused_sign_in(const SignInKey& key);
 
 // Asks the sign-in server for a newer token, once for all processes: whoever comes second takes what the
 // first one got. CredentialRefreshRejected: it has ended the sign-in, which is gone here too; NotSignedIn.
@@ -60,7 +64,8 @@ struct UnsavedSignIn {
 Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access,
                                   std::optional<UnsavedSignIn>& unsaved, const Cancel& cancel);
 
-// Why the saved sign-ins couldn't be written, for the end of a sentence.
+// Why the saved sign-ins couldn't be written, or read, for the end of a sentence.
 std::string words_for_store_error(std::string_view error);
+std::string words_for_unread_store(const Error& error);
 
 }  // namespace zelk::extensions::mcp

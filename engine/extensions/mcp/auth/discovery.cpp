@@ -7,6 +7,7 @@
 #include "base/net/redirect.h"
 #include "base/net/url.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "engine/extensions/mcp/auth/challenge.h"
 #include "engine/extensions/mcp/auth/endpoint.h"
 
@@ -19,6 +20,8 @@ constexpr std::string_view kNotFound = "zelk couldn't find how to sign in to it"
                            kNotRegistered =
                                "it didn't register zelk as a client; set oauth.client_id for it in mcp.json";
 
+constexpr size_t kMostTypeBytes = 300;
+
 std::unexpected<Error> give_up(std::string_view why) { return fail("SignInFailed", std::string(why)); }
 
 std::string origin_of(const Url& url) { return url.scheme + "://" + url.authority(); }
@@ -27,6 +30,11 @@ std::string path_of(const Url& url) { return without_slashes(url.target.substr(0
 
 bool contains(const std::vector<std::string>& all, std::string_view one) {
     return std::ranges::find(all, one) != all.end();
+}
+
+std::string not_json(const http::Response& response) {
+    const std::string type = cut_printable(response.header("Content-Type"), kMostTypeBytes);
+    return "its sign-in metadata isn't JSON" + (type.empty() ? "" : " (" + type + ")");
 }
 
 class Search {
@@ -78,13 +86,13 @@ private:
             places.push_back(url->text());
         if (!own.empty()) places.push_back(base + own);
         places.push_back(base);
-        std::string_view why = kNotFound;
+        std::string why(kNotFound);
         for (const std::string& address : places) {
             auto response = get(address);
             if (cancel_.requested()) return fail("Cancelled");
             if (!response) continue;
             auto document = json::Document::parse(response->body);
-            if (!document) why = "its sign-in metadata isn't JSON";
+            if (!document) why = not_json(*response);
             if (!document) continue;
             const json::Value resource = (*document)["resource"];
             auto url = Url::parse(resource.text());
@@ -113,7 +121,7 @@ private:
         std::vector<std::string> places{origin + "/.well-known/oauth-authorization-server" + path,
                                         origin + "/.well-known/openid-configuration" + path};
         if (!path.empty()) places.push_back(origin + path + "/.well-known/openid-configuration");
-        std::string_view why = kNotFound;
+        std::string why(kNotFound);
         for (const std::string& address : places) {
             auto found = read_issuer(address, issuer);
             if (cancel_.requested()) return fail("Cancelled");
@@ -121,6 +129,7 @@ private:
                 place_.issuer = *std::move(found);
                 return {};
             }
+            if (found.error() == "NotJson") why = found.error().text;
             if (found.error() == "InsecureEndpoint") why = "its sign-in server uses plain HTTP, not HTTPS";
             if (found.error() == "InternalEndpoint" || found.error() == "AddressRefused")
                 why = "its sign-in server points at an internal address zelk won't contact";
@@ -130,6 +139,7 @@ private:
 
     Result<oauth::Metadata> read_issuer(const std::string& address, const std::string& issuer) {
         const http::Response response = TRY(get(address));
+        if (!json::Document::parse(response.body)) return fail("NotJson", not_json(response));
         oauth::Metadata found = TRY(oauth::read_metadata(response, issuer));
         if (!contains(found.challenge_methods, "S256") || found.token.empty()) return fail("NoPkce");
         for (const std::string* endpoint : {&found.token, &found.registration, &found.revocation})

@@ -16,17 +16,31 @@ HttpLink::Token token_of(const SavedSignIn& login) {
     return token;
 }
 
+HttpLink::Token lost_token(const std::string& server, const LostSignIn& lost) {
+    HttpLink::Token none;
+    const bool login = lost.kind == LostSignIn::Kind::login_refused;
+    BearerChallenge said;
+    said.error = lost.code;
+    none.problem = login ? LoginProblem::login_refused : LoginProblem::renewal_refused;
+    none.lost = login ? describe_refused_login(server, said, lost.at_ms)
+                      : describe_refused_renewal(lost.code, lost.status, lost.at_ms);
+    return none;
+}
+
 }  // namespace
 
 Registry::SignIns Renewals::hooks() {
     return {.saved =
                 [](const Launch& launch) {
                     auto login = load_sign_in(sign_in_key(launch));
-                    if (!login) trace("mcp", "no saved login for {}: {}", launch.name, login.error().name);
                     if (login && *login) return token_of(**login);
                     HttpLink::Token none;
-                    if (const auto lost = lost_sign_in(sign_in_key(launch)))
-                        none.lost = describe_refused_renewal(lost->code, lost->at_ms);
+                    if (!login) {
+                        trace("mcp", "no saved login for {}: {}", launch.name, login.error().name);
+                        none.unread = words_for_unread_store(login.error());
+                    } else if (const auto lost = lost_sign_in(sign_in_key(launch))) {
+                        none = lost_token(launch.name, *lost);
+                    }
                     return none;
                 },
             .refresh = [this](const Launch& launch, const Secret& old) { renew(launch, old); },
@@ -53,8 +67,10 @@ void Renewals::renew(const Launch& launch, const Secret& old) {
         } else {
             trace("mcp", "the login for {} wasn't renewed: {}", launch.name, login.error().name);
             how = TokenGate::Refresh::failed;
-            if (login.error() == "CredentialRefreshRejected")
-                why = describe_refused_renewal(login.error().text);
+            if (login.error() == "CredentialRefreshRejected") {
+                LostSignIn lost = lost_sign_in(sign_in_key(launch)).value_or(LostSignIn{});
+                why = describe_refused_renewal(login.error().text, lost.status);
+            }
             if (!why.empty() || login.error() == "NotSignedIn") how = TokenGate::Refresh::refused;
         }
         with_registry_(

@@ -22,11 +22,13 @@ namespace {
 using Stage = SignIn::State::Stage;
 
 constexpr int64_t kSignInMs = 300'000;
-constexpr size_t kMostWhyBytes = 240;
+constexpr size_t kMostDetailBytes = 300;
 constexpr std::string_view kCallbackPath = "/callback", kBlank = " \t\r\n.";
 
-std::string shown_why(std::string_view text, size_t most = kMostWhyBytes) {
-    return cut_printable(collapse_white_space(text), most);
+// "it didn't accept the sign-in (invalid_grant: Code expired)"
+std::string with_detail(std::string_view why, std::string_view detail) {
+    const std::string shown = cut_printable(collapse_white_space(trim(detail, kBlank)), kMostDetailBytes);
+    return shown.empty() ? std::string(why) : fmt::format("{} ({})", why, shown);
 }
 
 std::string words_for_refusal(const http::Response& response) {
@@ -35,8 +37,7 @@ std::string words_for_refusal(const http::Response& response) {
     if (object) {
         const std::string_view code = trim((*body)["error"].text()),
                                about = trim((*body)["error_description"].text(), kBlank);
-        if (!code.empty())
-            return shown_why(about.empty() ? std::string(code) : fmt::format("{}: {}", code, about));
+        if (!code.empty()) return about.empty() ? std::string(code) : fmt::format("{}: {}", code, about);
     }
     if (response.status != 200) return fmt::format("its token endpoint answered HTTP {}", response.status);
     if (!object) return "its token endpoint's answer isn't a JSON object";
@@ -115,6 +116,8 @@ struct SignIn::Work {
         auto call = oauth::wait_for_browser(
             listener, {}, [&](std::string_view target) { return is_result(target); },
             Deadline::in_ms(kSignInMs), woken);
+        if (!call && call.error() == "Timeout")
+            return fail("SignInFailed", "the browser didn't come back within 5 minutes");
         if (cancel.requested() || (!call && call.error() != "Cancelled")) return fail("Cancelled");
         std::string target = call ? call->target : std::string();
         if (!call) {
@@ -163,8 +166,7 @@ struct SignIn::Work {
         const Secret code = Secret::take(query_of(target, "code"));
         if (code.empty() || !error.empty()) {
             const std::string about(trim(query_of(target, "error_description"), kBlank));
-            const std::string& why = about.empty() ? error : about;
-            return refused(why.empty() ? "the sign-in page returned an error" : shown_why(why));
+            return refused(with_detail("the sign-in page returned an error", about.empty() ? error : about));
         }
         at = "redemption";
         const oauth::Field fields[] = {{"grant_type", "authorization_code"},
@@ -175,12 +177,13 @@ struct SignIn::Work {
         const Secret form = oauth::form(fields, client);
         auto response = ask_endpoint(
             launch.url, oauth::form_request(TRY(Url::parse(place.issuer.token)), form, client), cancel);
-        if (!response) return refused("its token endpoint couldn't be reached");
+        constexpr std::string_view kNotAccepted = "it didn't accept the sign-in";
+        if (!response) return refused(with_detail(kNotAccepted, "its token endpoint couldn't be reached"));
         auto answer = oauth::read_answer(*response);
         auto tokens = answer ? oauth::read_tokens(*answer) : std::unexpected(std::move(answer).error());
         const std::string why = tokens ? std::string() : words_for_refusal(*response);
         wipe(response->body);
-        if (!tokens) return refused("it didn't accept the sign-in: " + why);
+        if (!tokens) return refused(with_detail(kNotAccepted, why));
 
         SavedSignIn login{.access = {},
                           .refresh = {},

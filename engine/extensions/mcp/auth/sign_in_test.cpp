@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <sys/stat.h>
 
+#include "base/files/file.h"
 #include "base/files/home.h"
 #include "engine/extensions/mcp/auth/challenge.h"
 #include "engine/extensions/mcp/auth/sign_out.h"
@@ -89,6 +90,25 @@ TEST_F(McpSignIn, ARenewedLoginThatCannotBeSavedIsStillUsed) {
     EXPECT_FALSE(load_sign_in(sign_in_key(launch)).value()->access == first);
 }
 
+TEST_F(McpSignIn, WhyThereIsNoLoginIsKnownLater) {
+    const Launch launch = entries().front().launch;
+    auto sign_in = SignIn::start(launch).value();
+    test::browse(wait(*sign_in, Stage::waiting).address);
+    ASSERT_EQ(wait(*sign_in, Stage::signed_in).stage, Stage::signed_in);
+    forget_refused_sign_in(sign_in_key(launch));
+    const Servers::Tools refused = tools(*Servers::start(entries(), {}).value());
+    EXPECT_TRUE(refused.needs_sign_in);
+    EXPECT_TRUE(refused.why.starts_with("docs refused the saved login on ")) << refused.why;
+
+    const Folder store = Folder::open(state_path("mcp-credentials")).value();
+    ASSERT_TRUE(replace_file(store, "credentials-v3.json", R"({"version":3})"));
+    const Servers::Tools damaged = tools(*Servers::start(entries(), {}).value());
+    EXPECT_FALSE(damaged.needs_sign_in);
+    EXPECT_EQ(damaged.why,
+              state_folder_label() +
+                  "/mcp-credentials/credentials-v3.json couldn't be read: a newer zelk saved it, or it's damaged");
+}
+
 TEST_F(McpSignIn, AnAddressFromAnotherMachineCounts) {
     auto sign_in = SignIn::start(entries().front().launch).value();
     const SignIn::State waiting = wait(*sign_in, Stage::waiting);
@@ -101,12 +121,12 @@ TEST_F(McpSignIn, AnAddressFromAnotherMachineCounts) {
 TEST_F(McpSignIn, SaysWhyItFailed) {
     auto refused = SignIn::start(entries().front().launch).value();
     test::browse(wait(*refused, Stage::waiting).address, "nobody");
-    EXPECT_EQ(wait(*refused, Stage::signed_in).why, "access_denied");
+    EXPECT_EQ(wait(*refused, Stage::signed_in).why, "the sign-in page returned an error (access_denied)");
 
     home.people.misbehave("mcp.token", "busy");
     auto busy = SignIn::start(entries().front().launch).value();
     test::browse(wait(*busy, Stage::waiting).address);
-    EXPECT_EQ(wait(*busy, Stage::signed_in).why, "it didn't accept the sign-in: temporarily_unavailable");
+    EXPECT_EQ(wait(*busy, Stage::signed_in).why, "it didn't accept the sign-in (temporarily_unavailable)");
 
     home.people.misbehave("mcp.registration", "busy");
     EXPECT_EQ(wait(*SignIn::start(entries().front().launch).value(), Stage::waiting).why,

@@ -52,6 +52,8 @@ public:
     ExchangeEnd end(const std::expected<http::Response, http::Failure>& response) {
         ExchangeEnd end{.status = status_,
                         .error = response ? std::string_view() : response.error().error.name};
+        // An event that only the end of its line closed is whole as well.
+        if (response && is_stream_ && !answered_ && !too_large_) (void)data("\r");
         if (wants_sign_in()) {
             end.kind = EndKind::sign_in;
             end.challenge = challenge_;
@@ -78,7 +80,10 @@ public:
     }
 
 private:
-    bool wants_sign_in() const { return status_ == 401 || (status_ == 403 && !challenge_.empty()); }
+    // Who is let in but may not do that needs no new login, unless one would allow more.
+    bool wants_sign_in() const {
+        return status_ == 401 || (status_ == 403 && read_challenge(challenge_).wants_more_access());
+    }
 
     void take(std::string text) {
         const size_t bytes = text.size();
@@ -112,6 +117,7 @@ ExchangeEnd run_exchange(const ExchangeRequest& request, const ExchangeHooks& ho
     // How long an answer may take is for those who wait for it: a tool may think for minutes, and a stream of
     // what comes unasked is silent for hours.
     http.limits.first_byte = http.limits.stall = std::chrono::milliseconds(0);
+    http.limits.total = request.until;
     Answer answer(request, hooks);
     const http::BodySink sink{.head = [&](const http::Response& response) { return answer.head(response); },
                               .data = [&](std::string_view piece) { return answer.data(piece); }};

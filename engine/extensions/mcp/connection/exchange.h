@@ -15,6 +15,7 @@ struct ExchangeRequest {
     Url url;
     http::Headers headers;
     std::optional<uint64_t> id;  // of the request that it carries or resumes: done once that is answered
+    Deadline until = {};
 };
 
 struct ExchangeEnd {

@@ -17,7 +17,7 @@ namespace zelk::extensions::mcp {
 namespace {
 
 constexpr size_t kMostExchanges = 32;
-constexpr int64_t kListenHoldMs = 1000;
+constexpr int64_t kListenHoldMs = 1000, kGoodbyeMs = 2000;
 constexpr size_t kMostSessionIdBytes = 1024;
 
 // Threads that are made when they are needed, and stay for the next exchange.
@@ -127,11 +127,15 @@ public:
         drop_request(id);
     }
 
-    void close() override { end("session"); }
-    void end(std::string_view label) {
+    // The server hears that the session is over. What it says to that doesn't matter.
+    void close() override {
         for (auto& [tag, exchange] : exchanges_) exchange.cancel.request();
         act(session_.close());
-        // The server may hear that the session is over; nobody waits for what it says.
+        const bool says_goodbye = std::ranges::any_of(
+            exchanges_, [](const auto& each) { return each.second.kind == Exchange::Kind::end_session; });
+        if (!says_goodbye) end("session");
+    }
+    void end(std::string_view label) {
         post_([weak = std::weak_ptr(alive_), label] {
             auto alive = weak.lock();
             if (!alive) return;
@@ -287,7 +291,7 @@ private:
         }
         if (kind == Exchange::Kind::listen) listening_ = tag;
         exchanges_[tag] = {.kind = kind, .id = id, .message = std::move(message)};
-        if (has_own_authorization_) return run(tag);
+        if (has_own_authorization_ || kind == Exchange::Kind::end_session) return run(tag);
         const bool old = token_.old_at_ms && wall_ms() >= *token_.old_at_ms;
         act(gate_.send(tag, old));
     }
@@ -345,7 +349,10 @@ private:
             request.body = exchange.message.text;
         if (exchange.kind == Exchange::Kind::resume || exchange.kind == Exchange::Kind::listen)
             request.method = "GET";
-        if (exchange.kind == Exchange::Kind::end_session) request.method = "DELETE";
+        if (exchange.kind == Exchange::Kind::end_session) {
+            request.method = "DELETE";
+            request.until = Deadline::in_ms(kGoodbyeMs);
+        }
 
         // To the owner's thread, unless the exchange is forgotten by then.
         auto tell = [post = post_, weak = std::weak_ptr(alive_), budget = budget_, tag](size_t bytes,
@@ -444,11 +451,14 @@ private:
         auto found = exchanges_.find(tag);
         if (found == exchanges_.end()) return;
         using Kind = ExchangeEnd::Kind;
-        if (end.kind == Kind::sign_in && !for_sign_in && !has_own_authorization_) {
-            challenge_ = {end.status, end.challenge, !token_.access.empty()};
-            // A newer token would be no better.
-            if (end.status == 403 && challenge_.had_token &&
-                read_challenge(end.challenge).wants_more_access()) {
+        if (found->second.kind == Exchange::Kind::end_session) {
+            exchanges_.erase(found);
+            return this->end("session");
+        }
+        if (end.kind == Kind::sign_in && !for_sign_in) {
+            challenge_ = {end.status, end.challenge, has_own_authorization_ || !token_.access.empty()};
+            // A newer token would be no better, or can't be had.
+            if (has_own_authorization_ || (end.status == 403 && challenge_.had_token)) {
                 sign_in_.needed(challenge_);
                 return ended(tag, end, true);
             }
@@ -463,7 +473,7 @@ private:
               static_cast<int>(end.kind), end.status);
         switch (exchange.kind) {
             case Exchange::Kind::aside:
-            case Exchange::Kind::end_session: return;
+            case Exchange::Kind::end_session: return;  // the second was told above
             case Exchange::Kind::initialized: heard_until_ = kNever; return release_held();
             case Exchange::Kind::listen:
                 listening_ = 0;

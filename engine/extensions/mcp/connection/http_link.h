@@ -6,6 +6,7 @@
 #include "base/crypto/secret.h"
 #include "engine/extensions/mcp/auth/token_gate.h"
 #include "engine/extensions/mcp/connection/link.h"
+#include "engine/extensions/mcp/values.h"
 
 namespace zelk::extensions::mcp {
 
@@ -32,7 +33,9 @@ public:
         std::optional<int64_t> old_at_ms;  // by the wall clock; none: it says nothing of its age
         bool can_refresh{};
         bool lacks_access{};  // the server has asked for more since
-        std::string lost;     // without one: why there is none any more, in words
+        // Without one: why there is none any more, or why the saved ones can't be read, in words.
+        std::string lost, unread;
+        LoginProblem problem{};  // that it was lost by
     };
     virtual void signed_in(Token token) = 0;
     virtual void signed_out() = 0;

@@ -240,6 +240,10 @@ void Session::unreadable(std::string_view text, std::string_view why, std::optio
     if (!id) return requests_.unreadable(about, now);
     auto kind = requests_.kind(*id);
     if (!kind || (about && *about != *id)) return;
+    if (*kind == Requests::Kind::list) {
+        requests_.close(*id);
+        return act(pages_.refused("the answer is not a readable tool list"), now);
+    }
     const std::string said = fmt::format("invalid reply ({}): {}", why, stray_line_);
     auto document = json::Document::parse(error_message(std::to_string(*id), -32600, said));
     auto message = read_message(*std::move(document));

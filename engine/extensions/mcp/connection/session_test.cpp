@@ -138,6 +138,11 @@ TEST(McpSession, ListsToolsOnceHoweverOftenTheyChange) {
     talk.session.want_tools(talk.now);
     EXPECT_EQ(talk.steps(), "listed:1");
     EXPECT_EQ(talk.after(1000), "");
+
+    talk.hear(changed);
+    EXPECT_EQ(talk.after(50), "tools/list#7");
+    talk.session.unreadable(R"({"jsonrpc":"1.0","id":7,"result":{"tools":[]}})", "", {}, talk.now);
+    EXPECT_EQ(talk.steps(), "unlisted:the answer is not a readable tool list");
 }
 
 TEST(McpSession, KeepsAListThatFitsIntoOneMessage) {

@@ -13,6 +13,7 @@
 #include "base/net/unix_socket.h"
 #include "base/process/child.h"
 #include "base/process/environment.h"
+#include "base/test_switches.h"
 #include "base/trace/trace.h"
 #include "base/version.h"
 #include "engine/extensions/mcp/owner/frame_pipe.h"
@@ -20,7 +21,7 @@
 namespace zelk::extensions::mcp {
 namespace {
 
-constexpr size_t kMostGreetingBytes = 4096, kShortIdDigits = 10;
+constexpr size_t kMostGreetingBytes = 4096, kShortIdDigits = 10, kMostTestBytes = 64;
 constexpr int64_t kStartAgainMs = 1000, kLongestPauseMs = 100, kPeekMs = 1000;
 
 // What the linker wrote into this program: other code has another one.
@@ -48,6 +49,13 @@ std::string build_id() {
     };
     ::dl_iterate_phdr(read, &id);
     return id.empty() ? own_program_to_keep() : id;
+}
+
+// Behind its length in four bytes, the lowest first.
+std::string part(std::string_view text) {
+    std::string bytes;
+    for (int i = 0; i < 4; ++i) bytes += static_cast<char>(text.size() >> (8 * i));
+    return bytes.append(text);
 }
 
 // Answers once the one that was started listens, or has ended. False: there can be none.
@@ -85,7 +93,11 @@ Result<Connection> greet(Connection connection, Deadline deadline, const Cancel&
 
 const OwnerNames& owner_names() {
     static const OwnerNames names = [] {
-        const std::string id = hex(sha256("2\n" ZELK_VERSION "\n" + build_id())).substr(0, kShortIdDigits);
+        const std::string_view test = test_switch(TestSwitch::mcp_owner_build);
+        const std::string form = test.empty() || test.size() > kMostTestBytes
+                                     ? part("2") + part(ZELK_VERSION) + part(build_id())
+                                     : part("2") + part(test);
+        const std::string id = hex(sha256(form)).substr(0, kShortIdDigits);
         return OwnerNames{"mcp-owner-" + id + ".sock", "mcp-owner-" + id + ".lock"};
     }();
     return names;

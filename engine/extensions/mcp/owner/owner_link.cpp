@@ -34,7 +34,9 @@ void OwnerLink::set_servers(const std::map<std::string, Launch>& servers) {
         for (uint32_t id : ended) {
             const bool ran = calls_[id].sent;
             calls_.erase(id);
-            hooks_.tell(CallEnded{id, {.why = CallOutcome::Why::unknown_server, .may_have_run = ran}});
+            CallOutcome outcome{.why = CallOutcome::Why::unknown_server, .may_have_run = ran};
+            outcome.detail = kStoppedByConfig;
+            hooks_.tell(CallEnded{id, std::move(outcome)});
         }
         if (wanted) hooks_.tell(ToolsKnown{key, nullptr});
     }

@@ -10,6 +10,9 @@
 // What is told of running servers, by whoever runs them. They are known by the key of their launch.
 namespace zelk::extensions::mcp {
 
+// What ends the calls of a server that isn't configured any more, or in another way.
+inline constexpr std::string_view kStoppedByConfig = "the MCP config changed, and zelk stopped the server";
+
 struct ServerChanged {
     std::string server;
     ServerStatus status;

@@ -48,10 +48,14 @@ std::string describe_failure(const ServerStatus& status) {
     return text;
 }
 
-std::string describe_unavailable(const ServerStatus& status) {
+std::string describe_error(const ServerStatus& status) {
     if (!status.sign_in.empty()) return status.sign_in;
     const bool down = status.phase == ServerPhase::retrying || status.phase == ServerPhase::failed;
-    if (down && !status.last_failure.empty()) return describe_failure(status);
+    return down ? describe_failure(status) : std::string();
+}
+
+std::string describe_unavailable(const ServerStatus& status) {
+    if (std::string error = describe_error(status); !error.empty()) return error;
     return status.list_failure.empty() ? "the server is unavailable" : status.list_failure;
 }
 

@@ -9,6 +9,9 @@ namespace zelk::extensions::mcp {
 // it. Empty while nothing went wrong.
 std::string describe_failure(const ServerStatus& status);
 
+// What is wrong with it now, for those who look at it. Empty: nothing is.
+std::string describe_error(const ServerStatus& status);
+
 // The same, or the best that can be said of one that takes no call now.
 std::string describe_unavailable(const ServerStatus& status);
 

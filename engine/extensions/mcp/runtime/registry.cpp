@@ -5,8 +5,11 @@
 #include <utility>
 
 #include "base/sync/deadline.h"
+#include "base/test_switches.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/auth/challenge.h"
 #include "engine/extensions/mcp/auth/sign_in_events.h"
@@ -14,7 +17,7 @@
 namespace zelk::extensions::mcp {
 namespace {
 
-constexpr int64_t kCloseMs = 3500;  // for those that were told to end
+constexpr int64_t kIdleMs = 600'000, kCloseMs = 3500;  // the second: for those that were told to end
 
 constexpr auto kLoginReasons = enum_words<LoginProblem>({{LoginProblem::none, "no_login"},
                                                          {LoginProblem::login_refused, "login_refused"},
@@ -32,7 +35,18 @@ ServerPhase shown(Supervisor::Phase phase) {
     return {};
 }
 
+void trace_lost(const Launch& launch, const ServerStatus& status, std::string_view why, bool restarted) {
+    trace("mcp", "MCP call lost server={} transport={} why={} protocol={} status=0 restarted={}",
+          printable(launch.name), launch.remote() ? "http" : "stdio", why,
+          status.version.empty() ? "none" : status.version, restarted);
+}
+
 }  // namespace
+
+int64_t usual_idle_ms() {
+    const auto ms = read_number<uint32_t>(test_switch(TestSwitch::mcp_idle_ms));
+    return ms && *ms ? *ms : kIdleMs;
+}
 
 std::string key_text(const Launch& launch) { return hex(launch_key(launch)).substr(0, 32); }
 
@@ -52,6 +66,7 @@ struct Registry::Server {
     ServerStatus status;
     std::optional<ServerStatus> told;
     bool pumping = false, needs_sign_in = false;
+    std::string unread_logins;  // why the saved ones can't be read
     bool starts_later = false;  // once the one before it has ended
 };
 
@@ -174,14 +189,18 @@ void Registry::act(Server& server, const Supervisor::Actions& actions) {
                 using End = Supervisor::End;
                 using Why = CallOutcome::Why;
                 server.calls.erase(action.call);
+                if (action.why == End::lost) trace_lost(server.launch, server.status, "link_down", false);
                 const bool dropped = action.why == End::dropped || action.why == End::dropped_midway;
                 CallOutcome outcome{.may_have_run =
                                         action.why == End::lost || action.why == End::dropped_midway};
-                outcome.why = action.why == End::cancelled ? Why::cancelled
-                              : action.why == End::full    ? Why::server_full
-                              : action.why == End::lost    ? Why::server_gone
-                              : dropped                    ? Why::unknown_server
-                                                           : Why::connection_failed;
+                outcome.why = action.why == End::cancelled   ? Why::cancelled
+                              : action.why == End::full      ? Why::server_full
+                              : action.why == End::lost      ? Why::server_gone
+                              : !dropped                     ? Why::connection_failed
+                              : server.unread_logins.empty() ? Why::unknown_server
+                                                             : Why::connection_failed;
+                if (dropped)
+                    outcome.detail = server.unread_logins.empty() ? kStoppedByConfig : server.unread_logins;
                 if (server.needs_sign_in) outcome = {.why = Why::needs_sign_in};
                 if (action.why == End::never_sent && !server.needs_sign_in)
                     outcome.detail =
@@ -200,10 +219,11 @@ void Registry::act(Server& server, const Supervisor::Actions& actions) {
 void Registry::take_saved_login(Server& server) {
     if (!server.http || !options_.sign_ins.saved) return;
     HttpLink::Token saved = options_.sign_ins.saved(server.launch);
+    server.unread_logins = std::exchange(saved.unread, {});
     server.status.signed_in = !saved.access.empty();
     ServerStatus& status = server.status;
     if (!saved.lost.empty()) {
-        status.login_problem = LoginProblem::renewal_refused;
+        status.login_problem = saved.problem;
         status.sign_in = saved.lost;
     }
     if (status.login_problem == LoginProblem::more_access_needed && !saved.lacks_access) {
@@ -235,8 +255,9 @@ void Registry::refused(Server& server, const Challenge& challenge) {
 }
 
 void Registry::start(Server& server) {
-    // Two at once could fight over a port or a file.
-    server.starts_later = std::ranges::find(closing_, server.key, &Closing::server) != closing_.end();
+    // Two processes at once could fight over a port or a file.
+    server.starts_later = !server.launch.remote() &&
+                          std::ranges::find(closing_, server.key, &Closing::server) != closing_.end();
     if (server.starts_later) return;
     const uint64_t id = server.link_id = ++link_ids_;
     server.link_ended = false;
@@ -352,7 +373,13 @@ void Registry::down(Server& server, std::string_view label) {
     trace("mcp", "{} is down: {}", server.launch.name, label);
     server.status.last_failure = label;
     stop(server);
-    if (server.needs_sign_in || label == "needs_auth") {
+    const bool locked = server.needs_sign_in || label == "needs_auth";
+    if (locked && !server.unread_logins.empty()) {  // there may be one: a new login would only be lost, too
+        server.needs_sign_in = server.status.needs_sign_in = false;
+        server.status.last_failure = server.unread_logins;
+        return act(server, server.supervisor.drop(false, monotonic_ms()));
+    }
+    if (locked) {
         server.needs_sign_in = true;
         if (!std::exchange(server.status.needs_sign_in, true))
             note_sign_in(server.launch.name, "needs_login", kLoginReasons[server.status.login_problem]);
@@ -407,6 +434,7 @@ void Registry::handle(Server& server, SessionStep step) {
         server.calls.erase(ended->call);
         const bool lost = server.launch.remote() && ended->outcome.kind == CallOutcome::Kind::failure &&
                           ended->outcome.why == CallOutcome::Why::server_gone;
+        if (lost) trace_lost(server.launch, server.status, "stream_broken", false);
         const uint32_t number = ended->call;
         if (ended->outcome.why == CallOutcome::Why::needs_sign_in &&
             ended->outcome.kind == CallOutcome::Kind::failure)
@@ -428,6 +456,9 @@ void Registry::handle(Server& server, SessionStep step) {
 
 void Registry::tell_status(Server& server) {
     server.status.phase = shown(server.supervisor.phase());
+    if (server.status.phase == ServerPhase::idle && !server.unread_logins.empty() &&
+        server.status.last_failure == server.unread_logins)
+        server.status.phase = ServerPhase::failed;
     if (server.told == server.status) return;
     server.told = server.status;
     tell_(ServerChanged{server.key, server.status});

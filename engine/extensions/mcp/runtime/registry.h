@@ -15,6 +15,8 @@
 
 namespace zelk::extensions::mcp {
 
+int64_t usual_idle_ms();  // after which a server that nobody uses is stopped
+
 // Runs MCP servers: starts them when they are wanted, again when they end, and carries calls and questions.
 // It belongs to one thread, which calls tick() when due() has come. An engine has one, and so has the process
 // that runs servers for several engines.
@@ -27,7 +29,7 @@ public:
             wants_scopes;  // beyond its token's
     };
     struct Options {
-        int64_t idle_ms = 600'000;
+        int64_t idle_ms = usual_idle_ms();
         bool forms = true, links = true;  // which questions people can be asked
         SignIns sign_ins;
     };

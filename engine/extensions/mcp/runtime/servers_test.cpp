@@ -170,8 +170,19 @@ TEST(McpServers, AnHttpSessionIsRenewedAndABrokenStreamResumed) {
     }
     EXPECT_EQ(call(*servers, "web", "echo", R"({"text":"x"})"), "x\n");
     EXPECT_EQ(http->sessions, 2);
+    servers.reset();
+    EXPECT_EQ(http->ended_sessions, 1) << "the server needn't keep what nobody will ask for";
 
     http->server.options_.token = "secret";
+    const auto own_token = [](const char*) { return "old"; };
+    ServerConfig with_token = remote("web", http->url());
+    with_token.bearer_token_env = "TOKEN";
+    auto refused = Servers::start(resolve_servers({with_token}, "/", own_token), {}).value();
+    const auto why = refused->tools("web", Deadline::in_ms(10'000), Cancel::never());
+    EXPECT_TRUE(why->needs_sign_in);
+    EXPECT_EQ(why->why, "web refused the saved login (invalid_token)");
+
+    servers = start({remote("web", http->url())});
     EXPECT_EQ(call(*servers, "web", "echo"),
               "MCP server 'web' needs a login. Ask the user to run zelk mcp login web in a terminal, then "
               "try again.");
