@@ -96,6 +96,9 @@ std::vector<ServerState> look_at(const std::vector<ServerEntry>& entries) {
         if (!entry.launch.remote()) continue;
         const auto login = load_sign_in(sign_in_key(entry.launch));
         server.status.signed_in = login && *login;
+        const auto lost = server.status.signed_in ? std::nullopt : lost_sign_in(sign_in_key(entry.launch));
+        server.status.needs_sign_in = lost.has_value();
+        if (lost) server.status.login_problem = lost->problem;
     }
     if (shared.empty()) return servers;
     for (const Peeked& seen : peek_at_owner(state_folder(), std::move(shared)))

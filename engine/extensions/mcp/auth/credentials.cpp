@@ -14,7 +14,6 @@
 #include "base/net/oauth_endpoint.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
-#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/auth/endpoint.h"
@@ -179,9 +178,7 @@ Result<void> write_entry(Store& store, const SignInKey& key, const SavedSignIn& 
 
 constexpr std::string_view kLostFile = "dropped-v1.json";
 constexpr size_t kMostLostBytes = 65'536, kMostLost = 64, kMostLostCodeBytes = 64;
-constexpr auto kLostKinds =
-    enum_words<LostSignIn::Kind>({{LostSignIn::Kind::login_refused, "login_refused"},
-                                  {LostSignIn::Kind::renewal_refused, "refresh_refused"}});
+constexpr std::string_view kLoginRefused = "login_refused", kRenewalRefused = "refresh_refused";
 
 std::string identity_of(const SignInKey& key) {
     return key.name + '\0' + key.url + '\0' + key.workspace + '\0' +
@@ -208,7 +205,9 @@ void change_lost(const Folder& folder, const SignInKey& key, const std::optional
     out.begin_object().member("version", 1).key("dropped").begin_array();
     for (const std::string_view record : kept) out.raw(record);
     if (what) {
-        out.begin_object().member("key", digest).member("kind", kLostKinds[what->kind]);
+        out.begin_object()
+            .member("key", digest)
+            .member("kind", what->problem == LoginProblem::login_refused ? kLoginRefused : kRenewalRefused);
         write_optional(out, "code", utf8_prefix(what->code, kMostLostCodeBytes));
         out.member("status", what->status).member("at_ms", what->at_ms).end_object();
     }
@@ -229,11 +228,12 @@ std::optional<LostSignIn> lost_sign_in(const SignInKey& key) {
     const std::string digest = sha256_hex(identity_of(key));
     for (json::Value record : (*document)["dropped"].items())
         if (record["key"].text() == digest)
-            return LostSignIn{
-                .kind = kLostKinds.find(record["kind"].text()).value_or(LostSignIn::Kind::renewal_refused),
-                .code = std::string(record["code"].text()),
-                .status = static_cast<int>(record["status"].integer().value_or(0)),
-                .at_ms = record["at_ms"].integer().value_or(0)};
+            return LostSignIn{.problem = record["kind"].text() == kLoginRefused
+                                             ? LoginProblem::login_refused
+                                             : LoginProblem::renewal_refused,
+                              .code = std::string(record["code"].text()),
+                              .status = static_cast<int>(record["status"].integer().value_or(0)),
+                              .at_ms = record["at_ms"].integer().value_or(0)};
     return std::nullopt;
 }
 
@@ -243,7 +243,7 @@ void forget_refused_sign_in(const SignInKey& key) {
     if (!store) return trace("mcp", "a refused login stays: {}", store.error().name);
     change_lost(
         store->folder, key,
-        LostSignIn{.kind = LostSignIn::Kind::login_refused, .code = {}, .status = 401, .at_ms = wall_ms()});
+        LostSignIn{.problem = LoginProblem::login_refused, .code = {}, .status = 401, .at_ms = wall_ms()});
 }
 
 Result<void> save_sign_in(const SignInKey& key, const SavedSignIn& saved) {
@@ -313,7 +313,7 @@ Result<SavedSignIn> renew_sign_in(const SignInKey& key, const Secret& old_access
         if (TRY(remove_sign_in(key, &old_access))) {
             const Store store = TRY(Store::open());
             change_lost(store.folder, key,
-                        LostSignIn{.kind = LostSignIn::Kind::renewal_refused,
+                        LostSignIn{.problem = LoginProblem::renewal_refused,
                                    .code = error.text,
                                    .status = response.status,
                                    .at_ms = wall_ms()});

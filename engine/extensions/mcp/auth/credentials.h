@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "base/net/oauth.h"
 #include "engine/extensions/mcp/config/launch.h"
+#include "engine/extensions/mcp/values.h"
 
 // Sign-ins to MCP servers, as all processes of this user share them.
 namespace zelk::extensions::mcp {
@@ -43,9 +44,9 @@ Result<bool> remove_sign_in(const SignInKey& key, const Secret* access = nullptr
 
 // Why a login that was saved is no longer there: its server ended it.
 struct LostSignIn {
-    enum class Kind : uint8_t { login_refused, renewal_refused } kind{};  // by the server; by who signs in
-    std::string code;                                                     // that came with it
-    int status{};                                                         // HTTP's
+    LoginProblem problem{};  // refused by the server, or by who signs people in
+    std::string code;        // that came with it
+    int status{};            // HTTP's
     int64_t at_ms{};
 };
 std::optional<LostSignIn> lost_sign_in(const SignInKey& key);

@@ -18,10 +18,10 @@ HttpLink::Token token_of(const SavedSignIn& login) {
 
 HttpLink::Token lost_token(const std::string& server, const LostSignIn& lost) {
     HttpLink::Token none;
-    const bool login = lost.kind == LostSignIn::Kind::login_refused;
+    const bool login = lost.problem == LoginProblem::login_refused;
     BearerChallenge said;
     said.error = lost.code;
-    none.problem = login ? LoginProblem::login_refused : LoginProblem::renewal_refused;
+    none.problem = lost.problem;
     none.lost = login ? describe_refused_login(server, said, lost.at_ms)
                       : describe_refused_renewal(lost.code, lost.status, lost.at_ms);
     return none;
