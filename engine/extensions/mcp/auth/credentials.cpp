@@ -346,8 +346,8 @@ std::string words_for_store(std::string_view error, std::string_view verb, std::
     if (error == "AccessDenied") reason = fmt::format("zelk isn't allowed to {} it", verb);
     for (auto [name, words] : kReasons)
         if (name == error) reason = words;
-    return fmt::format("{}/mcp-credentials/credentials-v3.json couldn't be {}: {}", state_folder_label(), done,
-                       reason);
+    return fmt::format("{}/mcp-credentials/credentials-v3.json couldn't be {}: {}", state_folder_label(),
+                       done, reason);
 }
 
 }  // namespace

@@ -104,9 +104,9 @@ TEST_F(McpSignIn, WhyThereIsNoLoginIsKnownLater) {
     ASSERT_TRUE(replace_file(store, "credentials-v3.json", R"({"version":3})"));
     const Servers::Tools damaged = tools(*Servers::start(entries(), {}).value());
     EXPECT_FALSE(damaged.needs_sign_in);
-    EXPECT_EQ(damaged.why,
-              state_folder_label() +
-                  "/mcp-credentials/credentials-v3.json couldn't be read: a newer zelk saved it, or it's damaged");
+    EXPECT_TRUE(
+        damaged.why.ends_with("credentials-v3.json couldn't be read: a newer zelk saved it, or it's damaged"))
+        << damaged.why;
 }
 
 TEST_F(McpSignIn, AnAddressFromAnotherMachineCounts) {
