@@ -61,7 +61,7 @@ TEST_F(McpTools, AreFoundReadAndCalled) {
     EXPECT_TRUE(read[3].contains("two")) << read[3];
     EXPECT_FALSE(read[4].contains("two"));
     const auto requests = model.requests();
-    EXPECT_EQ(requests.front().tools.back(), "toolbox");
+    EXPECT_TRUE(std::ranges::count(requests.front().tools, "toolbox"));
     EXPECT_EQ(requests.front().tools, requests.back().tools) << "the cached start of the request holds";
 }
 

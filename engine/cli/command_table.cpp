@@ -170,17 +170,21 @@ constexpr std::string_view kPermissionsNotes[] = {
     "Change the mode from the interactive shell with `/permissions [ask|auto|full-access|reset]`,",
     "and manage persistent allow rules with `/allowlist`."};
 
-constexpr FlagSpec kMcpListFlags[] = {{"--json"}, {.form = "--connect", .hidden = true}};
-constexpr FlagSpec kMcpAddFlags[] = {{"--global"},
-                                     {.form = "--profile", .use_instead = "use --global"},
-                                     {"--project"},
-                                     {"--env <KEY=VALUE>"},
-                                     {"--header <KEY=VALUE>"},
-                                     {"--no-login"}};
+constexpr FlagSpec kMcpListFlags[] = {{"--json", "Emit machine-readable JSON instead of text"},
+                                      {.form = "--connect", .hidden = true}};
+constexpr FlagSpec kMcpAddFlags[] = {
+    {"--global", "Use mcp.json in the zelk profile (~/.zelk, or $ZELK_HOME), the default"},
+    {.form = "--profile", .use_instead = "use --global"},
+    {"--project", "Use the project's .mcp.json"},
+    {"--env <KEY=VALUE>", "Set an environment variable for a command server"},
+    {"--header <KEY=VALUE>", "Send a header to an HTTP server"},
+    {"--no-login", "Don't sign in to an HTTP server that needs a login"}};
 constexpr FlagSpec kMcpRemoveFlags[] = {
-    {"--global"}, {.form = "--profile", .use_instead = "use --global"}, {"--project"}};
-constexpr FlagSpec kMcpLoginFlags[] = {{"--no-browser"}};
-constexpr FlagSpec kMcpApproveFlags[] = {{"--all"}};
+    {"--global", "Use mcp.json in the zelk profile (~/.zelk, or $ZELK_HOME), the default"},
+    {.form = "--profile", .use_instead = "use --global"},
+    {"--project", "Use the project's .mcp.json"}};
+constexpr FlagSpec kMcpLoginFlags[] = {{"--no-browser", "Print the sign-in address instead of opening it"}};
+constexpr FlagSpec kMcpApproveFlags[] = {{"--all", "Approve every project server"}};
 constexpr SubcommandSpec kMcp[] = {
     {"list", "List configured servers; starts none", kMcpListFlags},
     {"show NAME", "Connect to a server: status, version, and tools", kJson},

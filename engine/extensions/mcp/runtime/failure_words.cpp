@@ -2,12 +2,14 @@
 
 #include <fmt/core.h>
 
+#include "base/error_words.h"
+#include "base/text/ascii.h"
 #include "base/text/redaction/secrets.h"
 
 namespace zelk::extensions::mcp {
 namespace {
 
-std::string_view words_for_label(std::string_view label) {
+std::string words_for_label(std::string_view label) {
     static constexpr std::pair<std::string_view, std::string_view> kWords[] = {
         {"no_shared_version", "it supports no MCP version zelk speaks"},
         {"rejected", "it refused zelk's MCP version"},
@@ -27,15 +29,16 @@ std::string_view words_for_label(std::string_view label) {
         {"CertificateBundleLoadFailure", "couldn't load trusted certificates"},
     };
     for (auto [name, words] : kWords)
-        if (name == label) return words;
-    return label;
+        if (name == label) return std::string(words);
+    const bool is_error = label.find(' ') == label.npos && is_upper(static_cast<unsigned char>(label[0]));
+    return is_error ? error_notice(label) : std::string(label);
 }
 
 }  // namespace
 
 std::string describe_failure(const ServerStatus& status) {
     if (status.last_failure.empty()) return {};
-    std::string text(words_for_label(status.last_failure));
+    std::string text = words_for_label(status.last_failure);
     if (status.exit_code || status.exit_signal) {
         if (status.last_failure != "process") text += "; its process exited";
         text += status.exit_signal ? fmt::format(" on signal {}", *status.exit_signal)

@@ -188,7 +188,7 @@ TEST(McpServers, AnHttpSessionIsRenewedAndABrokenStreamResumed) {
               "try again.");
     auto closed = start({remote("gone", "http://127.0.0.1:1/mcp")});
     auto tools = closed->tools("gone", Deadline::in_ms(10'000), Cancel::never());
-    EXPECT_EQ(tools->why, "ConnectionRefused");
+    EXPECT_EQ(tools->why, "connection refused");
 }
 
 }  // namespace
