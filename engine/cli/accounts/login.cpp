@@ -174,13 +174,14 @@ Result<int> log_in_openrouter(const Cancel& cancel) {
 }  // namespace
 
 Result<int> run_login(const Invocation& invocation) {
-    if (!invocation.host_managed && !invocation.words.empty() && invocation.words.front() == "openrouter") {
+    const bool openrouter = !invocation.words.empty() && invocation.words.front() == "openrouter";
+    if (openrouter && !invocation.host_managed) {
         const auto interrupts = TRY(InterruptGuard::install());
         return interrupts->status_of(log_in_openrouter(interrupts->cancel()));
     }
     const auto loaded = config::load_settings(TRY(current_folder())).value_or(config::LoadedSettings());
     const config::Settings& settings = loaded.settings;
-    const Wish wish = TRY(read_words(invocation, settings));
+    const Wish wish = TRY(openrouter ? Wish() : read_words(invocation, settings));
     if (wish.refused) return wish.refused;
     if (invocation.host_managed) {
         TRY(write_out("Authentication is managed by the host.\n"));

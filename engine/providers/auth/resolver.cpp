@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
@@ -26,16 +28,23 @@ bool is_gateway_source(std::optional<CredentialSource> source) {
     return source && std::ranges::find(kGatewaySources, *source) != kGatewaySources.end();
 }
 
+// A key that no request could carry: sent all the same, it would look like trouble with the network.
+Found checked(ResolvedCredential credential, std::string_view place) {
+    if (std::ranges::none_of(credential.token.reveal(), [](unsigned char c) { return c < ' ' || c == 0x7f; }))
+        return credential;
+    return fail("InvalidApiKey", fmt::format("The key in {} has characters that no key has.", place));
+}
+
 Found from_environment(CredentialSource source, const char* variable) {
     auto value = config::environment_text(variable);
     if (!value) return std::nullopt;
-    return ResolvedCredential{.source = source, .token = Secret(*value)};
+    return checked({.source = source, .token = Secret(*value)}, variable);
 }
 
 Found from_file(CredentialSource source, PastedKey key) {
     std::optional<Secret> secret = TRY(config::read_pasted_key(key));
     if (!secret) return std::nullopt;
-    return ResolvedCredential{.source = source, .token = *std::move(secret)};
+    return checked({.source = source, .token = *std::move(secret)}, "profile file");
 }
 
 // What the person's login gives. A refresh that fails for now leaves it as it is.
@@ -80,7 +89,7 @@ Found load(CredentialSource source, const Ask& ask) {
         case CredentialSource::stored_key: return from_file(source, PastedKey::sorvane);
         case CredentialSource::gemini_api_key: {
             auto set = from_environment(source, "GEMINI_API_KEY");
-            return *set ? set : from_file(source, PastedKey::gemini);
+            return !set || *set ? set : from_file(source, PastedKey::gemini);
         }
         default: return std::nullopt;
     }

@@ -107,6 +107,8 @@ TEST_F(Credentials, KeysThatOthersCouldReadAreNotUsed) {
     EXPECT_EQ(resolve(google), "6 g");
     ::chmod(file.c_str(), 0644);
     EXPECT_EQ(resolve(google), "StoredKeyInsecure");
+    test::TempEnvironment two_lines("GEMINI_API_KEY", "a\nb");
+    EXPECT_EQ(resolve(google), "InvalidApiKey") << "no request could carry it";
 }
 
 TEST_F(Credentials, ConnectionsAuthenticateAsTheyAreDeclaredNow) {
