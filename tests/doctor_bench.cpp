@@ -41,7 +41,7 @@ void write_report(benchmark::State& state) {
     agent::SessionFacts facts;
     std::string text;
     while (text.size() < 2000) text += "src/main.cpp:12: note: candidate expects 2 arguments, 1 provided\n";
-    for (int i = 0; i < 4000; ++i) facts.transcript.push_back({"assistant", text});
+    for (int i = 0; i < 4000; ++i) facts.transcript.push_back({"assistant", text, 0});
     for (auto _ : state) benchmark::DoNotOptimize(agent::write_report(facts, {}));
 }
 BENCHMARK(write_report)->Unit(benchmark::kMillisecond)->UseRealTime();

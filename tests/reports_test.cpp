@@ -81,6 +81,7 @@ TEST_F(Reports, ATraceTellsEverythingButSecrets) {
     EXPECT_TRUE(trace.contains(R"({"type":"interrupted_turn","in_flight_tool":"shell","in_flight_args":)"))
         << trace;
     EXPECT_TRUE(trace.contains(R"("kind":"assistant","text":"Your key [redacted] is known.)"));
+    EXPECT_TRUE(trace.contains(R"({"type":"problem","kind":"tool_call","call":{"at":")")) << trace;
 }
 
 TEST_F(Reports, ACrashSaysHowToGoOn) {
@@ -96,6 +97,19 @@ TEST_F(Reports, ACrashSaysHowToGoOn) {
     EXPECT_TRUE(report.starts_with(R"({"type":"zelk_trace","format_version":1,)")) << report;
     EXPECT_TRUE(report.contains(R"({"type":"fatal_error","error":"SegmentationFault",)")) << report;
     EXPECT_TRUE(report.contains(R"({"type":"place","at":")")) << report;
+
+    fs::remove_all(zelk.home / ".zelk/diagnostics");
+    zelk.home.write("elsewhere/notes", "mine");
+    fs::create_directory_symlink(zelk.home / "elsewhere", zelk.home / ".zelk/diagnostics");
+    auto linked = start({"ASAN_OPTIONS=handle_segv=0"});
+    linked->signal(SIGSEGV);
+    linked->wait_for_end();
+    EXPECT_TRUE(
+        (linked->scrollback() + linked->screen()).contains("/diagnostics is a link or is not a folder"))
+        << linked->screen();
+    EXPECT_FALSE(fs::exists(zelk.home / "elsewhere/last-crash.jsonl"));
+    fs::remove_all(zelk.home / ".zelk/diagnostics");
+    zelk.home.write(".zelk/diagnostics/last-crash.jsonl", report);
 
     auto again = start();  // the next report knows of it
     again->type("/trace\r");

@@ -217,7 +217,8 @@ Result<void> check_version(string_view program, const Cancel& cancel) {
         {.argv = {string(program), "--version"}, .cwd = "/", .environment = closed_environment()}, cancel));
     constexpr string_view kOpening = "git version ";
     constexpr int kOldest = 25;  // 2.25
-    if (!said.end.ok() || !said.out.starts_with(kOpening)) return fail("GitTooOld");
+    if (!said.end.ok() || !said.out.starts_with(kOpening))
+        return fail("GitTooOld", "zelk could not read the version of git");
     char* end = nullptr;
     const long major = std::strtol(said.out.c_str() + kOpening.size(), &end, 10);
     const long minor = *end == '.' ? std::strtol(end + 1, nullptr, 10) : -1;

@@ -126,7 +126,7 @@ void add_place(PlainText& text, uintptr_t address) {
 
 // As the handler finds them: it may neither ask the environment nor allocate.
 struct Places {
-    char folder[1024], text_record[1024], report[1024], new_report[1024], shown[1024];
+    char home[1024], home_label[16], folder[1024], report[1024], new_report[1024];
 };
 constinit Places places{};
 constinit std::atomic<bool> of_session{false};
@@ -138,8 +138,9 @@ struct sigaction before[std::size(kFaults)];
 // Never goes: a thread may be in it when the process ends.
 std::function<std::string(const CrashCause&)>* more;
 
-void set(char (&place)[1024], std::string_view text) {
-    const size_t size = text.size() < sizeof place ? text.size() : 0;
+template <size_t kRoom>
+void set(char (&place)[kRoom], std::string_view text) {
+    const size_t size = text.size() < kRoom ? text.size() : 0;
     std::memcpy(place, text.data(), size);
     place[size] = '\0';
 }
@@ -152,12 +153,28 @@ void tell(std::string_view text) {
     }
 }
 
-// In place of the file before. 0, or why it couldn't be.
-int save(const char* path, const char* beside, std::string_view text) {
+enum class Saved { yes, not_for_sure, no_home, home_unsafe, folder_unsafe, file_unsafe, no };
+struct Outcome {
+    Saved saved{};
+    int error{};  // of `no`
+};
+
+bool is_other(const char* path, mode_t kind) {
+    struct stat status{};
+    return ::lstat(path, &status) == 0 && (status.st_mode & S_IFMT) != kind;
+}
+
+// In place of the file before. Nothing is written where a link leads.
+Outcome save(const char* path, const char* beside, std::string_view text) {
+    if (!*places.home) return {Saved::no_home};
+    ::mkdir(places.home, 0700);
     ::mkdir(places.folder, 0700);
+    if (is_other(places.home, S_IFDIR)) return {Saved::home_unsafe};
+    if (is_other(places.folder, S_IFDIR)) return {Saved::folder_unsafe};
+    if (is_other(path, S_IFREG)) return {Saved::file_unsafe};
     ::unlink(beside);
     const int file = ::open(beside, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
-    if (file < 0) return errno;
+    if (file < 0) return {Saved::no, errno};
     int problem = 0;
     while (!text.empty() && !problem) {
         const ssize_t count = ::write(file, text.data(), text.size());
@@ -167,8 +184,48 @@ int save(const char* path, const char* beside, std::string_view text) {
     if (!problem && ::fsync(file) != 0) problem = errno;
     ::close(file);
     if (!problem && ::rename(beside, path) != 0) problem = errno;
-    if (problem) ::unlink(beside);
-    return problem;
+    if (problem) {
+        ::unlink(beside);
+        return {Saved::no, problem};
+    }
+    const int folder = ::open(places.folder, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool sure = folder >= 0 && ::fsync(folder) == 0;
+    if (folder >= 0) ::close(folder);
+    return {sure ? Saved::yes : Saved::not_for_sure};
+}
+
+// Why a session has no report, and what its person can do.
+void add_reason(PlainText& words, Outcome outcome) {
+    const std::string_view home = places.home_label;
+    words.add("zelk: crash report not saved");
+    switch (outcome.saved) {
+        case Saved::no_home: words.add(": HOME is not set, or is not a full path. Set HOME"); break;
+        case Saved::home_unsafe:
+            words.add(": ").add(home).add(" is a link or is not a folder. zelk saves only in a real ");
+            words.add(home).add(" folder, so make it one");
+            break;
+        case Saved::folder_unsafe:
+            words.add(": ").add(home).add("/diagnostics is a link or is not a folder. Make it a folder");
+            break;
+        case Saved::file_unsafe:
+            words.add(": ").add(home).add(
+                "/diagnostics/last-crash.jsonl is a link or is not a file. Remove ");
+            words.add("that file");
+            break;
+        default:
+            if (outcome.error == ENOSPC || outcome.error == EDQUOT) {
+                words.add(": the disk is full. Free some space");
+            } else if (outcome.error == EROFS) {
+                words.add(": the disk is read-only. Make it writable");
+            } else if (outcome.error == EACCES) {
+                words.add(": permission denied. Check the permissions under ").add(home).add("/diagnostics");
+            } else {
+                const char* name = ::strerrorname_np(outcome.error);
+                words.add(" (").add(name ? name : "unknown").add(")\n");
+                return;
+            }
+    }
+    words.add(", then reproduce the error.\n");
 }
 
 // `error` is empty where nothing has crashed.
@@ -212,13 +269,12 @@ void record(std::string_view error, std::string_view message, const Frames& fram
     static constinit PlainText text, words;
     static constinit char name[1100];
     const bool session = of_session;
-    std::string_view saved;
-    int problem = 0;
+    const char* path = places.report;
+    Outcome outcome{Saved::no_home};
     if (session) {
         add_head(text, error, message);
         add_places(text, frames);
-        problem = *places.report ? save(places.report, places.new_report, text.view()) : ENOENT;
-        if (!problem) saved = places.shown;
+        outcome = save(path, places.new_report, text.view());
     } else if (*places.folder) {
         utsname system{};
         ::uname(&system);
@@ -228,25 +284,21 @@ void record(std::string_view error, std::string_view message, const Frames& fram
         text.add("\nat: unknown\nmessage: ").add(message).add("\n\n");
         for (size_t i = 0; i < frames.count; ++i) add_place(text, frames.all[i]), text.add("\n");
         text.add("commit: ").add(kBuildCommit).add("\n");
-        PlainText path;
-        path.add(places.folder).add("/crash-").number(static_cast<uint64_t>(wall_ms()) / 1000).add(".txt");
-        std::memcpy(name, path.view().data(), std::min(path.view().size(), sizeof name - 1));
-        if (save(name, places.new_report, text.view()) == 0) saved = name;
+        PlainText file;
+        file.add(places.folder).add("/crash-").number(static_cast<uint64_t>(wall_ms()) / 1000).add(".txt");
+        std::memcpy(name, file.view().data(), std::min(file.view().size(), sizeof name - 1));
+        path = name;
+        outcome = save(path, places.new_report, text.view());
     }
     words.add("zelk stopped because of a fault of its own");
     if (message != kUnknown) words.add(": ").add(message);
     words.add("\n");
-    if (!saved.empty())
-        words.add("zelk: crash report saved to ").add(saved).add("\n");
+    if (outcome.saved == Saved::yes || outcome.saved == Saved::not_for_sure)
+        words.add("zelk: crash report saved to ")
+            .add(path)
+            .add(outcome.saved == Saved::yes ? "\n" : " (not synced to disk)\n");
     else if (session)
-        words.add("zelk: crash report not saved: ")
-            .add(problem == ENOSPC || problem == EDQUOT
-                     ? "the disk is full. Free some space, then reproduce the error."
-                 : problem == EROFS ? "the disk is read-only. Make it writable, then reproduce the error."
-                 : problem == EACCES
-                     ? "permission denied. Check the permissions under the folder diagnostics."
-                     : "its folder can't be used.")
-            .add("\n");
+        add_reason(words, outcome);
     if (*to_resume) words.add("Resume this session with:\nzelk --resume ").add(to_resume).add("\n");
     tell(words.view());
 }
@@ -345,6 +397,8 @@ void save_report(const CrashCause& cause) {
 
 void record_crashes(void (*run_first)()) {
     first = run_first;
+    set(places.home, state_folder());
+    set(places.home_label, state_folder_label());
     set(places.folder, state_path("crashes"));
     set(places.new_report, state_path("crashes/.new"));
     std::set_terminate(on_terminate);
@@ -361,7 +415,6 @@ void record_session_crashes(std::function<std::string(const CrashCause&)> report
     set(places.folder, state_path("diagnostics"));
     set(places.report, state_path("diagnostics/last-crash.jsonl"));
     set(places.new_report, state_path("diagnostics/last-crash.jsonl." + std::to_string(::getpid()) + ".tmp"));
-    set(places.shown, state_path("diagnostics/last-crash.jsonl"));
     of_session = true;
 }
 

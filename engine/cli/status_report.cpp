@@ -104,7 +104,8 @@ void write_run_members(json::Writer& out, const std::string& workspace, const co
     out.member("model_source", config::provider_word(settings.provider.value_or(ProviderRef())));
     out.member("auth", auth_word(credential, settings)).member("auth_refreshable", credential.renewable);
     if (credential.expired) out.member("auth_expired", true);
-    if (!credential.team.empty()) out.member("team", credential.team);
+    out.key("team");
+    credential.team.empty() ? out.null() : out.value(credential.team);
     out.member("permission_mode", config::permission_mode_word(settings.permission_mode));
     out.member("agent_step_limit", settings.max_agent_steps);
 }

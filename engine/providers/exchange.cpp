@@ -38,12 +38,18 @@ private:
                          .turn = asked.turn,
                          .step = asked.step,
                          .by_subagent = !asked.parent_session_id.empty(),
+                         .session = asked.session_id,
                          .duration_ms = static_cast<uint32_t>(std::max<int64_t>(0, monotonic_ms() - start)),
                          .response_bytes = static_cast<uint32_t>(std::min<size_t>(received_, UINT32_MAX)),
                          .status = static_cast<int>(status_),
                          .model = asked.model,
                          .provider = std::string(who_),
                          .effort = asked.effort.value_or("")};
+        // Only a search asks for a tool that it doesn't bring along: the gateway's own.
+        if (asked.tool_choice == ModelRequest::ToolChoice::required && asked.tools.empty()) {
+            call.kind = NetworkCall::Kind::web_search;
+            call.web_searches = 1;
+        }
         if (first_piece_at_) call.first_output_ms = static_cast<uint32_t>(*first_piece_at_ - start);
         if (result) {
             const UsageRecord& usage = result->usage;

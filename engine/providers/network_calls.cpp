@@ -59,6 +59,21 @@ void add_to_turn(NetworkHistory& sums, const NetworkCall& call) {
         turn->first_at_ms = call.at_ms;
 }
 
+void add_to_session(NetworkHistory& sums, const NetworkCall& call) {
+    constexpr size_t kSessionsKept = 64;
+    if (call.session.empty()) return;
+    SessionTokens tokens{.session = call.session};
+    const auto known = std::ranges::find(sums.sessions, call.session, &SessionTokens::session);
+    if (known != sums.sessions.end()) {
+        tokens = std::move(*known);
+        sums.sessions.erase(known);
+    }
+    tokens.input += call.input_tokens.value_or(0);
+    tokens.output += call.output_tokens.value_or(0);
+    if (sums.sessions.size() == kSessionsKept) sums.sessions.erase(sums.sessions.begin());
+    sums.sessions.push_back(std::move(tokens));
+}
+
 }  // namespace
 
 void note_network_call(NetworkCall call) {
@@ -79,6 +94,7 @@ void note_network_call(NetworkCall call) {
         sums.errors += call.failed();
         sums.total_ms += call.duration_ms;
         add_to_turn(sums, call);
+        add_to_session(sums, call);
     }
     if (call.failed()) calls().failed.add(call);
     calls().recent.add(std::move(call));

@@ -11,6 +11,7 @@ struct NetworkCall {  // texts are cut, and safe to print
     int64_t at_ms{};
     uint64_t turn{}, step{};  // 0: none
     bool by_subagent{};
+    std::string session;  // whose it was
     uint32_t duration_ms{}, response_bytes{};
     std::optional<uint32_t> first_output_ms, web_searches;
     std::optional<uint64_t> input_tokens, output_tokens, cache_read_tokens, cache_write_tokens;
@@ -29,11 +30,16 @@ struct TurnCalls {  // of one turn
     uint32_t calls{}, errors{}, by_subagents{};
     int64_t first_at_ms{};
 };
+struct SessionTokens {  // that its requests took
+    std::string session;
+    uint64_t input{}, output{};
+};
 struct NetworkHistory {
     std::vector<NetworkCall> recent, failed;  // the newest 32 of each, the oldest first
     uint64_t calls{}, errors{}, total_ms{};
     std::vector<TurnCalls> turns;  // 16 at most
     uint64_t turns_forgotten{};
+    std::vector<SessionTokens> sessions;  // 64 at most, the last used one last
 };
 NetworkHistory network_history();
 

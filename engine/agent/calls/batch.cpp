@@ -324,8 +324,13 @@ void Batch::finish(size_t i) {
     if (hooks_say.ran)
         follow_after_call(turn_, pending.call, *result, std::move(hooks_say), most_output(turn_),
                           end_.ended_by_hook);
-    note_tool_call(turn_.session.setup.session_id, pending.call, result->output, pending.stage,
-                   pending.started_at_ms, pending.card);
+    note_tool_call({.session = turn_.session.setup.session_id,
+                    .workspace = turn_.session.setup.workspace_root,
+                    .call = pending.call,
+                    .result = *result,
+                    .end = pending.stage,
+                    .started_at_ms = pending.started_at_ms,
+                    .note = pending.card});
     fit_output(*result, most_output(turn_), turn_.session.files());
     if (pending.stage == Stage::failed && pending.call.argument_integrity == ToolCall::Arguments::valid) {
         if (unsigned times = turn_.memory.count_failure(pending.call); times > 1)

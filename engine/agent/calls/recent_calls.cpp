@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/files/path.h"
+#include "base/json/json.h"
 #include "base/sync/deadline.h"
 #include "base/sync/ring.h"
 #include "base/text/redaction/secrets.h"
@@ -38,6 +40,23 @@ std::string_view without_frame(std::string_view text) {
     return text.substr(open + kOpen.size(), close - open - kOpen.size());
 }
 
+CallOutcome outcome_of(const EndedCall& ended) {
+    using Stage = ToolActivity::Stage;
+    switch (ended.end) {
+        case Stage::completed: return CallOutcome::succeeded;
+        case Stage::denied:
+        case Stage::deferred: return CallOutcome::rejected;
+        case Stage::cancelled: return CallOutcome::runtime_failed;
+        default: return ended.result.process ? CallOutcome::command_failed : CallOutcome::tool_failed;
+    }
+}
+
+std::string folder_of(const EndedCall& ended) {
+    const auto arguments = json::Document::parse(ended.call.arguments_json);
+    const std::string_view wished = arguments ? (*arguments)["cwd"].text() : std::string_view();
+    return redact_secrets(wished.starts_with('/') ? std::string(wished) : join_path(ended.workspace, wished));
+}
+
 }  // namespace
 
 Excerpt excerpt_of(std::string_view text) {
@@ -52,31 +71,26 @@ Excerpt excerpt_of(std::string_view text) {
     return excerpt;
 }
 
-void note_tool_call(const std::string& session, const ToolCall& call, std::string_view result,
-                    ToolActivity::Stage end, int64_t started_at_ms, std::string_view note) {
+void note_tool_call(const EndedCall& ended) {
+    const ToolCall& call = ended.call;
     const auto elapsed =
-        static_cast<uint32_t>(std::clamp<int64_t>(monotonic_ms() - started_at_ms, 0, UINT32_MAX));
-    const std::string name(utf8_prefix(call.name, kMostName));
+        static_cast<uint32_t>(std::clamp<int64_t>(monotonic_ms() - ended.started_at_ms, 0, UINT32_MAX));
+    const NotedCall noted{.session = ended.session,
+                          .id = std::string(utf8_prefix(call.id, kMostName)),
+                          .tool = std::string(utf8_prefix(call.name, kMostName)),
+                          .at_ms = wall_ms(),
+                          .elapsed_ms = elapsed,
+                          .outcome = outcome_of(ended)};
     const bool silent = call.name == "web_fetch";  // whole pages, and addresses that are nobody's business
-    const std::string_view said = without_frame(result);
-    RecentCall recent{.tool = name,
-                      .at_ms = wall_ms(),
-                      .elapsed_ms = elapsed,
-                      .argument_bytes = call.arguments_json.size(),
-                      .result_bytes = result.size(),
-                      .end = end,
-                      .session = session};
+    const std::string_view said = without_frame(ended.result.output);
+    RecentCall recent{noted, {}, {}, call.arguments_json.size(), ended.result.output.size()};
     if (!silent) {
         recent.arguments = start_of(call.arguments_json, kMostArguments);
         recent.result = start_of(said, kMostResult);
     }
-    if (end != ToolActivity::Stage::completed) {
-        TroubledCall troubled{.tool = name,
-                              .note = start_of(note, kMostNote),
-                              .at_ms = recent.at_ms,
-                              .elapsed_ms = elapsed,
-                              .end = end,
-                              .session = session};
+    if (noted.outcome != CallOutcome::succeeded) {
+        TroubledCall troubled{noted, start_of(ended.note, kMostNote), {}, {}, {}};
+        if (ended.result.process) troubled.folder = folder_of(ended);
         if (!silent) {
             troubled.arguments = excerpt_of(call.arguments_json);
             troubled.result = excerpt_of(said);
@@ -87,7 +101,7 @@ void note_tool_call(const std::string& session, const ToolCall& call, std::strin
     std::lock_guard lock(recent_calls().mutex);
     ToolHistory& sums = recent_calls().sums;
     ++sums.calls;
-    ++sums.by_end[static_cast<size_t>(end)];
+    ++sums.outcomes[static_cast<size_t>(noted.outcome)];
     sums.elapsed_ms += elapsed;
 }
 

@@ -17,30 +17,36 @@ struct Excerpt {
 };
 Excerpt excerpt_of(std::string_view text);
 
-struct RecentCall {
-    std::string tool, arguments, result;  // cut; empty for web_fetch
+enum class CallOutcome { succeeded, rejected, command_failed, tool_failed, runtime_failed };
+struct NotedCall {
+    std::string session, id, tool;
     int64_t at_ms{};
     uint32_t elapsed_ms{};
+    CallOutcome outcome{};
+};
+struct RecentCall : NotedCall {
+    std::string arguments, result;  // cut; empty for web_fetch
     uint64_t argument_bytes{}, result_bytes{};
-    ToolActivity::Stage end{};
-    std::string session;
 };
-struct TroubledCall {  // that didn't complete
-    std::string tool, note;
-    int64_t at_ms{};
-    uint32_t elapsed_ms{};
-    ToolActivity::Stage end{};
+struct TroubledCall : NotedCall {  // that didn't succeed
+    std::string note, folder;      // folder: where a command ran
     Excerpt arguments, result;
-    std::string session;
 };
-// `note`: what the person read on its card.
-void note_tool_call(const std::string& session, const ToolCall& call, std::string_view result,
-                    ToolActivity::Stage end, int64_t started_at_ms, std::string_view note);
+
+struct EndedCall {
+    const std::string &session, &workspace;
+    const ToolCall& call;
+    const ToolResult& result;
+    ToolActivity::Stage end{};
+    int64_t started_at_ms{};  // by the monotonic clock
+    std::string_view note;    // what the person read on its card
+};
+void note_tool_call(const EndedCall& ended);
 
 struct ToolHistory {
     std::vector<RecentCall> recent;      // the newest 64, the oldest first
     std::vector<TroubledCall> troubled;  // the newest 32
-    std::array<uint64_t, 8> by_end{};    // how many ended so, by ToolActivity::Stage
+    std::array<uint64_t, 5> outcomes{};  // of all, by CallOutcome
     uint64_t calls{}, elapsed_ms{};
 };
 ToolHistory tool_history();

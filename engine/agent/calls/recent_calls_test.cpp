@@ -11,21 +11,29 @@ using Stage = ToolActivity::Stage;
 
 TEST(RecentCalls, TellWhatToolsDidWithoutTheirSecrets) {
     const ToolHistory before = tool_history();
-    auto note = [](std::string name, std::string_view result, Stage end) {
-        note_tool_call(
-            "session",
-            {.name = std::move(name), .arguments_json = R"({"command":"login --token=hush12345678"})"},
-            result, end, monotonic_ms(), "x");
+    auto note = [](std::string name, std::string result, Stage end, std::optional<ActionEnd> process = {}) {
+        const std::string session = "session", workspace = "/home/me";
+        note_tool_call({.session = session,
+                        .workspace = workspace,
+                        .call = {.name = std::move(name),
+                                 .arguments_json = R"({"command":"login --token=hush12345678","cwd":"app"})"},
+                        .result = {.output = std::move(result), .process = process},
+                        .end = end,
+                        .started_at_ms = monotonic_ms(),
+                        .note = "x"});
     };
     for (int i = 0; i < 65; ++i) note("shell", "done", Stage::completed);
     note("read_file", "<path>/a</path>\n<content>text</content>", Stage::failed);
     note("web_fetch", "a page", Stage::denied);
+    note("shell", "no", Stage::failed, ActionEnd{.kind = ActionEnd::Kind::exit_code, .value = 1});
     const ToolHistory now = tool_history();
     EXPECT_EQ(now.recent.size(), 64u);
-    EXPECT_EQ(now.calls - before.calls, 67u);
-    EXPECT_EQ(now.troubled.back().arguments.head, "");
-    ASSERT_GE(now.troubled.size(), 2u);
-    const TroubledCall& failed = now.troubled[now.troubled.size() - 2];
+    EXPECT_EQ(now.calls - before.calls, 68u);
+    ASSERT_GE(now.troubled.size(), 3u);
+    EXPECT_EQ(now.troubled.back().outcome, CallOutcome::command_failed);
+    EXPECT_EQ(now.troubled.back().folder, "/home/me/app");
+    EXPECT_EQ(now.troubled[now.troubled.size() - 2].arguments.head, "");
+    const TroubledCall& failed = now.troubled[now.troubled.size() - 3];
     EXPECT_EQ(failed.result.head, "text");
     EXPECT_FALSE(failed.arguments.head.contains("hush")) << failed.arguments.head;
 }

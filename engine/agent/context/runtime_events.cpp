@@ -1,5 +1,7 @@
 #include "engine/agent/context/runtime_events.h"
 
+#include <utility>
+
 #include "base/sync/deadline.h"
 #include "base/sync/ring.h"
 #include "base/text/enum_words.h"
@@ -46,7 +48,13 @@ Events& events() {
     return all;
 }
 
+thread_local EventsOfTurn* turn_here = nullptr;
+
 }  // namespace
+
+EventsOfTurn::EventsOfTurn(const uint64_t& turn, const uint64_t& steps, uint64_t subagent)
+    : turn_(turn), steps_(steps), subagent_(subagent), before_(std::exchange(turn_here, this)) {}
+EventsOfTurn::~EventsOfTurn() { turn_here = before_; }
 
 void note_event(RuntimeEvent event) {
     trace("context_compaction", "{}{} {}", kEventWords[event.kind], event.failed ? " failed" : "",
@@ -55,6 +63,11 @@ void note_event(RuntimeEvent event) {
     event.truncated = kept.size() < event.detail.size();
     event.detail.resize(kept.size());
     event.at_ms = wall_ms();
+    if (turn_here && turn_here->turn_) {
+        event.turn = turn_here->turn_;
+        event.step = turn_here->steps_ + 1;
+        event.subagent = turn_here->subagent_;
+    }
     Events& all = events();
     std::lock_guard lock(all.order);
     event.sequence = ++all.sequence;

@@ -44,6 +44,21 @@ struct RuntimeEvent {
 // Also writes it to the trace. Any thread.
 void note_event(RuntimeEvent event);
 
+// While this lives, what its thread notes belongs to a turn: to the step that comes then.
+class EventsOfTurn {
+public:
+    EventsOfTurn(const uint64_t& turn, const uint64_t& steps, uint64_t subagent);
+    ~EventsOfTurn();
+    EventsOfTurn(const EventsOfTurn&) = delete;
+    EventsOfTurn& operator=(const EventsOfTurn&) = delete;
+
+private:
+    friend void note_event(RuntimeEvent event);
+    const uint64_t &turn_, &steps_;
+    const uint64_t subagent_;
+    EventsOfTurn* const before_;
+};
+
 struct RuntimeEvents {
     std::vector<RuntimeEvent> newest;    // 64, the oldest first
     std::vector<RuntimeEvent> failures;  // the newest 32 that failed: others can't push them out

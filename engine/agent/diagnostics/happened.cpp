@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 #include "base/contains.h"
 #include "base/net/socket_errors.h"
 #include "base/sync/deadline.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/text/number.h"
@@ -15,18 +17,19 @@
 #include "engine/agent/calls/recent_calls.h"
 #include "engine/agent/context/runtime_events.h"
 #include "engine/agent/diagnostics/report_line.h"
+#include "engine/agent/diagnostics/surroundings.h"
 #include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/recent_prompts.h"
 #include "engine/extensions/mcp/auth/sign_in_events.h"
 #include "engine/providers/model_catalogue.h"
 #include "engine/providers/network_calls.h"
 #include "engine/providers/recent_events.h"
+#include "engine/tools/wording/call_subject.h"
 
 namespace zelk::agent {
 namespace {
 
 using providers::NetworkCall;
-using Stage = ToolActivity::Stage;
 
 constexpr size_t kProblems = 3, kToolProblems = 5, kCuts = 5;
 
@@ -57,14 +60,23 @@ constexpr auto kCallKinds =
                                    {NetworkCall::Kind::web_search, "web_search"},
                                    {NetworkCall::Kind::web_fetch_target, "web_fetch_target"}});
 
-std::string_view outcome_of(Stage end) {
-    switch (end) {
-        case Stage::completed: return "succeeded";
-        case Stage::denied:
-        case Stage::deferred: return "rejected";
-        case Stage::cancelled: return "runtime_failed";
-        default: return "tool_failed";
-    }
+constexpr auto kCallOutcomes = enum_words<CallOutcome>({{CallOutcome::succeeded, "succeeded"},
+                                                        {CallOutcome::rejected, "rejected"},
+                                                        {CallOutcome::command_failed, "command_failed"},
+                                                        {CallOutcome::tool_failed, "tool_failed"},
+                                                        {CallOutcome::runtime_failed, "runtime_failed"}});
+void write_source(ReportLine& line, bool by_subagent, uint64_t number) {
+    line.plain("source", by_subagent ? "subagent" : "parent").unless_zero("subagent_id", number);
+}
+
+void write_noted(ReportLine& line, const NotedCall& call, std::string_view note) {
+    const uint64_t subagent = subagent_number(call.session);
+    line.time("at", call.at_ms)
+        .plain("name", reported_tool(call.tool))
+        .plain("outcome", kCallOutcomes[call.outcome])
+        .count("duration_ms", call.elapsed_ms);
+    write_source(line, subagent != 0, subagent);
+    line.masked("cause", note).some("call_id", call.id);
 }
 
 // Of a list that is long, what is new; the newest first.
@@ -75,7 +87,8 @@ void newest_first(const std::vector<T>& all, size_t most, const F& write) {
 
 void write_call(ReportLine& line, const NetworkCall& call) {
     line.time("at", call.at_ms).plain("model", call.model).plain("kind", kCallKinds[call.kind]);
-    line.some("provider", call.provider).plain("source", call.by_subagent ? "subagent" : "parent");
+    line.some("provider", call.provider);
+    write_source(line, call.by_subagent, call.by_subagent ? subagent_number(call.session) : 0);
     line.masked("error", call.error).unless_zero("status", call.status);
     line.count("duration_ms", call.duration_ms).count("response_bytes", call.response_bytes);
     line.count("input_tokens", call.input_tokens.value_or(0))
@@ -95,7 +108,7 @@ void write_event(ReportLine& line, const RuntimeEvent& event) {
     line.time("at", event.at_ms).count("sequence", event.sequence).plain("event", kEventWords[event.kind]);
     line.unless_zero("turn_id", event.turn).unless_zero("step_id", event.step);
     line.unless_zero("subagent_id", event.subagent).count("failed", event.failed);
-    line.masked("detail", event.detail).count("truncated", event.truncated);
+    line.masked("detail", without_search_names(event.detail)).count("truncated", event.truncated);
 }
 
 void write_excerpt(ReportLine& line, const std::string& name, const Excerpt& excerpt) {
@@ -103,6 +116,25 @@ void write_excerpt(ReportLine& line, const std::string& name, const Excerpt& exc
     line.masked(name, excerpt.head).count(name + "_bytes", excerpt.bytes);
     if (const uint64_t kept = excerpt.head.size() + excerpt.tail.size(); kept < excerpt.bytes)
         line.count(name + "_omitted_bytes", excerpt.bytes - kept).masked(name + "_tail", excerpt.tail);
+}
+
+// Those of the person's own that the command may have run in place of what it names.
+void write_redefined(ReportLine& line, std::string_view command,
+                     std::span<const RedefinedCommand> redefined) {
+    const auto is_in = [&](const RedefinedCommand& one) {
+        for (size_t at = command.find(one.name); at != command.npos; at = command.find(one.name, at + 1)) {
+            const auto ends_word = [&](size_t i) {
+                return i >= command.size() || !is_letter_or_digit(static_cast<unsigned char>(command[i]));
+            };
+            if (ends_word(at - 1) && ends_word(at + one.name.size())) return true;
+        }
+        return false;
+    };
+    if (std::ranges::none_of(redefined, is_in)) return;
+    line.out.key("redefined").begin_array();
+    for (const RedefinedCommand& one : redefined)
+        if (is_in(one)) write_redefined_command(line.out, one);
+    line.out.end_array();
 }
 
 // The first line of a result that says something.
@@ -114,6 +146,38 @@ std::string_view first_words(std::string_view result) {
 }
 
 }  // namespace
+
+void write_usage(ReportLine& line, const std::string& session) {
+    const providers::NetworkHistory network = providers::network_history();
+    const auto used = std::ranges::find(network.sessions, session, &providers::SessionTokens::session);
+    const bool known = used != network.sessions.end();
+    const auto searches = std::ranges::count_if(tool_history().recent, [&](const RecentCall& call) {
+        return call.session == session && reported_tool(call.tool) == "web_search";
+    });
+    line.count("input_tokens", known ? used->input : 0)
+        .count("output_tokens", known ? used->output : 0)
+        .count("web_search_requests", searches);
+}
+
+void write_turn_calls(json::Writer& out, const std::string& session) {
+    using tools::CallKind;
+    const std::vector<RecentPrompt> prompts = recent_prompts();
+    const auto last = std::find_if(prompts.rbegin(), prompts.rend(),
+                                   [&](const RecentPrompt& prompt) { return prompt.session == session; });
+    uint64_t reads = 0, lists = 0, writes = 0, edits = 0, commands = 0, subagents = 0;
+    for (const RecentCall& call : tool_history().recent) {
+        if (call.session != session || last == prompts.rend() || call.at_ms < last->started_at_ms) continue;
+        const CallKind kind = tools::subject_of({.name = call.tool}).kind;
+        reads += kind == CallKind::read;
+        lists += kind == CallKind::search;
+        writes += kind == CallKind::change && call.tool.starts_with("write");
+        edits += kind == CallKind::change && !call.tool.starts_with("write");
+        commands += kind == CallKind::command;
+        subagents += kind == CallKind::subagent;
+    }
+    out.member("reads", reads).member("lists", lists).member("writes", writes).member("edits", edits);
+    out.member("commands", commands).member("subagents", subagents);
+}
 
 // The calls of a session's last turn, if that was interrupted.
 struct CutTurn {
@@ -132,9 +196,10 @@ static std::optional<CutTurn> cut_turn(const std::string& session) {
     };
     CutTurn turn;
     for (const RecentCall& call : calls.recent)
-        if (is_its(call) && call.end == Stage::completed) turn.completed.push_back(call.tool);
+        if (is_its(call) && call.outcome == CallOutcome::succeeded)
+            turn.completed.emplace_back(reported_tool(call.tool));
     for (const TroubledCall& call : calls.troubled)
-        if (is_its(call) && call.end == Stage::cancelled) turn.running = call;
+        if (is_its(call) && call.outcome == CallOutcome::runtime_failed) turn.running = call;
     return turn;
 }
 
@@ -144,7 +209,7 @@ void write_interrupted_turn(std::string& report, const std::string& session) {
     if (!turn) return;
     ReportLine line(report, "interrupted_turn");
     if (turn->running) {
-        line.plain("in_flight_tool", turn->running->tool);
+        line.plain("in_flight_tool", reported_tool(turn->running->tool));
         const Excerpt& arguments = turn->running->arguments;
         if (arguments.bytes)
             line.masked("in_flight_args",
@@ -160,7 +225,7 @@ void write_interrupted_problem(std::string& report, const std::string& session) 
     const auto turn = cut_turn(session);
     ReportLine line(report, "problem");
     line.plain("kind", "interrupted_turn");
-    if (turn && turn->running) line.plain("in_flight_tool", turn->running->tool);
+    if (turn && turn->running) line.plain("in_flight_tool", reported_tool(turn->running->tool));
     if (turn) line.count("completed_tools", turn->completed.size());
 }
 
@@ -186,14 +251,17 @@ static void write_output_cut(ReportLine& line, const NotedCut& noted) {
                               {Recovery::stop, "ended_turn"}});
     const OutputCut& cut = noted.cut;
     line.plain("action", kActions[cut.recovery]).plain("model", noted.model);
+    line.unless_zero("subagent_id", subagent_number(noted.session));
     line.count("turn_id", noted.turn).count("step_id", noted.step);
     line.maybe("max_output_tokens", cut.limit).maybe("output_tokens", noted.output_tokens);
     line.maybe("raised_to", cut.raised_to).count("complete_tool_calls", cut.complete_calls);
-    line.count("cut_tool_calls", cut.cut_call ? 1 : 0).some("cut_tool", cut.cut_name);
+    line.count("cut_tool_calls", cut.cut_call ? 1 : 0).some("cut_tool", reported_tool(cut.cut_name));
     line.count("in_a_row", cut.in_a_row);
 }
 
 size_t write_problems_that_happened(std::string& report) {
+    using providers::Affair;
+    constexpr size_t kSignIns = 32;
     size_t count = 0;
     auto begin = [&](ReportLine& line, std::string_view kind) {
         ++count;
@@ -202,7 +270,9 @@ size_t write_problems_that_happened(std::string& report) {
     newest_first(providers::network_history().failed, kProblems, [&](const NetworkCall& call) {
         ReportLine line(report, "problem");
         begin(line, "network_call");
+        line.out.key("call").begin_object();
         write_call(line, call);
+        line.out.end_object();
     });
     newest_first(socket_errors().newest, kProblems, [&](const SocketError& error) {
         ReportLine line(report, "problem");
@@ -212,24 +282,27 @@ size_t write_problems_that_happened(std::string& report) {
     newest_first(tool_history().troubled, kToolProblems, [&](const TroubledCall& call) {
         ReportLine line(report, "problem");
         begin(line, "tool_call");
-        line.time("at", call.at_ms).plain("name", call.tool).plain("outcome", outcome_of(call.end));
-        line.count("duration_ms", call.elapsed_ms).masked("cause", call.note);
+        line.out.key("call").begin_object();
+        write_noted(line, call, call.note);
+        line.out.end_object();
     });
     newest_first(runtime_events().failures, kProblems, [&](const RuntimeEvent& event) {
         ReportLine line(report, "problem");
         begin(line, "compaction");
         line.plain("event", kEventWords[event.kind])
             .unless_zero("turn_id", event.turn)
-            .masked("detail", event.detail);
+            .masked("detail", without_search_names(event.detail));
     });
-    for (const auto& [name, affair] : {std::pair("model_catalog", providers::Affair::model_catalogue),
-                                       std::pair("sign_in", providers::Affair::sign_in)})
+    for (const Affair affair : {Affair::model_catalogue, Affair::sign_in}) {
+        const bool sign_in = affair == Affair::sign_in;
         newest_first(
-            providers::event_history(affair).failures, kProblems, [&](const providers::ProviderEvent& event) {
+            providers::event_history(affair).failures, sign_in ? kSignIns : kProblems,
+            [&](const providers::ProviderEvent& event) {
                 ReportLine line(report, "problem");
-                begin(line, name);
+                begin(line, sign_in ? "sign_in" : "model_catalog");
                 line.time("at", event.at_ms).plain("event", event.kind).masked("detail", event.detail);
             });
+    }
     newest_first(output_cuts(), kCuts, [&](const NotedCut& cut) {
         ReportLine line(report, "problem");
         begin(line, "output_limit");
@@ -258,7 +331,7 @@ void write_compactions(std::string& report) {
 
 void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents) {
     constexpr size_t kMostTurns = 8;
-    static constexpr auto kOutcomes =
+    static constexpr auto kEnds =
         enum_words<TurnEnd::Outcome>({{TurnEnd::Outcome::completed, "completed"},
                                       {TurnEnd::Outcome::interrupted, "interrupted"},
                                       {TurnEnd::Outcome::failed, "failed"},
@@ -270,10 +343,23 @@ void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents
                                                    {MemberState::interrupted, "interrupted"},
                                                    {MemberState::idle, "idle"}});
     const std::vector<RecentPrompt> prompts = recent_prompts();
-    ReportLine(report, "subagents")
-        .count("open", agents.size())
-        .count("turns_retained", prompts.size())
-        .count("turns_total", prompts.empty() ? 0 : prompts.back().number);
+    const std::vector<RecentCall> calls = tool_history().recent;
+    {
+        std::set<uint64_t> unmatched;  // of calls whose turns are forgotten
+        for (const RecentCall& call : calls)
+            if (const uint64_t number = subagent_number(call.session);
+                number && !contains(prompts, number, &RecentPrompt::subagent))
+                unmatched.insert(number);
+        ReportLine line(report, "subagents");
+        line.count("open", agents.size())
+            .count("turns_retained", prompts.size())
+            .count("turns_total", prompts.empty() ? 0 : prompts.back().number);
+        if (!unmatched.empty()) {
+            line.out.key("unmatched_subagent_ids").begin_array();
+            for (const uint64_t number : unmatched) line.out.value(number);
+            line.out.end_array();
+        }
+    }
 
     auto write = [&](const std::string& session, const ReportedAgent* agent) {
         std::vector<const RecentPrompt*> its;
@@ -285,7 +371,8 @@ void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents
             if (agent) line.some("name", agent->name);
             line.plain("session_id", session);
             if (agent) {
-                line.plain("profile", "main").plain("state", agent->state);
+                line.plain("profile", agent->profile.empty() ? "main" : std::string_view(agent->profile))
+                    .plain("state", agent->state);
                 line.plain("activity", agent->member ? kActivities[agent->member->state] : "unknown");
                 line.plain("last_outcome", !agent->member           ? "unknown"
                                            : agent->member->outcome ? word(*agent->member->outcome)
@@ -296,12 +383,24 @@ void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents
             if (!its.empty()) line.masked("task", its[0]->preview).count("task_bytes", its[0]->bytes);
             line.count("turns_retained", its.size());
             if (its.size() > kMostTurns) line.count("turns_omitted", its.size() - kMostTurns);
+            size_t made = 0, troubled = 0;
+            for (const RecentCall& call : calls) {
+                if (call.session != session) continue;
+                ++made;
+                troubled += call.outcome != CallOutcome::succeeded;
+            }
+            line.out.key("tool_calls")
+                .begin_object()
+                .member("retained", made)
+                .member("not_succeeded", troubled)
+                .end_object();
         }
         for (size_t i = 0; i < std::min(its.size(), kMostTurns); ++i) {
             const RecentPrompt& prompt = *its[i];
             ReportLine line(report, "subagent_turn");
-            line.plain("session_id", session).plain("source", agent && agent->member ? "subagent" : "parent");
-            line.plain("outcome", prompt.ended_at_ms ? kOutcomes[prompt.outcome] : "running");
+            line.plain("session_id", session);
+            write_source(line, prompt.subagent != 0, prompt.subagent);
+            line.plain("outcome", prompt.ended_at_ms ? kEnds[prompt.outcome] : "running");
             line.some("model", prompt.model)
                 .some("effort", prompt.effort)
                 .time("started_at", prompt.started_at_ms);
@@ -357,7 +456,8 @@ static void write_catalogue(json::Writer& out, const std::optional<providers::Mo
     if (!info) return;
     out.key("selected_model").begin_object().member("model", info->id);
     out.member("image_input", !info->vision ? "unknown" : *info->vision ? "native" : "non_native");
-    out.member("vision", info->vision.value_or(false)).member("tool_use", info->tools.value_or(false));
+    out.member("vision", info->vision.value_or(false)).member("file_input", false);  // nobody is sent files
+    out.member("tool_use", info->tools.value_or(false));
     if (info->context_window) out.member("context_window", *info->context_window);
     out.end_object();
 }
@@ -456,52 +556,61 @@ void write_network(std::string& report) {
     }
 }
 
-void write_tool_calls(std::string& report) {
+void write_tool_calls(std::string& report, std::span<const RedefinedCommand> redefined) {
     const ToolHistory history = tool_history();
-    constexpr std::string_view kOutcomes[] = {"succeeded", "rejected", "command_failed", "tool_failed",
-                                              "runtime_failed"};
     auto add_outcomes = [&](json::Writer& out, auto count_of) {
         out.key("outcomes").begin_object();
-        for (std::string_view outcome : kOutcomes)
-            out.member(outcome, static_cast<uint64_t>(count_of(outcome)));
+        for (size_t i = 0; i < history.outcomes.size(); ++i) {
+            const auto outcome = static_cast<CallOutcome>(i);
+            out.member(kCallOutcomes[outcome], static_cast<uint64_t>(count_of(outcome)));
+        }
         out.end_object();
     };
+    auto is_search = [](const RecentCall& call) { return reported_tool(call.tool) == "web_search"; };
     {
         ReportLine line(report, "tool_calls");
         line.count("retained", history.recent.size());
-        add_outcomes(line.out, [&](std::string_view outcome) {
-            return std::ranges::count_if(
-                history.recent, [&](const RecentCall& call) { return outcome_of(call.end) == outcome; });
+        add_outcomes(line.out, [&](CallOutcome outcome) {
+            return std::ranges::count(history.recent, outcome, &RecentCall::outcome);
         });
         uint64_t elapsed = 0;
         for (const RecentCall& call : history.recent) elapsed += call.elapsed_ms;
         line.count("total_ms", elapsed).out.key("session").begin_object().member("calls", history.calls);
-        add_outcomes(line.out, [&](std::string_view outcome) {
-            uint64_t count = 0;
-            for (size_t end = 0; end < history.by_end.size(); ++end)
-                if (history.by_end[end] && outcome_of(static_cast<Stage>(end)) == outcome)
-                    count += history.by_end[end];
-            return count;
-        });
+        add_outcomes(line.out,
+                     [&](CallOutcome outcome) { return history.outcomes[static_cast<size_t>(outcome)]; });
         line.out.member("total_ms", history.elapsed_ms).end_object();
+        const uint64_t failures = history.calls - history.outcomes[0];
         line.count("complete", history.recent.size() >= history.calls)
-            .count("failed_retained", history.troubled.size());
+            .count("web_search_retained", std::ranges::count_if(history.recent, is_search))
+            .count("failed_retained", history.troubled.size())
+            .count("failed_complete", history.troubled.size() >= failures);
     }
     for (const RecentCall& call : history.recent) {
+        // Its note stands with what is kept of its failure.
+        const auto kept = std::ranges::find_if(history.troubled, [&](const TroubledCall& troubled) {
+            return troubled.id == call.id && troubled.at_ms == call.at_ms;
+        });
+        const bool is_kept = kept != history.troubled.end();
         ReportLine line(report, "tool_call");
-        line.time("at", call.at_ms).plain("name", call.tool).plain("outcome", outcome_of(call.end));
-        line.count("duration_ms", call.elapsed_ms).masked("args", call.arguments);
-        if (call.argument_bytes) line.count("args_bytes", call.argument_bytes);
-        if (call.end == Stage::completed)
-            line.masked("result_preview", first_words(call.result));
-        else
-            line.masked("result", call.result);
-        if (call.result_bytes) line.count("result_bytes", call.result_bytes);
+        write_noted(line, call, is_kept ? std::string_view(kept->note) : std::string_view());
+        if (is_kept) line.count("failure_kept", true);
+        line.start("args", call.arguments, call.argument_bytes);
+        if (call.outcome != CallOutcome::succeeded) {
+            line.start("result", call.result, call.result_bytes);
+        } else if (const std::string_view said = first_words(call.result); !said.empty()) {
+            line.masked("result_preview", said).count("result_bytes", call.result_bytes);
+        }
     }
+    for (const RecentCall& call : history.recent)
+        if (is_search(call))
+            ReportLine(report, "web_search_call")
+                .plain("status", call.outcome == CallOutcome::succeeded ? "ok" : "err");
     for (const TroubledCall& call : history.troubled) {
         ReportLine line(report, "failed_tool_call");
-        line.time("at", call.at_ms).plain("name", call.tool).plain("outcome", outcome_of(call.end));
-        line.count("duration_ms", call.elapsed_ms).masked("cause", call.note);
+        write_noted(line, call, call.note);
+        line.masked("dir", call.folder);
+        if (call.outcome == CallOutcome::command_failed)
+            write_redefined(line, call.arguments.head, redefined);
         write_excerpt(line, "args", call.arguments);
         write_excerpt(line, "result", call.result);
     }

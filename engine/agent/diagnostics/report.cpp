@@ -16,6 +16,7 @@
 #include "base/sync/date.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/enum_words.h"
 #include "base/text/redaction/secret_mask.h"
 #include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
@@ -61,7 +62,7 @@ void write_state(std::string& report, const SessionFacts& facts) {
     line.some("session_dir", facts.session_id.empty() ? "" : state_path("sessions/v2/" + facts.session_id));
     if (facts.settings) line.count("agent_step_limit", facts.settings->settings.max_agent_steps);
     line.plain("effort", facts.model.effort.empty() ? "auto" : std::string_view(facts.model.effort));
-    line.count("input_tokens", facts.input_tokens).count("output_tokens", facts.output_tokens);
+    write_usage(line, facts.session_id);
     json::Writer& out = line.out;
     if (facts.settings) {
         const config::Settings& settings = facts.settings->settings;
@@ -78,18 +79,41 @@ void write_state(std::string& report, const SessionFacts& facts) {
         .begin_object()
         .member("processing", facts.running)
         .member("queued", facts.waiting_prompts.size());
-    out.member("cancel_requested", facts.stopping).end_object();
+    out.member("cancel_requested", facts.stopping);
+    if (!facts.wants_leave.empty()) out.member("pending_permission", redact_secrets(facts.wants_leave));
+    out.end_object();
     out.key("pending_questions")
         .begin_object()
         .member("count", facts.questions.size())
         .key("questions")
         .begin_array();
     for (size_t i = 0; i < std::min(facts.questions.size(), kQuestions); ++i)
-        out.begin_object().member("question", redact_secrets(facts.questions[i])).end_object();
+        out.begin_object()
+            .member("question", redact_secrets(facts.questions[i].text))
+            .member("options", facts.questions[i].options)
+            .end_object();
     out.end_array().end_object();
+    out.key("pending_images").begin_object().member("count", facts.images.size()).key("images").begin_array();
+    for (const ReportedImage& image : facts.images)
+        out.begin_object()
+            .member("media_type", image.media_type)
+            .member("path", redact_secrets(image.path))
+            .end_object();
+    out.end_array().end_object();
+    out.key("project_context").begin_object();
+    out.member("enabled", facts.settings && facts.settings->settings.project_instructions);
+    if (facts.rules_bytes) out.member("loaded", *facts.rules_bytes > 0).member("bytes", *facts.rules_bytes);
+    out.end_object();
     out.key("process").raw(process_json());
     line.count("zelk_trace", trace_detail::on.load())
         .masked("trace_log", environment_variable("ZELK_TRACE_LOG"));
+    out.key("stream")
+        .begin_object()
+        .member("active", facts.answers)
+        .member("chunks", facts.screen.stream_chunks);
+    write_turn_calls(out, facts.session_id);
+    if (!facts.activity.empty()) out.member("last_activity", redact_secrets(facts.activity));
+    out.end_object();
     out.key("terminal")
         .begin_object()
         .member("cols", facts.screen.columns)
@@ -105,6 +129,12 @@ void write_state(std::string& report, const SessionFacts& facts) {
 }
 
 void write_problems(std::string& report, const SessionFacts& facts) {
+    using extensions::mcp::LoginProblem;
+    static constexpr auto kLoginProblems =
+        enum_words<LoginProblem>({{LoginProblem::none, ""},
+                                  {LoginProblem::login_refused, "login_refused"},
+                                  {LoginProblem::renewal_refused, "refresh_refused"},
+                                  {LoginProblem::more_access_needed, "more_scopes"}});
     std::string problems;
     size_t count = 0;
     if (facts.running) {
@@ -112,6 +142,7 @@ void write_problems(std::string& report, const SessionFacts& facts) {
         ReportLine(problems, "problem")
             .plain("kind", "active_turn")
             .count("processing", true)
+            .count("stream_active", facts.answers)
             .count("queued", facts.waiting_prompts.size());
     }
     if (facts.interrupted) {
@@ -135,7 +166,9 @@ void write_problems(std::string& report, const SessionFacts& facts) {
                 .plain("kind", "mcp_server")
                 .plain("issue", issue)
                 .plain("name", server.entry.name)
-                .masked("error", extensions::mcp::describe_failure(server.status));
+                .some("variable", server.entry.variable)
+                .masked("error", extensions::mcp::describe_failure(server.status))
+                .some("reason", kLoginProblems[server.status.login_problem]);
         }
     count += write_problems_that_happened(problems);
     ReportLine(report, "problems").count("count", count);
@@ -166,7 +199,9 @@ void write_permissions(std::string& report, const SessionFacts& facts) {
     }
     ReportLine(report, "permissions").count("grants", facts.permissions->grants.size());
     for (const policy::Grant& grant : facts.permissions->grants)
-        ReportLine(report, "permission_grant").plain("tool", grant.tool).masked("target", grant.value);
+        ReportLine(report, "permission_grant")
+            .plain("tool", reported_tool(grant.tool))
+            .masked("target", grant.value);
 }
 
 // The conversation and what of it shows: a secret in the one is masked in the other, also in half.
@@ -177,19 +212,45 @@ void write_what_shows(std::string& report, const SessionFacts& facts) {
     {
         ReportLine line(report, "renderer_state");
         json::Writer& out = line.out;
-        out.key("layout")
-            .begin_object()
-            .member("cols", screen.columns)
-            .member("rows", screen.rows)
-            .end_object();
+        uint64_t bytes = 0;
+        for (const ReportedText& text : facts.transcript) bytes += text.text.size();
+        const std::string_view state = !screen.placed     ? "invalid"
+                                       : screen.searching ? "recovering"
+                                                          : "stable";
+        out.key("layout").begin_object().member("cols", screen.columns).member("rows", screen.rows);
+        out.member("content_bottom", screen.bottom).member("divider_top", screen.bottom + 1);
+        out.member("input_row", screen.cursor_row + 1).end_object();
         out.key("cursor")
             .begin_object()
             .member("row", screen.cursor_row + 1)
             .member("col", screen.cursor_column + 1);
-        out.member("owned_top", screen.top + 1).end_object();
-        out.key("transcript").begin_object().member("entries", facts.transcript.size()).end_object();
+        out.member("viewport_top", screen.top + 1).member("owned_top", screen.top + 1);
+        out.member("last_visible_top", screen.top + 1).member("last_start_line", screen.above);
+        out.member("partial_skip", screen.above_of_block).end_object();
+        out.key("transcript")
+            .begin_object()
+            .member("bytes", bytes)
+            .member("entries", facts.transcript.size());
+        out.member("last_rendered_cols", screen.laid_out_for).member("dirty", screen.waits);
+        out.member("has_painted", screen.laid_out_for > 0).member("commit_state", state);
+        if (state == "stable") out.member("committed_start_line", screen.above);
+        out.member("pending_compact", false).end_object();
+        const bool known = screen.placed;
+        const uint64_t shown = screen.all - std::min(screen.all, screen.above);
+        out.key("projection").begin_object().member("view", known ? shown : 0);
+        out.member("history", known ? screen.above : 0).member("total_rows", known ? screen.all : 0);
+        out.member("source_bytes", known ? bytes : 0).member("recovery", known && screen.searching);
+        out.member("catchup", known && screen.behind).end_object();
+        const bool changes = screen.final < screen.all;  // its end isn't final yet
+        out.key("replaceable").begin_object().member("active", changes);
+        out.member("row", changes && screen.final >= screen.above
+                              ? screen.top + 1 + static_cast<int64_t>(screen.final - screen.above)
+                              : int64_t{0});
+        out.member("start", changes ? screen.final : 0).end_object();
         out.key("shadow_grid").begin_object().member("cols", screen.columns).member("rows", screen.rows);
-        out.member("cursor_visible", screen.cursor_visible).key("visible_rows").begin_array();
+        out.member("cursor_row", screen.cursor_row + 1).member("cursor_col", screen.cursor_column + 1);
+        out.member("cursor_visible", screen.cursor_visible).member("sync_active", screen.synchronized);
+        out.key("visible_rows").begin_array();
         std::vector<std::string> rows = screen.text;
         mask.mask_rows(rows);
         for (size_t row = 0; row < rows.size(); ++row)
@@ -215,7 +276,10 @@ void write_what_shows(std::string& report, const SessionFacts& facts) {
         const std::string text = mask.mask(entry.text);
         if (trim(text).empty()) continue;
         ++emitted;
-        ReportLine(entries, "transcript_entry").plain("kind", entry.kind).plain("text", text);
+        ReportLine(entries, "transcript_entry")
+            .time("at", entry.at_ms)
+            .plain("kind", entry.kind)
+            .plain("text", text);
     }
     ReportLine(report, "transcript")
         .count("entries", facts.transcript.size())
@@ -288,7 +352,8 @@ Result<WrittenReport> write_report(const SessionFacts& facts, const ReportOption
         {"subagents", [&facts](std::string& out) { write_prompts(out, facts.agents); }},
         {"network", write_network},
         {"sign_in", [&facts](std::string& out) { write_provider_events(out, facts.model_info); }},
-        {"tool_calls", write_tool_calls},
+        {"tool_calls",
+         [&workshop](std::string& out) { write_tool_calls(out, redefined_commands(workshop)); }},
         {"permissions", [&facts](std::string& out) { write_permissions(out, facts); }},
         {"auto_reviews", write_reviews},
         {"skills", [&workshop](std::string& out) { write_skills(out, workshop); }},

@@ -19,14 +19,22 @@
 namespace zelk::agent {
 
 struct ReportedAgent {
-    std::string session_id, name, title, status;
-    std::string_view state;  // "working", "needs_approval"
+    std::string session_id, name, profile, title, status;  // profile: empty for the main one
+    std::string_view state;                                // "working", "needs_approval"
     ModelChoice model;
     std::optional<MemberInfo> member;  // a subagent's
 };
 struct ReportedText {       // of the conversation, as it shows
     std::string_view kind;  // "user", "assistant", "raw"
     std::string text;
+    int64_t at_ms{};  // 0: nobody knows
+};
+struct ReportedQuestion {  // that waits for the person
+    std::string text;
+    size_t options{};
+};
+struct ReportedImage {  // of the prompt that is written
+    std::string media_type, path;
 };
 struct ReportedEvent {  // of the renderer
     int64_t at_ms{};
@@ -35,8 +43,13 @@ struct ReportedEvent {  // of the renderer
     std::string detail;
 };
 struct ReportedScreen {
-    int columns{}, rows{}, top{}, cursor_row{}, cursor_column{};
-    bool cursor_visible{};
+    int columns{}, rows{}, top{}, bottom{}, cursor_row{},
+        cursor_column{};  // bottom: where the person's begins
+    bool cursor_visible{}, synchronized{};
+    // Of the conversation's rows: those in the scrollback; whether they are known; for which width they are.
+    uint64_t above{}, all{}, above_of_block{}, final{};
+    int laid_out_for{};
+    bool placed{}, searching{}, waits{}, behind{};
     std::vector<std::string> text;  // of its rows
     std::vector<ReportedEvent> events;
     uint64_t ansi_bytes{}, redraws{}, debounced_resizes{}, footer_updates{}, stream_chunks{};
@@ -53,10 +66,15 @@ struct ReportedTitle {                 // what a model last did for a session's 
 struct SessionFacts {
     std::string session_id, workspace, title;
     ModelChoice model;
-    uint64_t input_tokens{}, output_tokens{}, turns{};
     bool running{}, stopping{};
-    std::vector<std::string> waiting_prompts, questions;  // questions: what is asked of the person
-    bool interrupted{};                                   // the last turn
+    std::vector<std::string> waiting_prompts;
+    std::vector<ReportedQuestion> questions;
+    std::string wants_leave;  // an action that waits for the person's
+    std::vector<ReportedImage> images;
+    std::optional<uint64_t> rules_bytes;  // of the project's instructions; none: not known now
+    bool answers{};                       // an answer comes in
+    std::string activity;                 // what it does
+    bool interrupted{};                   // the last turn
     ReportedTitle titling;
     std::optional<providers::ModelInfo> model_info;
     std::vector<ReportedAgent> agents;

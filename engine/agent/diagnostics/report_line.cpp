@@ -1,8 +1,10 @@
 #include "engine/agent/diagnostics/report_line.h"
 
+#include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/sync/date.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/secret_mask.h"
 #include "base/text/utf8.h"
@@ -10,10 +12,31 @@
 namespace zelk::agent {
 namespace {
 
+constexpr std::string_view kSearches[] = {"exa_search", "perplexity_search", "parallel_search"},
+                           kWebSearch = "web_search";
+
 // Also those that colors or line ends break.
 std::string mask_secrets(std::string_view text) { return known_secrets().mask(text); }
 
 }  // namespace
+
+std::string_view reported_tool(std::string_view tool) {
+    return contains(kSearches, tool) ? kWebSearch : tool;
+}
+
+std::string without_search_names(std::string text) {
+    const auto in_word = [&](size_t at) {
+        return at < text.size() &&
+               (is_letter_or_digit(static_cast<unsigned char>(text[at])) || text[at] == '_');
+    };
+    for (const std::string_view name : kSearches)
+        for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) {
+            const size_t end = at + name.size();
+            if (!in_word(at - 1) && (!in_word(end) || text[end] == '_'))
+                text.replace(at, name.size(), kWebSearch);
+        }
+    return text;
+}
 
 const SecretMask& known_secrets() {
     static const SecretMask kMask = [] {
@@ -39,6 +62,12 @@ ReportLine& ReportLine::capped(std::string_view name, std::string_view text) {
     const std::string safe = mask_secrets(text);
     plain(name, utf8_prefix(safe, kMost));
     return safe.size() > kMost ? count(std::string(name) + "_bytes", safe.size()) : *this;
+}
+
+ReportLine& ReportLine::start(const std::string& name, std::string_view kept, uint64_t bytes) {
+    if (trim(kept).empty()) return *this;
+    masked(name, trim(kept)).count(name + "_bytes", bytes);
+    return kept.size() < bytes ? count(name + "_omitted_bytes", bytes - kept.size()) : *this;
 }
 
 ReportLine& ReportLine::time(std::string_view name, int64_t ms) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,6 +11,10 @@ class SecretMask;
 }
 
 namespace zelk::agent {
+
+// Which service searched the web stands in no report: "web_search", or the tool as it is called.
+std::string_view reported_tool(std::string_view tool);
+std::string without_search_names(std::string text);  // the same in a text
 
 // What is known from the start: the environment's secrets, and those of the person's MCP servers.
 const SecretMask& known_secrets();
@@ -33,6 +38,8 @@ public:
                      std::string_view text);  // left out when it is empty, like the next ones
     ReportLine& masked(std::string_view name, std::string_view text);
     ReportLine& capped(std::string_view name, std::string_view text);  // 400 bytes, then NAME_bytes
+    // Of a text with so many bytes this start is kept.
+    ReportLine& start(const std::string& name, std::string_view kept, uint64_t bytes);
     template <typename T>
     ReportLine& count(std::string_view name, T number) {
         return out.member(name, number), *this;

@@ -1,5 +1,3 @@
-#include "base/contains.h"
-#include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "engine/agent/diagnostics/happened.h"
 #include "engine/agent/diagnostics/report_line.h"
@@ -25,19 +23,11 @@ constexpr auto kResults =
                                        {ReviewAttempt::Result::call_failed, "call_failed"},
                                        {ReviewAttempt::Result::cancelled, "cancelled"}});
 
-void write_start(ReportLine& line, const std::string& name, std::string_view kept, size_t bytes) {
-    if (trim(kept).empty()) return;
-    line.masked(name, trim(kept)).count(name + "_bytes", bytes);
-    if (kept.size() < bytes) line.count(name + "_omitted_bytes", bytes - kept.size());
-}
-
 void write_review(std::string& report, std::string_view type, const ReviewNote& review) {
-    constexpr std::string_view kSearches[] = {"exa_search", "perplexity_search", "parallel_search"};
     ReportLine line(report, type);
     line.time("at", review.at_ms).plain("outcome", kOutcomes[review.outcome]);
     if (review.risk != policy::ReviewRisk::none) line.plain("risk", policy::kReviewRisks[review.risk]);
-    line.some("reason", review.reason)
-        .plain("tool", contains(kSearches, review.tool) ? "web_search" : std::string_view(review.tool));
+    line.some("reason", review.reason).plain("tool", reported_tool(review.tool));
     line.plain("origin", review.by_subagent ? "subagent" : "root").count("reused", review.reused);
     if (!review.reused) line.count("elapsed_ms", review.elapsed_ms);
     if (!review.attempts.last.empty()) {
@@ -53,8 +43,8 @@ void write_review(std::string& report, std::string_view type, const ReviewNote& 
     }
     line.unless_zero("attempts_omitted", review.attempts.omitted).plain("call_id", review.call_id);
     line.some("action_kind", review.action_kind);
-    write_start(line, "action", review.action, review.action_bytes);
-    write_start(line, "rationale", review.rationale, review.rationale_bytes);
+    line.start("action", review.action, review.action_bytes);
+    line.start("rationale", review.rationale, review.rationale_bytes);
 }
 
 }  // namespace

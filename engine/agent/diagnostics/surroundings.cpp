@@ -218,12 +218,50 @@ void write_settings(std::string& report, const std::string& workspace) {
         ReportLine(report, "unknown_setting").capped("key", unknown.path()).plain("file", unknown.file);
 }
 
-// What the script that brings the person's aliases back says of one: "'ls --color'"; empty for none.
-std::string alias_of(std::string_view script, std::string_view name) {
-    const std::string start = fmt::format("alias {}=", name);
-    for (std::string_view line : split(script, '\n'))
-        if (line.starts_with(start)) return std::string(line.substr(start.size()));
+// What the script that brings the person's aliases back says of one: "ls", of "alias ls='ls --color'". Empty:
+// it is none.
+static std::string alias_of(std::string_view script, std::string_view name) {
+    constexpr size_t kMost = 64;
+    constexpr std::string_view kEnds = "\"$&'();<>\\`|";
+    for (std::string_view line : split(script, '\n')) {
+        if (!line.starts_with("alias ")) continue;
+        line = trim(line.substr(6), " ");
+        while (line.starts_with('-')) {
+            const std::string_view option = line.substr(0, line.find(' '));
+            line = trim(line.substr(option.size()), " ");
+            if (option == "--") break;
+        }
+        if (!line.starts_with(name) || !line.substr(name.size()).starts_with('=')) continue;
+        line.remove_prefix(name.size() + 1);
+        if (line.starts_with('\'') || line.starts_with('"')) line.remove_prefix(1);
+        const auto end =
+            std::ranges::find_if(line, [&](char c) { return c <= ' ' || c > '~' || kEnds.contains(c); });
+        return std::string(line.begin(), std::min(end, line.begin() + std::min(line.size(), kMost)));
+    }
     return {};
+}
+
+std::vector<RedefinedCommand> redefined_commands(const tools::Workshop& workshop) {
+    constexpr std::string_view kCommon[] = {
+        "awk",   "bash", "cat",  "cd",    "cp",     "curl", "diff", "echo",   "env",     "find",
+        "git",   "grep", "head", "kill",  "less",   "ln",   "ls",   "make",   "mkdir",   "mv",
+        "node",  "npm",  "npx",  "open",  "printf", "ps",   "pwd",  "python", "python3", "rg",
+        "rm",    "sed",  "sh",   "sort",  "source", "sudo", "tail", "tar",    "test",    "time",
+        "touch", "uniq", "wc",   "which", "xargs",  "zsh"};
+    std::vector<RedefinedCommand> found;
+    const auto snapshot = workshop.login ? workshop.login->look().snapshot : nullptr;
+    if (!snapshot) return found;
+    for (const std::string_view name : kCommon)
+        if (snapshot->names.contains(std::string(name)))
+            found.push_back({std::string(name), alias_of(snapshot->replay, name)});
+    return found;
+}
+
+void write_redefined_command(json::Writer& out, const RedefinedCommand& command) {
+    out.begin_object().member("name", command.name);
+    out.member("kind", command.alias_of.empty() ? "function" : "alias");
+    if (!command.alias_of.empty()) out.member("alias_of", redact_secrets(command.alias_of));
+    out.end_object();
 }
 
 void write_shell(std::string& report, const tools::Workshop& workshop) {
@@ -252,17 +290,9 @@ void write_shell(std::string& report, const tools::Workshop& workshop) {
     if (snapshot) line.out.member("dirty", look.outdated).member("names", snapshot->environment.size());
     line.out.end_object();
     if (!snapshot) return;
-    constexpr std::string_view kCommon[] = {"awk",    "cat",  "cd",  "cp",   "curl", "diff", "find",
-                                            "git",    "grep", "ls",  "make", "mv",   "npm",  "node",
-                                            "python", "rm",   "sed", "ssh",  "sudo", "tar"};
     line.out.key("redefined").begin_array();
-    for (std::string_view name : kCommon) {
-        if (!snapshot->names.contains(std::string(name))) continue;
-        const std::string alias = alias_of(snapshot->replay, name);
-        line.out.begin_object().member("name", name).member("kind", alias.empty() ? "function" : "alias");
-        if (!alias.empty()) line.out.member("alias_of", redact_secrets(alias));
-        line.out.end_object();
-    }
+    for (const RedefinedCommand& command : redefined_commands(workshop))
+        write_redefined_command(line.out, command);
     line.out.end_array();
 }
 
@@ -326,7 +356,8 @@ void write_servers(std::string& report, const tools::Workshop& workshop) {
         .some("lang", environment_variable("LANG"))
         .count("tmux", std::getenv("TMUX") != nullptr)
         .count("cmux", std::getenv("CMUX_WORKSPACE_ID") != nullptr)
-        .count("mcp_servers", states->size());
+        .count("mcp_servers", states->size())
+        .some("mcp_saved_logins", workshop.servers ? "read" : "");
     static constexpr auto kTransports = enum_words<Transport>(
         {{Transport::stdio, "stdio"}, {Transport::http, "http"}, {Transport::sse, "sse"}});
     for (const ServerState& server : states) {

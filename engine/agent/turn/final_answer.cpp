@@ -127,6 +127,7 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
           cut.in_a_row);
     auto note = [&] {
         note_output_cut({.cut = cut,
+                         .session = turn.session.setup.session_id,
                          .model = turn.session.route.model.model,
                          .turn = turn.order.number,
                          .step = turn.counts.steps,

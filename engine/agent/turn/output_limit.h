@@ -37,7 +37,7 @@ std::string_view recovery_word(OutputCut::Recovery recovery);
 // The last of them in this process, for reports about faults. Any thread.
 struct NotedCut {
     OutputCut cut;
-    std::string model;
+    std::string session, model;
     uint64_t turn{}, step{};
     std::optional<uint64_t> output_tokens;
 };

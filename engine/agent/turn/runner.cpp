@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/calls/batch.h"
 #include "engine/agent/calls/call.h"
+#include "engine/agent/context/runtime_events.h"
 #include "engine/agent/context/served_model.h"
 #include "engine/agent/conversation/aside.h"
 #include "engine/agent/conversation/tool_steps.h"
@@ -278,8 +279,11 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
                 return judge_for_command(turn, action, withdrawn);
             },
             [&turn](const auto& call, auto step) { show_command_call(turn, call, step); });
-    const uint64_t noted = note_prompt(session.setup.session_id, session.route.model.model,
-                                       session.route.model.effort, begun.prompt.text);
+    const uint64_t noted =
+        note_prompt(session.setup.session_id, session.setup.surface == Surface::subagent,
+                    session.route.model.model, session.route.model.effort, begun.prompt.text);
+    const EventsOfTurn events(turn.order.number, turn.counts.steps,
+                              subagent_number(session.setup.session_id));
     meet_hooks(session, host, cancel);
     std::optional<Ending> refused = hear_prompt_hooks(turn, begun);
     host.report(begun);

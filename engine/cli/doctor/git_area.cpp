@@ -25,6 +25,7 @@ constexpr Trouble kTroubles[] = {
     {"GitMissing", "",
      "git was not found where zelk looks for it, such as /usr/bin/git; zelk pr and zelk issue need it",
      "install git"},
+    {"GitTooOld", "could not read", "", "git --version"},
     {"GitTooOld", "", "git is too old for zelk", "update git"},
     {"Timeout", "", "git did not answer zelk's checks in time", kAgain},
     {"Cancelled", "", "zelk's git checks were cancelled", kAgain},

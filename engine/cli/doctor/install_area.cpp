@@ -7,6 +7,7 @@
 #include "base/files/resolve_path.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
+#include "base/upgrade/release.h"
 #include "base/version.h"
 #include "engine/cli/doctor/findings.h"
 #include "engine/config/service.h"
@@ -19,7 +20,8 @@ void check_install(const DoctorRun& run, DoctorFindings& findings) {
     if (program.empty())
         return findings.warn("install", "zelk " ZELK_VERSION "; zelk could not find its own binary",
                              then_again(fmt::format("reinstall zelk from {}", config::kHomePage), "install"));
-    findings.ok("install", fmt::format("zelk {} at {} (stable channel)", ZELK_VERSION, program));
+    findings.ok("install", fmt::format("zelk {} at {} ({} channel)", ZELK_VERSION, program,
+                                       upgrade::this_build().dev ? "dev" : "stable"));
 
     const char* path = std::getenv("PATH");
     std::vector<std::string> known{real_path(program).value_or(program)};

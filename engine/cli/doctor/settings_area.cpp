@@ -65,7 +65,7 @@ void add_files(const DoctorRun& run, DoctorFindings& findings) {
     };
     const bool user = exists(state_path("settings.json"));
     const bool project = exists(join_path(run.workspace, kProjectFile));
-    if (!user && !project && run.settings->problems.empty())
+    if (!user && !project && !is_ignored(false) && !is_ignored(true))
         return findings.ok("config", "no config files; zelk uses its defaults and env overrides");
     std::string loaded;
     if (user && !is_ignored(false)) loaded = config::user_settings_label();

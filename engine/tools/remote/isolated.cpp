@@ -38,7 +38,7 @@ void remove_old_sandboxes(SandboxApi& api, const std::string& prefix) {
                 !__builtin_sub_overflow(wall_ms(), one.created_at_ms, &age) && age > kLeftover)
                 (void)api.remove(one.name);
         }
-        cursor = page->next;
+        cursor = page->sandboxes.empty() ? std::string() : page->next;
     } while (!cursor.empty() && seen < kMostListed);
 }
 

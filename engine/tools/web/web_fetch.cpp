@@ -13,6 +13,7 @@
 #include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "engine/policy/target.h"
+#include "engine/providers/network_calls.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/web/html_text.h"
@@ -130,6 +131,23 @@ void tell(const ToolContext& context, std::string_view verb, std::string_view ur
         "{} {}{}", verb, fits ? shown : std::string(fit_columns(shown, kColumns - 3)), fits ? "" : "..."));
 }
 
+void note_fetch(const ToolContext& context, const Result<FetchedPage>& page, int64_t since) {
+    using providers::NetworkCall;
+    NetworkCall call{.at_ms = wall_ms() - (monotonic_ms() - since),
+                     .turn = context.turn,
+                     .by_subagent = !context.parent_id.empty(),
+                     .session = context.session ? context.session->id() : std::string(),
+                     .duration_ms = static_cast<uint32_t>(monotonic_ms() - since),
+                     .kind = NetworkCall::Kind::web_fetch_target};
+    if (page) {
+        call.status = page->status;
+        call.response_bytes = static_cast<uint32_t>(page->body.size());
+    } else {
+        call.error = page.error().name;
+    }
+    providers::note_network_call(std::move(call));
+}
+
 Result<ToolOutput> run_fetch(const Url& address, WebPages& pages, const WebAccess& access,
                              const ToolContext& context) {
     const std::string url = address.text();
@@ -137,6 +155,7 @@ Result<ToolOutput> run_fetch(const Url& address, WebPages& pages, const WebAcces
     if (auto known = pages.find(url, context.session)) return shown(*known, true, since);
     tell(context, "Fetching", url);
     auto fetched = fetch_page(access, address, *context.cancel);
+    note_fetch(context, fetched, since);
     if (!fetched && fetched.error() == "Cancelled") return std::unexpected(std::move(fetched).error());
     if (!fetched)
         return fetch_failure(url, "web_fetch transport failed",

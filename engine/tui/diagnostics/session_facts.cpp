@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "engine/agent/context/context_memory.h"
 #include "engine/agent/questions.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/tui/app/agent_tab.h"
@@ -16,12 +17,15 @@ namespace {
 
 using Outcome = agent::TurnEnd::Outcome;
 
-std::string text_of(const agent::Questions::Waiting& question) {
-    if (const auto* approval = std::get_if<policy::ApprovalRequest>(question.asked.get()))
-        return agent::asked_action(*approval);
-    if (const auto* questions = std::get_if<std::vector<tools::UserQuestion>>(question.asked.get()))
-        return questions->empty() ? "" : questions->front().question;
-    return "an MCP server asks";
+void add_question(const agent::Questions::Waiting& waiting, agent::SessionFacts& facts) {
+    if (const auto* approval = std::get_if<policy::ApprovalRequest>(waiting.asked.get())) {
+        if (facts.wants_leave.empty()) facts.wants_leave = agent::asked_action(*approval);
+    } else if (const auto* questions = std::get_if<std::vector<tools::UserQuestion>>(waiting.asked.get())) {
+        for (const tools::UserQuestion& question : *questions)
+            facts.questions.push_back({question.question, question.options.size()});
+    } else {
+        facts.questions.push_back({"an MCP server asks", 0});
+    }
 }
 
 std::string_view state_of(const AgentTab& tab) {
@@ -39,6 +43,7 @@ std::string_view state_of(const AgentTab& tab) {
 agent::ReportedAgent reported(const AgentTab& tab) {
     agent::ReportedAgent agent{.session_id = tab.session_id(),
                                .name = tab.child() ? tab.child()->name : std::string(),
+                               .profile = tab.is_open() ? tab.profile() : std::string(),
                                .title = tab.title(),
                                .status = tab.status().trouble ? tab.status().trouble->message : std::string(),
                                .state = state_of(tab),
@@ -51,20 +56,22 @@ agent::ReportedAgent reported(const AgentTab& tab) {
 }
 
 void add_turn(const Turn& turn, std::vector<agent::ReportedText>& texts) {
-    auto add = [&](std::string_view kind, std::string text) {
-        if (!text.empty()) texts.push_back({kind, std::move(text)});
+    const TurnSummary times = turn.execution.turn_summary.value_or(TurnSummary());
+    auto add = [&](std::string_view kind, std::string text, int64_t at_ms) {
+        if (!text.empty()) texts.push_back({kind, std::move(text), at_ms});
     };
-    add("user", turn.user.text);
+    add("user", turn.user.text, times.started_at_ms);
     for (const ToolStep& step : turn.execution.tool_steps) {
-        add("assistant", step.assistant.text);
+        add("assistant", step.assistant.text, 0);
         for (size_t i = 0; i < step.assistant.tool_calls.size(); ++i) {
             const ToolCall& call = step.assistant.tool_calls[i];
             std::string text = call.name + " " + call.arguments_json;
-            if (i < step.tool_results.size()) text += "\n" + step.tool_results[i].output;
-            add("raw", std::move(text));
+            const ToolResult* result = i < step.tool_results.size() ? &step.tool_results[i] : nullptr;
+            if (result) text += "\n" + result->output;
+            add("raw", std::move(text), result ? result->created_at_ms : 0);
         }
     }
-    add("assistant", turn.assistant.text);
+    add("assistant", turn.assistant.text, times.completed_at_ms);
 }
 
 }  // namespace
@@ -77,19 +84,25 @@ GatheredFacts gather_facts(Face& face) {
     facts.workspace = face.workspace;
     facts.title = tab.title();
     facts.model = tab.model();
-    facts.input_tokens = tab.status().input_tokens;
-    facts.output_tokens = tab.status().output_tokens;
-    facts.turns = tab.turns();
     facts.running = tab.running();
     facts.stopping = tab.stopping();
     facts.interrupted = tab.last_outcome() == Outcome::interrupted;
     facts.titling = last_titling(face, face.agents.shown_id());
     facts.model_info = tab.models().info(tab.model().model);
     facts.waiting_prompts = tab.waiting_prompts();
-    for (const AgentTab::Question& question : tab.questions()) facts.questions.push_back(text_of(question));
+    for (const AgentTab::Question& question : tab.questions()) add_question(question, facts);
+    for (const ImageAttachment& image : face.agents.shown().prompt().composer().images())
+        facts.images.push_back({image.media_type, image.path});
+    const agent::TurnPhase phase = tab.status().phase;
+    facts.answers =
+        tab.running() && (phase == agent::TurnPhase::thinking || phase == agent::TurnPhase::generating);
+    if (const auto call = face.agents.shown().transcript().running_call()) facts.activity = call->title;
     for (const Agents::Entry& entry : face.agents.all()) facts.agents.push_back(reported(*entry.tab));
     facts.settings = face.settings->now();
     if (tab.is_open()) {
+        if (const auto session = tab.session_now(); session && !tab.running())  // else the turn reads them
+            if (const auto& memory = session->dialogue.memory)
+                facts.rules_bytes = memory->instructions.text.size();
         facts.permissions = tab.access()->now();
         facts.workshop = tab.workshop();
     }
@@ -99,9 +112,20 @@ GatheredFacts gather_facts(Face& face) {
     facts.screen = {.columns = screen.size.columns,
                     .rows = screen.size.rows,
                     .top = screen.top,
+                    .bottom = screen.bottom,
                     .cursor_row = screen.cursor.row,
                     .cursor_column = screen.cursor.column,
                     .cursor_visible = screen.cursor_shown,
+                    .synchronized = screen.synchronized,
+                    .above = screen.above,
+                    .all = screen.all,
+                    .above_of_block = screen.above_of_block,
+                    .final = face.agents.shown().transcript().final_rows(),
+                    .laid_out_for = screen.laid_out_for,
+                    .placed = screen.placed,
+                    .searching = screen.searching,
+                    .waits = screen.waits,
+                    .behind = screen.behind,
                     .text = std::move(screen.rows),
                     .events = {},
                     .ansi_bytes = screen.bytes,
@@ -124,7 +148,7 @@ agent::SessionFacts take_texts(GatheredFacts gathered) {
     };
     for (Transcript::Text& text : std::views::reverse(gathered.texts.shown)) {
         if (text.result) text.text.append("\n").append(text.result->output);
-        if (!text.text.empty()) add({text.kind, std::move(text.text)});
+        if (!text.text.empty()) add({text.kind, std::move(text.text), text.at_ms});
     }
     for (const auto& entry : std::views::reverse(gathered.texts.earlier)) {
         const auto* turn = std::get_if<Turn>(entry.get());

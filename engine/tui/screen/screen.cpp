@@ -992,16 +992,27 @@ void Screen::repaint_all() {
 
 ScreenReport Screen::report() const {
     const State& state = *state_;
-    ScreenReport report{.size = state.size,
-                        .top = state.top,
-                        .cursor = state.cursor,
-                        .cursor_shown = state.cursor_shown,
-                        .rows = {},
-                        .events = state.lately.read().entries,
-                        .bytes = state.bytes,
-                        .redraws = state.redraws,
-                        .debounced_resizes = state.debounced_resizes,
-                        .bottom_changes = state.bottom_changes};
+    ScreenReport report{
+        .size = state.size,
+        .top = state.top,
+        .bottom = state.size.rows - std::min(state.size.rows, static_cast<int>(state.last_bottom.size())),
+        .cursor = state.cursor,
+        .cursor_shown = state.cursor_shown,
+        .synchronized = state.synchronized,
+        .above = state.first,
+        .all = state.first + state.remaining,
+        .above_of_block = state.anchor.offset,
+        .laid_out_for = state.laid_out_for,
+        .placed = state.placed,
+        .searching = state.relocate,
+        .waits = state.wants,
+        .behind = !state.pending.empty(),
+        .rows = {},
+        .events = state.lately.read().entries,
+        .bytes = state.bytes,
+        .redraws = state.redraws,
+        .debounced_resizes = state.debounced_resizes,
+        .bottom_changes = state.bottom_changes};
     for (const Line& row : state.alternate ? *state.alternate : state.rows) {
         std::string& text = report.rows.emplace_back();
         for (const Span& span : row) text += span.text;

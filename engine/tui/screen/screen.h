@@ -85,9 +85,14 @@ struct ScreenEvent {
 };
 struct ScreenReport {
     Size size;
-    int top{};  // what is above belongs to the shell
+    int top{}, bottom{};  // what is above belongs to the shell; where the conversation ends
     Cursor cursor;
-    bool cursor_shown{};
+    bool cursor_shown{}, synchronized{};
+    uint64_t above{}, all{};     // of the conversation's rows: those in the scrollback
+    uint64_t above_of_block{};   // of them: of the block that shows first
+    int laid_out_for{};          // columns; 0: nothing was painted yet
+    bool placed{}, searching{};  // it is known where that is; a new size has moved it
+    bool waits{}, behind{};      // a frame waits; the terminal hasn't taken the last one
     std::vector<std::string> rows;
     std::vector<ScreenEvent> events;  // 256 at most, the oldest first
     uint64_t bytes{}, redraws{}, debounced_resizes{}, bottom_changes{};

@@ -140,8 +140,10 @@ struct Transcript::State {
     void take_answer() {
         changed = std::min(changed, blocks.size());
         for (MarkdownBlock& block : reader.take())
-            blocks.push_back(
-                {.content = std::move(block), .continues = std::exchange(answer_began, true), .rows = {}});
+            blocks.push_back({.content = std::move(block),
+                              .continues = std::exchange(answer_began, true),
+                              .at_ms = wall_ms(),
+                              .rows = {}});
     }
     void end_answer() {
         if (!answering) return;
@@ -836,15 +838,16 @@ Transcript::Texts Transcript::texts() const {
         left -= std::holds_alternative<Turn>(*entry);
     }
     auto add = [&](const Block& block) {
+        const int64_t at = block.at_ms;
         if (const auto* prompt = std::get_if<UserContent>(&block.content))
-            texts.shown.push_back({"user", prompt->text, nullptr});
+            texts.shown.push_back({"user", prompt->text, nullptr, at});
         else if (const auto* part = std::get_if<MarkdownBlock>(&block.content))
-            texts.shown.push_back({kKinds[part->kind], part->text, nullptr});
+            texts.shown.push_back({kKinds[part->kind], part->text, nullptr, at});
         else if (const auto* notice = std::get_if<Notice>(&block.content))
             texts.shown.push_back(
-                {"semantic_notice", join({notice->title, notice->text, notice->extra}, " "), nullptr});
+                {"semantic_notice", join({notice->title, notice->text, notice->extra}, " "), nullptr, at});
         else if (const ToolCard* card = block.card())
-            texts.shown.push_back({"raw", card->title + " " + card->call.arguments_json, card->result});
+            texts.shown.push_back({"raw", card->title + " " + card->call.arguments_json, card->result, at});
     };
     for (const Block& block : state.blocks) add(block);
     for (const Block& block : state.tail) add(block);

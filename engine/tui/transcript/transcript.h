@@ -87,6 +87,7 @@ public:
         std::string_view kind;  // "user", "assistant_code_block"
         std::string text;
         std::shared_ptr<const ToolResult> result;  // of a call
+        int64_t at_ms{};                           // 0: nobody knows
     };
     struct Texts {
         History earlier;

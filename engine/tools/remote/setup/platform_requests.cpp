@@ -105,6 +105,7 @@ Asked<json::Document> Platform::ask(std::string_view step, std::string_view meth
 
 Asked<PlatformUser> Platform::user() {
     const auto reply = ask("user", "GET", "/v2/user");
+    if (!reply && reply.error().kind == Failed::not_found) return unexpected_reply("user");
     if (!reply) return std::unexpected(reply.error());
     const json::Value user = (*reply)["user"], id = user["id"], team = user["defaultTeamId"];
     const bool has_team = team && !team.is(json::Kind::null);

@@ -1,7 +1,8 @@
 #include "engine/tools/remote/setup/sign_in.h"
 
+#include <unistd.h>
+
 #include <algorithm>
-#include <limits>
 
 #include "base/files/file.h"
 #include "base/files/home.h"
@@ -32,15 +33,16 @@ SignIn found(std::string_view source, SignIn::State state, std::string_view toke
     return {state, Secret(token)};
 }
 
-// In the first of its folders that has one.
+// Of the first of its folders that has a login: another one's team would be another account's.
 Result<std::string> read_of_tool(std::string_view name) {
     const std::string_view data = environment_variable("XDG_DATA_HOME");
     const std::string home = home_folder();
-    for (const std::string& folder :
+    for (const std::string& above :
          {std::string(data), home.empty() ? home : join_path(home, ".local/share")}) {
-        if (!folder.starts_with('/')) continue;
-        auto text = read_file(join_path(join_path(folder, config::kPlatformTool), name), kMostFile);
-        if (text || text.error() != "FileNotFound") return text;
+        if (!above.starts_with('/')) continue;
+        const std::string folder = join_path(above, config::kPlatformTool);
+        if (::access(join_path(folder, "auth.json").c_str(), F_OK) == 0)
+            return read_file(join_path(folder, name), kMostFile);
     }
     return fail("FileNotFound");
 }
