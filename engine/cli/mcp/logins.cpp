@@ -118,6 +118,17 @@ Result<int> run_login(const Context& context, const std::string& name, bool open
                         shown_name, entry->launch.callback_port.value_or(0)));
     if (!sign_in) return std::unexpected(std::move(sign_in).error());
     const SignIn::State state = TRY(wait_for_person(**sign_in, open_browser && may_open_browser()));
+    // The login of an address that isn't configured any more is nobody's.
+    const SignInKey key = sign_in_key(entry->launch);
+    const auto now = Context::load(context.workspace, context.in_session);
+    const ServerEntry* still = now ? now->find(name) : entry;
+    const bool can_again = still && still->held == Held::no;
+    if (!can_again || !(sign_in_key(still->launch) == key)) {
+        (void)remove_sign_in(key);
+        return refuse(fmt::format(
+            "Couldn't sign in to {}: the MCP config changed before the browser came back{}.", shown_name,
+            can_again ? fmt::format("; run {} login {} again", context.prefix(), shown_name) : ""));
+    }
     if (state.stage == SignIn::State::Stage::failed)
         return refuse(
             fmt::format("Couldn't sign in to {}: {}.", shown_name, in_short(state.why, kShownWhyBytes)));
@@ -133,7 +144,7 @@ Result<int> run_login(const Context& context, const std::string& name, bool open
         std::string why = tools->why;
         if (const size_t at = why.rfind(kSaved); at != why.npos) {
             why.replace(at, kSaved.size(), " refused the new login");
-            forget_refused_sign_in(sign_in_key(entry->launch));
+            forget_refused_sign_in(key);
         }
         return refuse(fmt::format("Couldn't sign in to {}: {}.", shown_name, in_short(why, kShownWhyBytes)));
     }

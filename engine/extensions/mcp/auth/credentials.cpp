@@ -113,11 +113,13 @@ std::optional<SavedSignIn> read_record(json::Value credential, const SignInKey& 
     const json::Value root = record->root();
     const auto method = kClientMethods.find(root["method"].text());
     const std::string revocation(root["revocation_endpoint"].text());
-    if (root["access"].text().empty() || !method || !root["resource"].string() ||
+    const std::string_view access = root["access"].text();
+    const bool fits_a_header = std::ranges::all_of(access, [](char c) { return c >= ' ' && c <= '~'; });
+    if (access.empty() || !fits_a_header || !method || !root["resource"].string() ||
         !root["client_id"].string() || !oauth::check_endpoint(root["token_endpoint"].text(), key.url) ||
         (!revocation.empty() && !oauth::check_endpoint(revocation, key.url)))
         return std::nullopt;
-    SavedSignIn saved{.access = Secret(root["access"].text()),
+    SavedSignIn saved{.access = Secret(access),
                       .refresh = Secret(root["refresh"].text()),
                       .expires_at_ms = root["expires_at_ms"].integer(),
                       .early_ms = root["skew_ms"].integer().value_or(30'000),

@@ -21,7 +21,7 @@
 namespace zelk::extensions::mcp {
 namespace {
 
-constexpr size_t kMostGreetingBytes = 4096, kShortIdDigits = 10, kMostTestBytes = 64;
+constexpr size_t kMostGreetingBytes = 4096, kShortIdDigits = 10, kMostTestBytes = 64, kMostPathBytes = 103;
 constexpr int64_t kStartAgainMs = 1000, kLongestPauseMs = 100, kPeekMs = 1000;
 
 // What the linker wrote into this program: other code has another one.
@@ -106,13 +106,18 @@ const OwnerNames& owner_names() {
 Result<Connection> find_owner(const std::string& state_folder, bool may_start, Deadline deadline,
                               const Cancel& cancel) {
     const std::string path = join_path(join_path(state_folder, "run"), owner_names().socket);
+    if (path.size() > kMostPathBytes) {
+        trace("mcp-owner", "sharing unavailable reason=socket path over its limit bytes={} limit={}",
+              path.size(), kMostPathBytes);
+        return fail("SharingUnavailable");
+    }
     int64_t started_at = 0, pause = 5;
     for (;;) {
         auto connection = connect_unix(path, deadline, cancel);
         if (connection) connection = greet(*std::move(connection), deadline, cancel);
         if (connection) return connection;
         if (connection.error() == "Cancelled") return connection;
-        if (connection.error() == "NameTooLong" || !may_start) return fail("SharingUnavailable");
+        if (!may_start) return fail("SharingUnavailable");
         if (const int64_t now = monotonic_ms(); !started_at || now - started_at >= kStartAgainMs) {
             started_at = now;
             if (!start_owner(state_folder, deadline, cancel)) return fail("SharingUnavailable");
