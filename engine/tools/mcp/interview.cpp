@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/contains.h"
 #include "base/json/writer.h"
 #include "base/net/url.h"
 #include "base/text/cut.h"
@@ -71,9 +70,13 @@ private:
                 question.options.push_back({std::string(option.text()), {}});
         }
         const std::string said = TRY(ask(question));
-        if (!contains(question.options, said, &UserQuestion::Option::label)) return not_given(said);
+        // It may also be typed.
+        const auto chosen = std::ranges::find_if(question.options, [&](const UserQuestion::Option& option) {
+            return equal_ignoring_case(trim(said), option.label);
+        });
+        if (chosen == question.options.end()) return not_given(said);
         return ServerAnswer{.action = ServerAnswer::Action::accept,
-                            .content_json = "{" + json_text(field) + ":" + json_text(said) + "}"};
+                            .content_json = "{" + json_text(field) + ":" + json_text(chosen->label) + "}"};
     }
 
     Result<ServerAnswer> finish_links() {
