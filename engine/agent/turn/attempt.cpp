@@ -365,7 +365,12 @@ private:
             turn_.session.route.model.provider.kind == ProviderKind::connection)
             failure.error.text = providers::first_response_notice(
                 turn_.session.route.model.provider.connection, *failure.first_response_limit_ms);
-        if (failure.error_class) turn_.host.report(told_refusal(failure));
+        if (failure.error_class) {
+            // A refusal within a stream has none of its own.
+            if (failure.message.empty() && !failure.http_status)
+                failure.http_status = static_cast<uint32_t>(failure_status(failure));
+            turn_.host.report(told_refusal(failure));
+        }
         turn_.log.final_text = output_.text();
         turn_.cards.close_open(ToolActivity::Stage::failed, "Failed");
         Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = "http_error"};
