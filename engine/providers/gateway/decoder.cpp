@@ -72,10 +72,23 @@ bool is_item(json::Value metadata) {
     return false;
 }
 
+// The tool that the gateway runs itself in this request. Only requests that have to call one, and offer none
+// of ours, have such a tool; in a text its quotes would be escaped.
+std::string_view provider_tool_of(const ModelRequest& request) {
+    if (!request.tools.empty() || request.tool_choice != ModelRequest::ToolChoice::required) return {};
+    constexpr std::string_view kStart = R"({"type":"provider","id":"gateway.)";
+    const size_t at = request.body.rfind(kStart);
+    if (at == request.body.npos) return {};
+    const std::string_view name = std::string_view(request.body).substr(at + kStart.size());
+    return name.substr(0, name.find('"'));
+}
+
 class GatewayDecoder final : public wire::Decoder {
 public:
     explicit GatewayDecoder(const wire::StreamCall& call)
-        : Decoder(call, kGatewayLimits, kWords), tools_(ids_, call.sink), errors_(call.secrets) {}
+        : Decoder(call, kGatewayLimits, kWords),
+          tools_(ids_, call.sink, provider_tool_of(call.request)),
+          errors_(call.secrets) {}
 
 private:
     Result<void> event(json::Value event) override {

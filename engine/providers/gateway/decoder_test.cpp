@@ -113,6 +113,17 @@ TEST(GatewayStream, KeepsTheResultsOfToolsThatTheProviderRuns) {
               ProviderResultDefect::duplicate_result);
     EXPECT_EQ(decode({kLast, kCall, kStop}).reply->result_defect, ProviderResultDefect::unmatched);
     EXPECT_EQ(decode({kCall, kCall, kLast, kStop}).reply->result_defect, ProviderResultDefect::ambiguous);
+
+    // Who asked for such a tool knows whose it is, also where the events don't say.
+    const ModelRequest searching{
+        .model = "m",
+        .tool_choice = ModelRequest::ToolChoice::required,
+        .body = R"({"tools":[{"type":"provider","id":"gateway.search","name":"search","args":{}}]})"};
+    constexpr std::string_view kSilent =
+        R"({"type":"tool-call","toolCallId":"s","toolName":"search","input":{}})";
+    EXPECT_EQ(decode({kSilent, kLast, kStop}, searching).seen, "result([1,2]) ");
+    EXPECT_EQ(decode({kSilent, kLast, kStop}).reply->result_defect,
+              ProviderResultDefect::provenance_contradiction);
 }
 
 TEST(GatewayStream, TellsWhatErrorsComeTo) {

@@ -25,12 +25,17 @@ ToolStream::Alias* ToolStream::newest_alias(std::string_view received, bool open
     return nullptr;
 }
 
+bool ToolStream::runs_at_provider(json::Value event, std::string_view tool_name) const {
+    const json::Value told = event["providerExecuted"];
+    return told ? told.boolean().value_or(false) : !provider_tool_.empty() && tool_name == provider_tool_;
+}
+
 std::optional<std::string> ToolStream::identify(std::string_view type, json::Value event) {
     bool is_call = type == "tool-call";
     json::Value member = event[is_call ? "toolCallId" : "id"];
     if (member && !member.string()) return {};
     std::string received(member.text());
-    bool at_provider = event["providerExecuted"].boolean().value_or(false);
+    bool at_provider = runs_at_provider(event, event["toolName"].text());
 
     if (is_call || type == "tool-input-start") {
         Alias* alias = newest_alias(received, true);
@@ -176,7 +181,7 @@ void ToolStream::call(json::Value event, const std::optional<std::string>& id) {
     }
 
     json::Value at_provider = event["providerExecuted"];
-    call.provider_executed = at_provider.boolean().value_or(false);
+    call.provider_executed = runs_at_provider(event, named ? call.name : std::string_view());
     if (at_provider && !at_provider.boolean()) note(Defect::malformed_provider_executed);
 
     bool intact = call.argument_integrity == ToolCall::Arguments::valid;

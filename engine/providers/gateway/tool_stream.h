@@ -16,7 +16,10 @@ namespace zelk::providers {
 class ToolStream {
 public:
     using Sink = std::function<void(const StreamEvent&)>;
-    ToolStream(wire::ReceivedIds& ids, const Sink& sink) : ids_(ids), sink_(sink) {}
+    // `provider_tool`: the one that the gateway runs itself in this request, if any. Not all of its events
+    // say so.
+    ToolStream(wire::ReceivedIds& ids, const Sink& sink, std::string_view provider_tool = {})
+        : ids_(ids), sink_(sink), provider_tool_(provider_tool) {}
 
     // The id by which the call of a tool event is known here. Nothing for an id that is no text.
     std::optional<std::string> identify(std::string_view type, json::Value event);
@@ -48,6 +51,7 @@ private:
     void call(json::Value event, const std::optional<std::string>& id);
     void result(json::Value event);
     void set_arguments(ToolCall& call, std::string_view text);
+    bool runs_at_provider(json::Value event, std::string_view tool_name) const;
     void send(const StreamEvent& event) const {
         if (sink_) sink_(event);
     }
@@ -57,6 +61,7 @@ private:
 
     wire::ReceivedIds& ids_;
     const Sink& sink_;
+    const std::string provider_tool_;
     std::vector<Alias> aliases_;
     std::vector<Input> inputs_;
     std::vector<ToolCall> calls_;

@@ -60,7 +60,9 @@ TEST(GatewaySearch, SaysWhatIsOddAboutAnAnswer) {
     for (const Case& c : {
              Case{{.text = "Cats are fine."}, "|private worker returned no provider search call|"},
              Case{{.calls = {found, found}}, "|private worker returned multiple provider search calls|"},
-             Case{{.calls = {{.name = "exa_search"}}}, "|private worker returned an unexpected tool call|"},
+             Case{{.calls = {{.name = "shell"}}}, "|private worker returned an unexpected tool call|"},
+             Case{{.calls = {{.name = "exa_search"}}},
+                  "|provider search result identity is malformed (missing_result)|"},
              Case{
                  {.calls = {found}, .finish = "content-filter"},
                  "exa_search||content-filter|private web search worker reported an unsuccessful completion|"},
