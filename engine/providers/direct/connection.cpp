@@ -106,7 +106,7 @@ public:
         if (listed)
             for (const ModelInfo& model : *listed)
                 if (!contains(connection_.models, model.id, &config::ModelMetadata::model))
-                    models.push_back(model);
+                    models.push_back(model_info(model.id));
         return models;
     }
 

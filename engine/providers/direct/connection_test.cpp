@@ -163,6 +163,13 @@ TEST(Connection, ListsDescribedModelsFirst) {
     EXPECT_EQ(ids(), "a b ");
     connection.fetch_models = true;
     EXPECT_EQ(ids(), "a b new ");
+    connection.model_defaults = config::ModelMetadata{.context_window = 7};  // of those the server adds, too
+    connection.id += "x";
+    EXPECT_EQ(make_connection_provider(connection)
+                  ->load_models(*connection_credential(connection), {})
+                  ->back()
+                  .context_window,
+              7u);
     answer = R"({"data":{}})";
     EXPECT_EQ(ids(), "a b ");
     status = 404;
