@@ -94,7 +94,7 @@ private:
         retry_after_s_ = retry_after_seconds(head.header("Retry-After"));
         // A refusal has no reason to be slow. The client looks at the limit before each wait.
         if (status_ != 200)
-            request_.limits.stall = milliseconds(30'000);
+            request_.limits.total = Deadline::in_ms(30'000).or_earlier(request_.limits.total);
         else if (rules_.accepted)
             rules_.accepted();
         return true;
