@@ -137,7 +137,10 @@ Result<void> TlsContext::State::trust_system(bool needed) {
 }
 
 Result<void> TlsContext::State::trust_file(const char* path) {
-    auto unusable = [&] { return fail("SslCertFileUnusable", tls_failure()); };
+    auto unusable = [&] {
+        trace("tls", "SSL_CERT_FILE {}: {}", path, tls_failure());
+        return fail("SslCertFileUnusable");
+    };
     if (!is_file(path)) return unusable();
     std::unique_ptr<BIO, FreeWith<BIO_free>> file(BIO_new_file(path, "r"));
     if (!file) return unusable();
