@@ -126,7 +126,8 @@ private:
         json::Value providers = object_["providers"];
         if (!providers) return {};
         auto parsed = parse_connections(providers);
-        if (!parsed) return fail(parsed.error().name, "providers." + parsed.error().text);
+        if (!parsed)
+            return fail(parsed.error().name, user_settings_label() + ": providers." + parsed.error().text);
         out_.connections = std::move(parsed->connections);
         for (std::string& warning : parsed->warnings)
             loaded_.problems.push_back(

@@ -147,7 +147,8 @@ TEST_F(LoadSettings, NoOtherProviderThanTheChosenOneIsUsed) {
     auto broken = load(R"({"providers": {"mine": {"protocol": "smtp"}}})");
     ASSERT_FALSE(broken);
     EXPECT_EQ(broken.error().name, "InvalidProtocol");
-    EXPECT_TRUE(broken.error().text.starts_with("providers.mine.protocol: the protocol is openai-"))
+    EXPECT_TRUE(
+        broken.error().text.contains("/settings.json: providers.mine.protocol: the protocol is openai-"))
         << broken.error().text;
 
     // A gateway on this machine isn't replaced by the hosted one because the file was damaged.

@@ -48,10 +48,12 @@ bool is_link(const std::string& path) {
 void add_load_failure(std::string_view check, std::string_view context, const Error& error,
                       DoctorFindings& findings) {
     const std::string file = config::user_settings_label();
-    const std::string setting = error.text.substr(0, error.text.find(':'));  // "providers.mine.base_url: …"
+    std::string_view text = error.text;  // "~/.zelk/settings.json: providers.mine.base_url: …"
+    if (text.starts_with(file + ": ")) text.remove_prefix(file.size() + 2);
+    const std::string_view setting = text.substr(0, text.find(':'));
     const bool named = setting.starts_with("providers.") && !setting.contains(' ');
     findings.fail(check,
-                  fmt::format("{}: {}", context, error.text.empty() ? error_reason(error.name) : error.text),
+                  fmt::format("{}: {}", context, text.empty() ? error_reason(error.name) : std::string(text)),
                   then_again(named ? fmt::format("correct {} in {}", setting, file)
                                    : fmt::format("check that {} and {} can be read", file, kProjectFile),
                              "config"));
