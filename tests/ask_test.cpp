@@ -3,7 +3,9 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <condition_variable>
 #include <filesystem>
+#include <mutex>
 
 #include "base/contains.h"
 #include "base/files/file.h"
@@ -85,7 +87,7 @@ TEST_F(Ask, SearchesTheWebWhereTheGatewayDoes) {
     EXPECT_TRUE(contains(model.requests().back().tools, "web_fetch"));
     EXPECT_FALSE(contains(model.requests().back().tools, "web_search"));
 
-    zelk.home.write(".zelk/settings.json", "{}");
+    zelk.home.write(".zelk/settings.json", R"({"session_titles":false})");
     model.add({.calls = {{"web_search", R"({"query":"cats"})"}}});
     model.add({.calls = {{.name = "exa_search", .result = R"([{"title":"Cats","url":"https://e.org/"}])"}}});
     model.add({.text = "There are."});
@@ -150,6 +152,28 @@ TEST_F(Ask, SessionsGoOnInTheirOwnFolder) {
         old.cwd = zelk.home / "caf\xe9";
         EXPECT_EQ(run(old, {})->out, "yes") << words[0];
     }
+}
+
+// A model is asked for a title while the first one works, and nobody waits for it.
+TEST_F(Ask, NamesItsSessionBesideTheTurn) {
+    std::mutex mutex;
+    std::condition_variable changed;
+    bool asked = false;
+    ModelServer both([&](const test::ModelRequest& request) -> ModelAnswer {
+        std::unique_lock lock(mutex);
+        if (request.system.starts_with("Generate a short title")) {
+            asked = true;
+            changed.notify_all();
+            return {.text = "Milk and bread"};
+        }
+        if (request.results.empty()) return {.calls = {{"read_file", R"({"path":"."})"}}};
+        changed.wait_for(lock, std::chrono::seconds(10), [&] { return asked; });
+        return {
+            .text = "It takes its time to say it.", .piece_bytes = 1, .delay = std::chrono::milliseconds(10)};
+    });
+    use_model(zelk.home, both.url("/v1"), R"("session_titles":true,)");
+    EXPECT_EQ(ask({"please buy some milk and bread"}).end.value, 0);
+    EXPECT_TRUE(zelk.run({"sessions"}).out.contains("Milk and bread"));
 }
 
 TEST_F(Ask, TellsProgramsWhatHappens) {

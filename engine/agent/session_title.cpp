@@ -1,12 +1,18 @@
 #include "engine/agent/session_title.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
+#include "engine/agent/session.h"
+#include "engine/agent/turn/request_options.h"
+#include "engine/agent/turn/small_talk.h"
 #include "engine/conversation/context_blocks.h"
 #include "engine/providers/account/plan.h"
+#include "engine/providers/auth/renewal.h"
+#include "engine/providers/errors.h"
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/open_session.h"
@@ -72,6 +78,15 @@ std::string_view title_source(std::string_view prompt) {
     return bare_command || !is_utf8(text) ? std::string_view() : utf8_prefix(text, kMostSource);
 }
 
+bool wants_title(const AgentSession& session, std::string_view prompt) {
+    constexpr size_t kMostTurns = 6;
+    return session.store && session.settings->now()->settings.session_titles &&
+           !std::getenv("ZELK_LOCAL_TITLES") && session.dialogue.history.size() <= kMostTurns &&
+           !session.store->get(sessions::SessionSettingKey::title) && !title_source(prompt).empty() &&
+           // A greeting names nothing: the next prompt may.
+           !(is_small_talk(prompt) && switched_on("ZELK_TRIVIAL_FAST_PATH"));
+}
+
 std::string clean_title(std::string_view answer) {
     constexpr std::string_view kMarks = " \t\r\n#*\"'`";
     answer = trim(answer);
@@ -110,7 +125,23 @@ Result<std::string> suggest_title(providers::Provider& provider, const config::S
     question.purpose = providers::ModelRequest::Purpose::title;
     question.max_output_tokens = 128;
     question.deadline = Deadline::in_ms(kLimitMs);
-    auto answer = provider.send_chat(question, *credential, [](const providers::StreamEvent&) {}, cancel);
+    auto ask = [&] {
+        return provider.send_chat(question, *credential, [](const providers::StreamEvent&) {}, cancel);
+    };
+    auto answer = ask();
+    if (!answer && answer.error().error_class == providers::ProviderErrorClass::unauthorized) {
+        // The login may have been renewed since, here or by another process.
+        auto renewed = [&](providers::RefreshPolicy policy) {
+            auto next =
+                providers::renew_credential(request.model.provider, settings, *credential, policy, cancel);
+            if (!next || !*next) return false;
+            credential = std::move(*next);
+            return true;
+        };
+        if (answer.error().retry_now || renewed(providers::RefreshPolicy::reload) ||
+            renewed(providers::RefreshPolicy::force))
+            answer = ask();
+    }
     if (!answer) return std::unexpected(answer.error().error);
     std::string title = clean_title(answer->message.text);
     if (title.empty()) return fail("NoTitle");

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/config/settings.h"
+#include "engine/providers/errors.h"
+#include "tests/scripted_turn.h"
+
 namespace zelk::agent {
 namespace {
 
@@ -30,6 +34,20 @@ TEST(SessionTitle, NamesWhatThePersonWants) {
              {"/review the parser", "/review the parser"},
              {std::string(2047, 'a') + "é", std::string(2047, 'a')}})
         EXPECT_EQ(title_source(c.prompt), c.source) << c.prompt;
+}
+
+TEST(SessionTitle, IsAskedForAgainWithAnotherToken) {
+    providers::ModelFailure refused;
+    refused.error_class = providers::ProviderErrorClass::unauthorized;
+    refused.retry_now = true;  // a helper program will be asked for another one
+    test::ScriptedProvider model({{.failure = refused}, {.text = "\"Fix it\""}, {.failure = refused}});
+    config::Settings settings;
+    settings.connections = {{.id = "local"}};
+    const TitleRequest request{.model = {.provider = {ProviderKind::connection, "local"}, .model = "tiny"},
+                               .text = "Fix it, please"};
+    auto title = suggest_title(model, settings, request, Cancel::never());
+    EXPECT_EQ(title.value_or(""), "Fix it");
+    EXPECT_EQ(model.requests.size(), 2u);
 }
 
 TEST(SessionTitle, ThatAPersonTypesIsOneLineWithoutItsQuotes) {

@@ -1,21 +1,14 @@
 #include "engine/server/session_title.h"
 
-#include <cstdlib>
-
 #include "base/sync/deadline.h"
-#include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_title.h"
-#include "engine/agent/turn/request_options.h"
-#include "engine/agent/turn/small_talk.h"
 #include "engine/server/prompt_input.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/log/record.h"
 
 namespace zelk::server {
 namespace {
-
-constexpr size_t kMostTurns = 6;
 
 void take(ServerState& server, const std::string& session_id, const std::string& prompt,
           const std::string& title) {
@@ -30,14 +23,9 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 
 void name_session(ServerState& server, json::Value prompt) {
     ActiveSession& session = *server.session;
-    if (session.naming.running() || !session.agent()->settings->now()->settings.session_titles ||
-        std::getenv("ZELK_LOCAL_TITLES") || session.agent()->dialogue.history.size() > kMostTurns ||
-        session.agent()->store->get(sessions::SessionSettingKey::title))
-        return;
+    if (session.naming.running()) return;
     auto text = read_text_blocks(prompt);
-    if (!text || trim(*text).empty()) return;
-    // A greeting names nothing: the next prompt may.
-    if (agent::is_small_talk(*text) && agent::switched_on("ZELK_TRIVIAL_FAST_PATH")) return;
+    if (!text || !agent::wants_title(*session.agent(), *text)) return;
     auto work = [&server, id = session.id(), provider = session.agent()->route.provider,
                  settings = session.agent()->settings->now(),
                  request =

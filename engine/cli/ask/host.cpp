@@ -6,6 +6,7 @@
 
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
+#include "engine/agent/moments.h"
 #include "engine/cli/ask/prompts.h"
 #include "engine/cli/console.h"
 #include "engine/conversation/usage.h"
@@ -49,6 +50,10 @@ void AskHost::report(const agent::SessionEvent& event) {
     } else if (auto* source = std::get_if<CredentialSource>(&event)) {
         credential = *source;
     }
+}
+
+void AskHost::hear(const agent::Moment& moment) {
+    if (moment.kind == agent::Moment::Kind::request_admitted && answered) answered();
 }
 
 void AskHost::take(const agent::SessionText& text) {

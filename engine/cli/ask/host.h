@@ -18,6 +18,7 @@ public:
           can_ask_(can_ask) {}
 
     void report(const agent::SessionEvent& event) override;
+    void hear(const agent::Moment& moment) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
@@ -25,6 +26,7 @@ public:
         return subagents.listen(subagent);
     }
 
+    std::function<void()> answered;  // called when the model begins to answer, on the turn's thread
     ToolCalls calls;
     SubagentUsages subagents;
     // What the events told of the run, for its result.

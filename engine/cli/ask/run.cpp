@@ -22,6 +22,7 @@
 #include "engine/agent/worker.h"
 #include "engine/cli/ask/host.h"
 #include "engine/cli/ask/live_view.h"
+#include "engine/cli/ask/naming.h"
 #include "engine/cli/console.h"
 #include "engine/cli/failure.h"
 #include "engine/cli/help.h"
@@ -75,6 +76,8 @@ public:
         if (options_.mode == AskMode::text)
             output_.begin_view(LiveView::open(settings_->now()->settings.theme, !options_.no_color,
                                               session_.setup.workspace_root, about()));
+        Naming naming(options_.prompt);
+        host.answered = [&] { naming.begin(session_); };
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
         tell_what_was_missing();
@@ -84,9 +87,11 @@ public:
             agent::end_hooks(session_, "exit", until);
         }
         if (session_.team) session_.team->end();
-        if (session_.store)
+        if (session_.store) {
+            naming.finish(*session_.store);
             if (auto closed = session_.store->close(); !closed)
                 trace("ask", "the session was not closed: {}", closed.error().name);
+        }
         // It may still be reading the user's start-up files, for commands that nobody will run: that ends
         // with the process, and the result doesn't wait for it.
         [[maybe_unused]] static const auto& left = *new auto(session_.workshop.login);

@@ -1,0 +1,29 @@
+#pragma once
+#include <atomic>
+#include <string>
+
+#include "base/sync/cancel.h"
+#include "base/sync/thread.h"
+#include "engine/agent/session.h"
+
+namespace zelk::cli {
+
+// Has a model name a new session beside its first turn. The run never waits for that: a title that isn't
+// there at its end is let go.
+class Naming {
+public:
+    explicit Naming(std::string prompt) : prompt_(std::move(prompt)) {}
+    ~Naming() { cancel_.request(); }
+
+    void begin(const agent::AgentSession& session);  // on the turn's thread
+    void finish(sessions::OpenSession& session);
+
+private:
+    const std::string prompt_;
+    const Cancel cancel_;
+    std::string title_;
+    std::atomic<bool> found_ = false;  // the title is there
+    Thread work_;                      // goes first: it uses the others
+};
+
+}  // namespace zelk::cli
