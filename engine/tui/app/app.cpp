@@ -205,7 +205,7 @@ private:
         if (now->settings.status_line.workspace) branch_.want();
         follow_teams(face_);
         agents_.note_finished();
-        face_.half_typed = !keys_.due().never() || screen_->has_input();
+        face_.half_typed = !keys_.due().never() || screen_->has_input() || screen_->awaits_answer();
         for (const Agents::Entry& entry : agents_.all()) {
             entry.tab->show_held_calls();
             entry.tab->follow_composer();

@@ -106,7 +106,7 @@ size_t Replies::take_answer(std::string_view text) {
         if (!next && !marked) return 0;
         if (!second) second = next.value_or(0);  // some terminals end their list of attributes with nothing
     }
-    if (rest.empty()) return marked || position_expected_ ? text.npos : 0;
+    if (rest.empty()) return marked || positions_due_ > 0 ? text.npos : 0;
     size_t size = text.size() - rest.size() + 1;
     if (marked && *first == 5522 && rest[0] == '$') {
         if (rest.size() < 2) return text.npos;
@@ -122,8 +122,8 @@ size_t Replies::take_answer(std::string_view text) {
         changed = true;
         return size;
     }
-    if (!marked && rest[0] == 'R' && position_expected_ && second && *first > 0 && *second > 0) {
-        position_expected_ = false;
+    if (!marked && rest[0] == 'R' && positions_due_ > 0 && second && *first > 0 && *second > 0) {
+        --positions_due_;
         position = Position{static_cast<int>(*second) - 1, static_cast<int>(*first) - 1};
         return size;
     }

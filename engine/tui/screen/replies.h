@@ -24,8 +24,10 @@ public:
     struct Position {
         int column{}, row{};  // from 0
     };
-    // A cursor report looks like a function key with modifiers, so it counts only after a question.
-    void expect_position() { position_expected_ = true; }
+    // A cursor report looks like a function key with modifiers, so it counts only after a question. Of
+    // several the last one stays.
+    void expect_position() { ++positions_due_; }
+    int positions_due() const { return positions_due_; }
     std::optional<Position> position;
     std::optional<terminal::Colour> background;
     std::optional<bool> dark;  // the terminal's word for it, or what the background means
@@ -37,7 +39,7 @@ private:
     // Bytes of an answer at the start of the text; 0: none is there; npos: it may be one, but isn't complete.
     size_t take_answer(std::string_view text);
     size_t take_packet(std::string_view text);
-    bool position_expected_{};
+    int positions_due_{};
     std::string start_;
     int64_t start_ms_{};  // when it came
 };

@@ -37,6 +37,9 @@ namespace {
 constexpr int kLeastRows = 5;
 constexpr int64_t kMostCells = 262144;
 constexpr int kAnswerMs = 200, kPositionMs = 100, kPasteModesMs = 30'000;
+constexpr int kLateMs = 500;        // so long after a question its answer may still come
+constexpr int kTypingRests = 1000;  // what comes after such a pause is the start of something
+constexpr size_t kMostHeld = 4096;
 constexpr int kPatienceWithKey = 30;  // once something was typed: a terminal that is silent delays no key
 // A size that is dragged about has come to rest. The multiplexer tells of it every quarter of a second.
 constexpr std::chrono::milliseconds kSettle{100}, kSettleInTmux{300};
@@ -197,7 +200,7 @@ struct Screen::State {
     Replies replies;
     std::string ours;  // what gives the terminal our colours; empty: it has its own
     std::string keys;  // came while we waited for an answer
-    Deadline answers_by;
+    Deadline answers_by, late_answers_by;
     bool hung_up{};
     int typed_ahead{};  // bytes from before the terminal was ours: it had made line feeds of the enter key
 
@@ -235,6 +238,14 @@ struct Screen::State {
     bool starts_below = true;  // what shows now stays, and the conversation begins under it
     bool skips_to_end{};       // of what stays: the conversation goes on
 
+    // ---- whether the cursor is where we left it
+
+    Deadline keys_held_until;  // for the answer; never: nobody asked
+    int asked_for_row{};
+    int64_t typed_ms{};
+    int strays{};  // one after the other
+    bool asks = environment_variable("TMUX").empty();
+
     // ---- sizes
 
     bool relocate{}, unsettled{}, usable = true;
@@ -262,6 +273,9 @@ struct Screen::State {
     void stop_hearing();
     void begin_taken();
     ssize_t receive(char* buffer, size_t size);
+    void expect_answers(int ms);
+    void take_late_answers();
+    bool look_for_cursor();
     void wait_for_answers(int ms, bool (*enough)(const Replies&));
     Result<void> flush();
     void send(std::string_view text) {
@@ -283,6 +297,7 @@ struct Screen::State {
     FrameLog frames;
     void keep_frame(const Picture& picture);
     void clear_from(int row, std::string& frame);
+    void repaint_all();
     void start_below(std::string& frame, int blank_rows = 0);
 };
 
@@ -302,6 +317,60 @@ ssize_t Screen::State::receive(char* buffer, size_t size) {
     for (ssize_t i = 0; i < count && typed_ahead > 0; ++i, --typed_ahead)
         if (buffer[i] == '\n') buffer[i] = '\r';
     return count;
+}
+
+void Screen::State::expect_answers(int ms) {
+    replies.position.reset();
+    replies.expect_position();
+    answers_by = Deadline::in_ms(ms);
+    late_answers_by = Deadline::in_ms(kLateMs);
+}
+
+// Before the terminal is somebody else's, who would take them for keys. What was typed behind them stays.
+void Screen::State::take_late_answers() {
+    std::string came;
+    while ((replies.positions_due() > 0 || !replies.attributes) && !late_answers_by.passed() && !hung_up) {
+        pollfd look{in, POLLIN, 0};
+        const int ready = ::poll(&look, 1, late_answers_by.poll_ms());
+        if (ready < 0 && errno != EINTR) break;
+        if (ready <= 0) continue;
+        char next = 0;
+        if (receive(&next, 1) <= 0) break;
+        came += next;
+        if (next == 'R' || next == 'c') keys += replies.take(std::exchange(came, {}));
+    }
+    keys += replies.take(came);
+    keys_held_until = {};
+}
+
+// A terminal that was cleared, or that somebody else wrote on, says so only when it is asked: when somebody
+// begins to type. True while the keys wait for the answer. So none of them can end the program before it is
+// here: the shell would take it for something typed.
+bool Screen::State::look_for_cursor() {
+    constexpr int kMostStrays = 2;  // then it counts rows otherwise than we do
+    if (!keys_held_until.never()) {
+        const bool due = replies.positions_due() > 0;
+        if (due && !keys_held_until.passed() && keys.size() <= kMostHeld && !hung_up) return true;
+        keys_held_until = {};
+        asks &= !due;  // no key waits for such a terminal again
+        const auto at = std::exchange(replies.position, std::nullopt);
+        if (due || !at || alternate || relocate || unsettled || !size_holds()) return false;
+        strays = at->row == asked_for_row ? 0 : strays + 1;
+        asks &= strays < kMostStrays;
+        if (strays > 0) repaint_all();
+        return false;
+    }
+    if (keys.empty()) return false;
+    const int64_t now = monotonic_ms(), rested = now - std::exchange(typed_ms, now);
+    const bool begins = rested >= kTypingRests && keys[0] >= ' ' && keys[0] != 0x7f;
+    if (!begins || !asks || !placed || !cursor_shown || alternate || relocate || unsettled || wants ||
+        !pending.empty() || replies.positions_due() > 0 || hung_up)
+        return false;
+    asked_for_row = cursor.row;
+    expect_answers(kPositionMs);
+    keys_held_until = answers_by;
+    send("\x1b[6n");
+    return true;
 }
 
 void Screen::State::wait_for_answers(int ms, bool (*enough)(const Replies&)) {
@@ -380,11 +449,9 @@ bool Screen::State::size_holds() {
 // After a new size: rows may have been broken anew, or have left the top. The cursor
 // still stands in our rows. False when there is yet another size.
 bool Screen::State::find_again(std::string& frame) {
-    replies.position.reset();
-    replies.expect_position();
-    answers_by = Deadline::in_ms(kPositionMs);
+    expect_answers(kPositionMs);
     send("\x1b[6n");
-    wait_for_answers(kPositionMs, [](const Replies& all) { return all.position.has_value(); });
+    wait_for_answers(kPositionMs, [](const Replies& all) { return all.positions_due() == 0; });
     if (!size_holds()) return false;
     relocate = false;
 
@@ -754,9 +821,7 @@ void Screen::State::begin_taken() {
     placed = cursor_shown = false;
     starts_below = true;
     replies.attributes = false;
-    replies.position.reset();
-    replies.expect_position();
-    answers_by = Deadline::in_ms(kAnswerMs);
+    expect_answers(kAnswerMs);
     offers_pastes = true;
     pastes_again = Deadline::in_ms(kPasteModesMs);
     // The last question is one that every terminal answers: then nothing more will come.
@@ -822,6 +887,7 @@ void Screen::give_back() {
         pollfd ready{out_fd(), POLLOUT, 0};
         if (::poll(&ready, 1, 50) <= 0 || !state_->flush()) break;
     }
+    state_->take_late_answers();
     TakenTerminal::release();
     state_->given_back = true;
     state_->stop_hearing();
@@ -841,15 +907,23 @@ Result<std::string> Screen::read() {
         if (std::exchange(state.replies.changed, false) && state.ours.empty()) state.send("\x1b]11;?\x1b\\");
         if (count < static_cast<ssize_t>(sizeof buffer) || state.keys.size() > (1 << 20)) break;
     }
+    if (state.look_for_cursor()) return std::string();
     if (state.keys.empty() && state.hung_up) return fail("TerminalHungUp");
     return std::exchange(state.keys, {});
 }
 
-bool Screen::has_input() const { return !state_->keys.empty() || state_->hung_up; }
+bool Screen::has_input() const {
+    return (!state_->keys.empty() && state_->keys_held_until.never()) || state_->hung_up;
+}
 int Screen::in_fd() const { return state_->in; }
 int Screen::event_fd() const { return state_->events.get(); }
 int Screen::asked_to_end() const { return tui::asked_to_end; }
-Deadline Screen::due() const { return state_->unsettled ? state_->settles : Deadline{}; }
+Deadline Screen::due() const {
+    return (state_->unsettled ? state_->settles : Deadline{}).or_earlier(state_->keys_held_until);
+}
+bool Screen::awaits_answer() const {
+    return state_->replies.positions_due() > 0 && !state_->late_answers_by.passed();
+}
 Size Screen::size() const { return state_->size; }
 
 bool Screen::resized() {
@@ -964,6 +1038,7 @@ void Screen::suspend() {
     std::string frame;
     state.leave_alternate(frame);
     state.send(frame);
+    state.take_late_answers();
     TakenTerminal::release();
     ::signal(SIGCONT, SIG_DFL);
     ::kill(0, SIGTSTP);  // the whole job, as the terminal itself would
@@ -978,17 +1053,17 @@ void Screen::suspend() {
     state.wants = true;
 }
 
-void Screen::repaint_all() {
-    State& state = *state_;
-    if (state.alternate) state.alternate->clear();
-    ++state.redraws;
-    state.note("redraw");
+void Screen::State::repaint_all() {
+    if (alternate) alternate->clear();
+    ++redraws;
+    note("redraw");
     std::string frame;
     // After a new size the rows are looked for first, and cleared then.
-    if (state.placed && !state.alternate && !state.relocate) state.clear_from(state.top, frame);
-    state.send(frame);
-    state.wants = true;
+    if (placed && !alternate && !relocate) clear_from(top, frame);
+    send(frame);
+    wants = true;
 }
+void Screen::repaint_all() { state_->repaint_all(); }
 
 ScreenReport Screen::report() const {
     const State& state = *state_;

@@ -118,10 +118,13 @@ public:
     // waits. TerminalHungUp when nobody is there any more.
     Result<std::string> read();
     bool has_input() const;  // read() has something that poll() can't know of
+    // The terminal was asked something, and keys may wait for its answer. Nobody else should get it: until
+    // then the program doesn't start anew.
+    bool awaits_answer() const;
 
     int in_fd() const;
     int event_fd() const;  // readable when the size changed, the process went on after a stop or should end
-    Deadline due() const;  // when wants_paint() may become true by itself
+    Deadline due() const;  // when wants_paint() may become true or read() have something by itself
 
     Size size() const;
     bool resized();  // since the last call

@@ -3,9 +3,11 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <map>
 
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "engine/tui/render/wrap.h"
 #include "engine/tui/screen/replies.h"
@@ -189,6 +191,41 @@ TEST_F(ScreenTest, AnswersDontGetAmongTheKeys) {
     EXPECT_TRUE(terminal.wait_for([&] { return (keys += *screen->read()).ends_with("b"); }));
     EXPECT_EQ(keys, "a\x1b[Ab");
     EXPECT_FALSE(screen->dark());
+}
+
+TEST_F(ScreenTest, FindsItselfAgainOnATerminalThatWasCleared) {
+    TestClock clock(0);
+    rows.add(1, 2);
+    paint(lines({"> hello", "footer"}));
+    const std::string before = shown();
+    auto type = [&](std::string_view text) {
+        clock.advance(5000);
+        terminal.type(text);
+        std::string keys;
+        EXPECT_TRUE(terminal.wait_for([&] { return (keys += *screen->read()).size() >= text.size(); }));
+        EXPECT_EQ(keys, text);
+        EXPECT_FALSE(screen->awaits_answer());
+    };
+    type("a");
+    EXPECT_FALSE(screen->wants_paint());
+    ASSERT_GT(write(terminal.fd(), "\x1b[2J\x1b[H", 7), 0);
+    type("bc");
+    EXPECT_TRUE(screen->wants_paint());
+    paint(lines({"> hello", "footer"}));
+    EXPECT_EQ(shown(), "\n\n\nrow 1\nrow 2\n> hello\nfooter\n\n\n");
+    type("d");
+    EXPECT_FALSE(screen->wants_paint());
+}
+
+TEST(Screen, LateAnswersReachNobodyElse) {
+    test::Terminal terminal{{.columns = 20, .rows = 10, .answers = false}};
+    auto screen = *Screen::open(terminal.fd(), terminal.fd());
+    EXPECT_TRUE(screen->awaits_answer());
+    terminal.type("y\x1b[1;1R\x1b[?62cls\r");
+    screen.reset();
+    char left[16];
+    ASSERT_EQ(read(terminal.fd(), left, sizeof left), 3);
+    EXPECT_EQ(std::string_view(left, 2), "ls");
 }
 
 TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
