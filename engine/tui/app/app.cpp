@@ -485,7 +485,7 @@ private:
         return news;
     }
 
-    Line footer(int columns) const {
+    Line footer(int columns) {
         using Armed = Footer::Armed;
         const int64_t now = monotonic_ms();
         const AgentTab& tab = agents_.shown();
@@ -509,7 +509,8 @@ private:
              .branch = segments.workspace ? branch_.name() : "",
              .session_title = segments.session ? tab.title() : "",
              .news = news(),
-             .alert = full_access_.text()},
+             .errand = errand_news(face_),
+             .alert = full_access_.text().empty() ? prompt().alert() : full_access_.text()},
             columns, theme_);
     }
 

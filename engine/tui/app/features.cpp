@@ -10,7 +10,6 @@
 #include "engine/tui/control/control_desk.h"
 #include "engine/tui/control/host_note.h"
 #include "engine/tui/control/pane_reports.h"
-#include "engine/tui/hooks/hook_desk.h"
 #include "engine/tui/mcp/server_watch.h"
 #include "engine/tui/settings/sounds.h"
 #include "engine/tui/updates/update_restart.h"
@@ -30,7 +29,6 @@ constexpr std::unique_ptr<Feature> (*kFeatures[])(Face&) = {
     },
     mark_full_access,
     watch_servers,
-    watch_hook_commands,
     watch_themes,
     watch_shortcuts,
     watch_login_shell,

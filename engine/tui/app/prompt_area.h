@@ -36,6 +36,7 @@ public:
         changed();
     }
 
+    std::string_view alert() const { return files_.alert(); }
     bool listing() const { return palette_.open() || files_.open() || skills_.open(); }
     // Also where there is only something to say about what isn't found.
     bool has_rows_below() const { return listing() || !palette_.remark().empty(); }

@@ -12,6 +12,9 @@
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/permission_commands.h"
 #include "engine/tui/commands/shortcuts.h"
+#include "engine/tui/diagnostics/report_commands.h"
+#include "engine/tui/hooks/hook_desk.h"
+#include "engine/tui/hooks/trust_command.h"
 #include "engine/tui/transcript/whole_conversation.h"
 #include "engine/tui/updates/update_restart.h"
 
@@ -47,6 +50,12 @@ constexpr bool (*kErrands[])(Face&) = {
 
 bool stop_errand(Face& face) {
     return std::ranges::any_of(kErrands, [&](auto stop) { return stop(face); });
+}
+
+std::string errand_news(Face& face) {
+    std::string news = face.kept<HookDesk>().news();
+    if (news.empty()) news = trust_news(face);
+    return news.empty() ? trace_news(face) : news;
 }
 
 const KeyEntry* find_key(const Key& key) {

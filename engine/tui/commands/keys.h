@@ -1,4 +1,6 @@
 #pragma once
+#include <string>
+
 #include "engine/config/shortcuts.h"
 #include "engine/tui/input/key.h"
 
@@ -16,5 +18,7 @@ const KeyEntry* find_key(const Key& key);  // null: it is none of them
 
 // What ctrl+c stops before it comes to the turn: an errand of the person's. False: there is none.
 bool stop_errand(Face& face);
+// What a command does right now, beside everything else; mostly empty.
+std::string errand_news(Face& face);
 
 }  // namespace zelk::tui

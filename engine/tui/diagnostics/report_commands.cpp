@@ -37,6 +37,8 @@ std::string saved_text(const std::string& path, int64_t crash_ms) {
 
 }  // namespace
 
+std::string trace_news(Face& face) { return face.kept<Trace>().jobs.running() ? "Preparing trace…" : ""; }
+
 void run_trace(Face& face, std::string_view) {
     Jobs& jobs = face.kept<Trace>().jobs;
     if (jobs.running())

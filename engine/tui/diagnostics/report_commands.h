@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 
 namespace zelk::tui {
@@ -6,6 +7,7 @@ namespace zelk::tui {
 struct Face;
 
 void run_trace(Face& face, std::string_view argument);     // saves a report on the session
+std::string trace_news(Face& face);                        // for the last row, while it does
 void run_stats(Face& face, std::string_view argument);     // what was painted
 void run_feedback(Face& face, std::string_view argument);  // opens the page for it
 

@@ -1,5 +1,7 @@
 #include "engine/tui/hooks/hook_desk.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -79,15 +81,6 @@ std::string what_changes(const SettingChange& change, const std::vector<GuardedC
                                                                                  : "The setting change";
 }
 
-class CommandNews : public Feature {
-public:
-    explicit CommandNews(const HookDesk& desk) : desk_(desk) {}
-    std::string news() const override { return desk_.news(); }
-
-private:
-    const HookDesk& desk_;
-};
-
 void show(AgentTab& tab, const std::vector<extensions::HookNotice>& notices) {
     for (const extensions::HookNotice& notice : notices)
         say(tab, notice.is_warning() ? Tone::warning : Tone::info, "hooks", notice.line());
@@ -110,6 +103,15 @@ void HookDesk::run(const std::vector<std::string>& words) {
     command.words.insert(command.words.end(), words.begin(), words.end());
     command.ended = [this](bool) { news_.clear(); };
     run_own_command(face_, commands_, std::move(command));
+}
+
+std::string HookDesk::news() const {
+    if (checks_.running()) {
+        const std::string_view change = std::string_view(checked_).substr(std::string_view("The ").size());
+        return fmt::format("Checking hooks for the {}… Esc twice stops it",
+                           change.starts_with("permission mode") ? "permission mode" : change);
+    }
+    return told_.running() ? "Running the model switch hooks… Esc twice stops them" : news_;
 }
 
 void HookDesk::stop() {
@@ -170,10 +172,6 @@ void HookDesk::tell_of_model(const SettingChange& change, const std::string& bef
                 if (AgentTab* its = face_.agents.find(agent)) show(*its, verdict.notices);
             };
         });
-}
-
-std::unique_ptr<Feature> watch_hook_commands(Face& face) {
-    return std::make_unique<CommandNews>(face.kept<HookDesk>());
 }
 
 void run_hook(Face& face, std::string_view typed) {

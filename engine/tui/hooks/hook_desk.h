@@ -27,8 +27,8 @@ public:
     void tell_of_model(const SettingChange& change, const std::string& before);  // that is in use now
 
     bool running() const { return commands_.running() || checks_.running() || told_.running(); }
-    void stop();                                       // what runs, as far as the person may
-    const std::string& news() const { return news_; }  // for the last row; mostly empty
+    void stop();               // what runs, as far as the person may
+    std::string news() const;  // for the last row; mostly empty
 
 private:
     void say(std::string_view text);  // a warning
@@ -40,6 +40,5 @@ private:
 
 void run_hook(Face& face, std::string_view words);
 std::vector<PaletteWord> hook_words(Face& face);
-std::unique_ptr<Feature> watch_hook_commands(Face& face);  // for the last row
 
 }  // namespace zelk::tui

@@ -60,9 +60,15 @@ class TrustDesk {
 public:
     explicit TrustDesk(Face& face) : face_(face), jobs_(face.loop) {}
 
+    std::string_view news() const {
+        return !jobs_.running() ? ""
+               : trusts_        ? "Trusting this folder…"
+                                : "Reading this folder's hooks for /trust…";
+    }
+
     void look() {
         seen_.reset();
-        start([this, hooks = runs_hooks(), folder = face_.workspace](const Cancel&) -> Jobs::Done {
+        start(false, [this, hooks = runs_hooks(), folder = face_.workspace](const Cancel&) -> Jobs::Done {
             Seen seen{hooks ? extensions::look_at_hooks(folder) : HookTrustRequest(),
                       extensions::look_at_folder(folder)};
             return [this, seen = std::move(seen)] { show(seen); };
@@ -73,7 +79,7 @@ public:
         if (!seen_) return say("hook", "Run /trust first: it lists the hooks that /trust yes turns on.");
         if (state_folder().empty())
             return say("hook", "zelk can't find your home folder, so /trust changes nothing.", Tone::warning);
-        start([this, seen = *std::exchange(seen_, {})](const Cancel&) -> Jobs::Done {
+        start(true, [this, seen = *std::exchange(seen_, {})](const Cancel&) -> Jobs::Done {
             return [this, had_hooks = seen.has_hooks(), outcome = trust(seen)] { tell(outcome, had_hooks); };
         });
     }
@@ -86,9 +92,10 @@ private:
 
     bool runs_hooks() const { return face_.settings->now()->settings.hooks; }
 
-    void start(std::function<Jobs::Done(const Jobs::Running&)> work) {
+    void start(bool trusts, std::function<Jobs::Done(const Jobs::Running&)> work) {
         if (jobs_.running())
             return say("hook", "/trust is still reading or saving. Wait for it to finish.", Tone::warning);
+        trusts_ = trusts;
         (void)jobs_.start("trust", std::move(work));
     }
 
@@ -148,10 +155,13 @@ private:
 
     Face& face_;
     std::optional<Seen> seen_;
+    bool trusts_{};  // what runs does, else it looks
     Jobs jobs_;
 };
 
 }  // namespace
+
+std::string trust_news(Face& face) { return std::string(face.kept<TrustDesk>().news()); }
 
 void run_trust(Face& face, std::string_view word) {
     auto warn = [&](std::string_view text) { say(face.agents.shown(), Tone::warning, "hook", text); };

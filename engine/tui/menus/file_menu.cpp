@@ -109,7 +109,7 @@ void FileMenu::update(const Composer& composer) {
     }
     const bool fresh = query && (!query_ || query_->mention.start != query->mention.start);
     query_ = std::move(query);
-    closed_ = answered_ = early_enter_ = false;
+    closed_ = answered_ = early_enter_ = locked_ = false;
     if (!query_ || fresh) {
         found_.clear();
         selected_ = first_ = 0;
@@ -178,6 +178,7 @@ void FileMenu::show(string_view typed, Result<std::vector<FoundFile>> found) {
     search_.reset();
     if (!query_) return;
     if (query_->path != typed) return search();
+    locked_ = !found && is_explicit(typed) && found.error() != "FileNotFound";
     quiet_ = !found && !is_explicit(typed);
     found_ = found ? std::move(*found) : std::vector<FoundFile>();
     std::erase_if(found_, [](const FoundFile& file) { return printable(file.path) != file.path; });
@@ -201,7 +202,18 @@ bool FileMenu::key(const Key& key, Composer& composer) {
     }
 }
 
+std::string_view FileMenu::alert() const {
+    if (!open() || !found_.empty()) return {};
+    if (locked_) return "Directory unavailable. tab to retry; esc to dismiss.";
+    return unreadable_ ? "Files unavailable. tab to retry; esc to dismiss." : "";
+}
+
 bool FileMenu::accept(Composer& composer, bool by_enter) {
+    if (!by_enter && !alert().empty()) {
+        answered_ = false;
+        locked_ ? search() : read_files();
+        return true;
+    }
     if (!answered_) {  // what is meant isn't there yet
         early_enter_ = by_enter && !unreadable_;
         return !unreadable_;

@@ -33,6 +33,9 @@ public:
     // Enter came before the files that it may choose from: now is its time.
     bool take_early_enter() { return answered_ && std::exchange(early_enter_, false); }
 
+    // What couldn't be read, and which keys help.
+    std::string_view alert() const;
+
     std::vector<Line> view(int columns, int rows, const Theme& theme) const;
 
 private:
@@ -54,7 +57,8 @@ private:
     std::vector<workspace::FoundFile> found_;
     bool answered_{};  // found_ is for the query
     bool early_enter_{};
-    bool quiet_{};  // a folder that isn't there is no matter for a row of its own
+    bool quiet_{};   // a folder that isn't there is no matter for a row of its own
+    bool locked_{};  // one that is there can't be read
     size_t selected_{};
     mutable size_t first_{};  // as last drawn
 };

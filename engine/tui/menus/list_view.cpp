@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -12,6 +13,7 @@
 #include "base/text/fuzzy_match.h"
 #include "base/text/width.h"
 #include "engine/tui/render/theme.h"
+#include "engine/tui/render/wrap.h"
 
 namespace zelk::tui {
 namespace {
@@ -224,7 +226,8 @@ std::vector<int> ListView::widths(int room) const {
         int left = gives ? room + kGap : room;
         for (size_t i = 0; i < widths.size(); ++i) left -= i == gives ? 0 : widths[i];
         const bool fits = left >= std::min(widths[gives], gives ? kLeastCell : kLeastName);
-        if (!fits && widths.size() == 2 && room / 2 >= kLeastCell)
+        const bool crowded = !fits || (gives && left < widths[gives] && widths[0] > room / 2);
+        if (crowded && widths.size() == 2 && room / 2 >= kLeastCell)
             return {std::min(widths[0], room / 2), room / 2};
         if (fits || widths.size() - 1 == gives) {
             widths[gives] = std::clamp(left, 0, widths[gives]);
@@ -287,8 +290,16 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
         }
         return lines;
     }
-    const bool note = !words_.note.empty() && rows > 1;
-    const bool apart = note && static_cast<size_t>(rows) >= shown_.size() + 2;
+    // Where there is room, all of the note shows.
+    std::vector<Line> notes;
+    if (!words_.note.empty() && rows > 1) {
+        const Line indent{{std::string(kIndent, ' '), {}, {}}};
+        wrap({{words_.note, theme.dim, {}}}, {.columns = columns, .first = indent, .rest = indent}, notes);
+        if (static_cast<size_t>(rows) < shown_.size() + notes.size() + 1)
+            notes = {{indent[0], {one_line(words_.note, room), theme.dim, {}}}};
+    }
+    const int note = static_cast<int>(notes.size());
+    const bool apart = note && static_cast<size_t>(rows - note) > shown_.size();
     // A heading is seen with the first of its entries.
     const bool below_heading = selected_ > 0 && item(selected_ - 1).kind == ItemKind::heading;
     const ListWindow window = list_window(
@@ -300,7 +311,7 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
         lines.push_back(draw(i, widths, room, theme));
     if (window.below) say(fmt::format("↓ {} more", window.below));
     if (apart) lines.emplace_back();
-    if (note) say(words_.note);
+    std::ranges::move(notes, std::back_inserter(lines));
     return lines;
 }
 

@@ -1,13 +1,17 @@
 #include <gtest/gtest.h>
 
+#include "engine/tui/app/jobs.h"
+#include "engine/tui/app/loop.h"
 #include "engine/tui/commands/allowlist.h"
 #include "engine/tui/commands/command_table.h"
 #include "engine/tui/composer/composer.h"
+#include "engine/tui/menus/file_menu.h"
 #include "engine/tui/menus/list_view.h"
 #include "engine/tui/menus/menu.h"
 #include "engine/tui/menus/session_menu.h"
 #include "engine/tui/menus/slash_palette.h"
 #include "engine/tui/render/theme.h"
+#include "tests/temp_folder.h"
 
 using namespace zelk::tui;
 using Kind = Key::Kind;
@@ -277,4 +281,32 @@ TEST(CommandTable, ReadsLines) {
         EXPECT_EQ(parsed ? parsed->command->name : "", c.name) << c.line;
         EXPECT_EQ(parsed ? parsed->argument : "", c.argument) << c.line;
     }
+}
+
+// The folder comes back: tab tries once more, and enter never waits for it.
+TEST(FileMenu, TabReadsAgainWhatCouldNotBeRead) {
+    zelk::test::TempFolder folder;
+    const zelk::test::TempEnvironment state("ZELK_HOME", (folder / "zelk").c_str());
+    const std::string path = folder / "work";
+    Loop loop;
+    Jobs jobs(loop);
+    FileMenu menu(jobs, [&] { return std::vector<std::string>{path}; });
+    Composer composer;
+    composer.insert("see @no");
+    menu.update(composer);
+    const auto settle = [&](auto done) {
+        for (zelk::Deadline end = zelk::Deadline::in_ms(10'000); !done() && !end.passed();) {
+            loop.wait(end);
+            while (loop.run_next()) {}
+        }
+    };
+    settle([&] { return !menu.alert().empty(); });
+    EXPECT_EQ(menu.alert(), "Files unavailable. tab to retry; esc to dismiss.");
+    EXPECT_FALSE(menu.key({Kind::enter}, composer));
+    folder.write("work/notes.txt", "");
+    EXPECT_TRUE(menu.key({Kind::tab}, composer));
+    settle([&] { return drawn(menu.view(40, 4, theme())).contains("notes.txt"); });
+    EXPECT_TRUE(menu.alert().empty());
+    EXPECT_TRUE(menu.key({Kind::tab}, composer));
+    EXPECT_EQ(composer.text(), "see @notes.txt ");
 }

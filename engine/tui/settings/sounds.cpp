@@ -69,15 +69,20 @@ public:
 
 private:
     void play(Cue cue, bool by_player) {
+        if (cue == Cue::attention) face_.screen.ask("\a");  // also marks the terminal's tab
         const std::string file = std::string(kFolder) + std::string(kFiles[static_cast<size_t>(cue)]);
         const auto* player = std::ranges::find_if(
             kPlayers, [](std::string_view path) { return ::access(std::string(path).c_str(), X_OK) == 0; });
         if (!by_player || player == std::end(kPlayers) || ::access(file.c_str(), R_OK) != 0)
-            return cue >= Cue::begins ? void() : face_.screen.ask("\a");
-        (void)jobs_.start("sound", [file, player = std::string(*player)](const Cancel& cancel) -> Jobs::Done {
-            (void)run({.argv = {player, file}}, {.deadline = Deadline::in_ms(5000)}, cancel);
-            return [] {};
-        });
+            return cue >= Cue::attention ? void() : face_.screen.ask("\a");
+        (void)jobs_.start(
+            "sound", [this, cue, file, player = std::string(*player)](const Cancel& cancel) -> Jobs::Done {
+                const bool runs =
+                    run({.argv = {player, file}}, {.deadline = Deadline::in_ms(5000)}, cancel).has_value();
+                return [this, rings = !runs && cue < Cue::attention] {
+                    if (rings) face_.screen.ask("\a");
+                };
+            });
     }
 
     Face& face_;

@@ -786,16 +786,22 @@ static constexpr auto kKinds =
                                                        {MarkdownBlock::Kind::footnotes, "assistant"}});
 
 std::string_view Transcript::kind_of(size_t block) const {
-    const std::vector<Block>& blocks = state_->blocks;
-    if (block < state_->dropped || block - state_->dropped >= blocks.size()) return "unknown_raw";
-    const auto& content = blocks[block - state_->dropped].content;
+    if (block < state_->dropped || block - state_->dropped >= state_->block_count()) return "unknown_raw";
+    const Block& its = state_->block(block - state_->dropped);
+    const auto& content = its.content;
     if (std::holds_alternative<UserContent>(content)) return "user_turn";
     if (std::holds_alternative<TurnSummaryLine>(content)) return "turn_summary";
-    if (std::holds_alternative<Notice>(content))
-        return std::get<Notice>(content).tone == Notice::Tone::error ? "error_notice" : "system_notice";
+    if (const auto* notice = std::get_if<Notice>(&content)) {
+        using enum Notice::Tone;
+        if (notice->tone == error) return "error_notice";
+        if (notice->tone == cancelled || notice->tone == stopped) return "cancel_notice";
+        if (equal_ignoring_case(notice->title, "context")) return "context_notice";
+        return block == 0 && notice->title.empty() ? "welcome" : "system_notice";
+    }
     const auto* part = std::get_if<MarkdownBlock>(&content);
-    if (!part) return "tool_status";
-    return part->kind == MarkdownBlock::Kind::text ? "assistant_turn" : kKinds[part->kind];
+    if (!part) return its.is_activity() ? "tool_status" : "unknown_raw";  // a question with its answer
+    const std::string_view kind = kKinds[part->kind];
+    return kind == "assistant" ? "assistant_turn" : kind;
 }
 
 std::optional<Rows::RunningCall> Transcript::running_call() const {

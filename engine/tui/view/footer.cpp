@@ -15,6 +15,7 @@ namespace zelk::tui {
 namespace {
 
 constexpr std::string_view kDot = " · ";
+constexpr int kStatus = 20;         // columns that an errand leaves to mode and model
 constexpr int kShortestPlace = 12;  // columns that a cut folder is still worth
 
 std::string end_cut(std::string_view text, int columns) {
@@ -87,6 +88,8 @@ Line footer_row(const Footer& footer, int columns, const Theme& theme) {
     std::string right = footer.news.empty() ? one_line(footer.session_title, columns / 3)
                                             : one_line(footer.news, columns / 2);
     if (footer.armed == Armed::clear) right = "esc again to clear";
+    const bool errand = footer.armed == Armed::nothing && !footer.errand.empty();
+    if (errand) right = one_line(footer.errand, std::max(columns / 2, columns - kStatus));
     if (footer.armed == Armed::interrupt) {
         right.clear();
         const int room = columns - line_width(whole);
@@ -95,7 +98,8 @@ Line footer_row(const Footer& footer, int columns, const Theme& theme) {
         if (right.empty()) return fit_line({{"  esc esc to interrupt", theme.statusline, {}}}, columns);
     }
     const int room = columns - display_width(right) - 1;
-    if (right.empty() || (footer.armed == Armed::nothing && line_width(whole) > room)) return whole;
+    if (right.empty() || (footer.armed == Armed::nothing && !errand && line_width(whole) > room))
+        return whole;
     Line row = status(footer, room, theme);
     append(
         row,

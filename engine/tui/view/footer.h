@@ -22,6 +22,7 @@ struct Footer {
     std::string folder, branch;                   // empty: not shown
     std::string session_title;
     std::string news;          // of other agents, in its place
+    std::string errand;        // what the person waits for, before those; the rest gives way
     std::string_view alert{};  // in place of all
 };
 Line footer_row(const Footer& footer, int columns, const Theme& theme);

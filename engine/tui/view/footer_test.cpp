@@ -20,7 +20,7 @@ TEST(Footer, ShowsWhatFits) {
     struct Case {
         int columns;
         Footer::Armed armed;
-        std::string_view shown;
+        std::string_view shown, errand{};
     };
     using Armed = Footer::Armed;
     for (const Case& c :
@@ -29,10 +29,14 @@ TEST(Footer, ShowsWhatFits) {
           Case{60, Armed::nothing, "  auto · opus 4-1 · high · 12k/200k 6% · ~/src/app (main)"},
           Case{54, Armed::nothing, "  auto · opus 4-1 · high · 12k/200k 6% · …c/app (main)"},
           Case{20, Armed::nothing, "  auto · opus 4-1"}, Case{12, Armed::nothing, "  opus 4-1"},
+          Case{80, Armed::nothing,
+               "  auto · opus 4-1 · high Checking hooks for the model change… Esc twice stops it",
+               "Checking hooks for the model change… Esc twice stops it"},
           Case{60, Armed::clear, "  auto · opus 4-1 · high · 12k/200k 6%    esc again to clear"},
           Case{64, Armed::interrupt, "  esc esc to interrupt"},
           Case{30, Armed::exit, "  press ctrl+c again to exit"}}) {
         footer.armed = c.armed;
+        footer.errand = c.errand;
         std::string shown;
         for (const Span& span : footer_row(footer, c.columns, built_in_theme(true))) shown += span.text;
         EXPECT_EQ(shown, c.shown) << c.columns;
