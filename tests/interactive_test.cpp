@@ -588,8 +588,8 @@ TEST_F(Interactive, ForksTheSessionBeforeAPrompt) {
     for (const char* word : {"one", "two", "three"}) {
         model.add({.text = std::string("Answer ") + word + "."});
         zelk->type(std::string("say ") + word + "\r");
-        // With the line below it the turn has ended.
-        ASSERT_TRUE(zelk->shows(std::string("Answer ") + word + ".\n\n  ")) << zelk->screen();
+        ASSERT_TRUE(zelk->shows(std::string("Answer ") + word)) << zelk->screen();
+        ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("to interrupt"); }));
     }
     zelk->type("/fork\r");
     EXPECT_TRUE(zelk->shows("3  say three")) << zelk->screen();

@@ -206,7 +206,8 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
         return terminal.wait_for([&] {
             const std::string screen = terminal.screen();
             const size_t at = screen.find(prompt);
-            return at != screen.npos && screen.substr(at).contains("Fine.\n\n  ");
+            return at != screen.npos && screen.substr(at).contains("Fine.\n\n  ") &&
+                   !screen.contains("to interrupt");
         });
     };
     EXPECT_TRUE(answered("i ants: completed: You said red ones")) << terminal.screen();

@@ -111,7 +111,8 @@ public:
     explicit ServerPanel(Face& face)
         : desk_(face.kept<McpDesk>()),
           servers_(desk_.servers()),
-          watch_(servers_->watch([&loop = face.loop] { loop.post([] {}); })) {}
+          watch_(servers_->watch([&loop = face.loop] { loop.post([] {}); })),
+          clock_(face.loop, [] {}) {}
 
     bool key(const Key& key) override {
         using Kind = Key::Kind;
@@ -132,6 +133,8 @@ public:
         const ServerState* server = find(*states);
         if (!open_.empty() && !server) enter("");  // it is gone from the files
         if (server) look_into(*server);
+        const bool busy = std::ranges::any_of(*states, [&](auto& one) { return goes_on(one); });
+        clock_.at(busy || desk_.looking() ? Deadline::in_ms(250) : Deadline());
         const int columns = room.columns, most = std::min(room.rows, kMostRows);
         Style strong = theme.text;
         strong.bold = true;
@@ -211,6 +214,16 @@ private:
         if (value == "yes") desk_.run({std::string(kVerbs[verb]), open_}, verb == Verb::approve ? seen_ : "");
     }
 
+    bool goes_on(const ServerState& server) const {
+        const ServerPhase phase = server.status.phase;
+        const bool tries = phase == ServerPhase::connecting || phase == ServerPhase::retrying;
+        return (tries && server.entry.held == Held::no && !server.status.needs_sign_in) ||
+               desk_.signing_in() == server.entry.name;
+    }
+    std::string dot(const ServerState& server) const {
+        return std::string(goes_on(server) ? pulse(monotonic_ms()) : "");
+    }
+
     // --- what is listed ---
 
     static Item heading(std::string text) { return {.name = std::move(text), .kind = Item::Kind::heading}; }
@@ -230,14 +243,15 @@ private:
             wanted = wants;
             const Source source = server->entry.source;
             items.push_back({.name = printable(server->entry.name),
-                             .cells = {{.text = printable(fitting_status(*server, columns))},
+                             .cells = {{.text = dot(*server) + printable(fitting_status(*server, columns))},
                                        {.text = source == Source::mod ? "mod " + printable(server->entry.mod)
                                                 : source == Source::project ? "project"
                                                                             : "profile",
                                         .whole = true}},
                              .value = server->entry.name});
         }
-        std::string note = desk_.looking() ? "loading the changed config…" : "";
+        std::string note =
+            desk_.looking() ? std::string(pulse(monotonic_ms())) + "loading the changed config…" : "";
         if (const size_t count = note.empty() ? servers_->problems() : 0)
             note = fmt::format("{} config note{}: /mcp list shows {}", count, count == 1 ? "" : "s",
                                count == 1 ? "it" : "them");
@@ -324,7 +338,7 @@ private:
                                                  : "sse",
             entry.target);
         add("file", config_file_label(entry.source, entry.mod));
-        add("status", status_phrase(server));
+        add("status", dot(server) + status_phrase(server));
         if (status.tools) add("left out", left_out_phrase(*status.tools));
         add("protocol", status.version);
         add("error", describe_error(status));
@@ -365,6 +379,7 @@ private:
     std::shared_ptr<const ToolList> listed_;
     Tools tools_;
     std::shared_ptr<void> watch_;
+    Waker clock_;  // dots pulse
 };
 
 }  // namespace

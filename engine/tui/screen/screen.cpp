@@ -612,6 +612,7 @@ void Screen::State::keep_frame(const Picture& picture) {
         } else if (const size_t index = below++; index < picture.status_rows) {
             kept.owner = "activity";
             if (frame.label.empty()) frame.label = kept.text;
+            if (frame.label.starts_with("  ")) frame.label.replace(0, 2, "• ");  // its dot pulses
             grow(frame.activity, row + 1);
         } else if (index < picture.bottom.size()) {
             kept.owner = "footer";

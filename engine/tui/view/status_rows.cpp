@@ -48,12 +48,12 @@ std::string working_text(const TurnStatus& status, int64_t now_ms) {
                                                        {Phase::running, "Running"}});
     if (!status.stopping && status.trouble) {
         const std::string& message = status.trouble->message;  // which keys help is said beside it
-        return "• " + printable(message.substr(0, message.find(" · press Esc")));
+        return printable(message.substr(0, message.find(" · press Esc")));
     }
     const int64_t since = status.compacting ? status.compacting_since_ms : status.started_ms;
     const auto elapsed_ms = static_cast<uint64_t>(std::max<int64_t>(now_ms - since, 0));
     std::string text = fmt::format(
-        "• {} ({})",
+        "{} ({})",
         status.compacting ? (status.stopping ? "Stopping compaction" : compacting_text(status, elapsed_ms))
         : status.stopping ? "Cancelling…"
                           : std::string(kPhases[status.phase]),
@@ -72,8 +72,11 @@ std::string short_count(uint64_t count) {
     return fmt::format("{}k", count / 1000);
 }
 
+std::string_view pulse(int64_t now_ms) { return now_ms / 500 % 2 == 0 ? "• " : "  "; }
+
 Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme) {
-    Line row{{one_line(working_text(status, now_ms), columns), theme.statusline, {}}};
+    const std::string text = std::string(pulse(now_ms)) + working_text(status, now_ms);
+    Line row{{one_line(text, columns), theme.statusline, {}}};
     if (status.stopping) return row;
     constexpr std::string_view kInterrupt = "  esc esc to interrupt";
     constexpr std::string_view kRetries[] = {"  enter retries now · esc esc to interrupt",

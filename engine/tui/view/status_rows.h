@@ -26,6 +26,9 @@ struct TurnStatus {
     // The next try comes by itself, and may come sooner.
     bool counts_down() const { return trouble && trouble->state == agent::TurnState::State::waiting; }
 };
+// The dot of what goes on, which is dark for half of each second.
+std::string_view pulse(int64_t now_ms);
+
 // "• Thinking (12s) (↑12k ↓999)  esc esc to interrupt"
 Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme);
 
