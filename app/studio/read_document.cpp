@@ -12,6 +12,7 @@
 #include "base/error_words.h"
 #include "base/files/fd.h"
 #include "base/files/path.h"
+#include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
@@ -111,6 +112,21 @@ Result<std::optional<Digest>> content_hash(const std::string& path) {
 
 std::string document_error(const Error& error) {
     return error.text.empty() ? error_notice(error.name) : error.text;
+}
+
+std::string json_fault(const Error& error) {
+    const size_t end = error.text.find(": ");
+    if (!error.text.starts_with("line ") || end == error.text.npos) return document_error(error);
+    std::string place = error.text.substr(0, end);
+    std::erase(place, ',');
+    return error.text.substr(end + 2) + " at " + place;
+}
+
+Result<json::Document> read_json_document(std::string text) {
+    constexpr size_t kDeepest = 512;
+    auto document = json::Document::parse(std::move(text), {.max_depth = kDeepest});
+    if (!document) return fail(document.error().name, json_fault(document.error()));
+    return document;
 }
 
 }  // namespace zelk::app

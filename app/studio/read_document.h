@@ -8,6 +8,10 @@
 #include "base/crypto/hash.h"
 #include "base/error.h"
 
+namespace zelk::json {
+class Document;
+}
+
 // How documents are read and told apart, on whatever thread. Errors of these functions carry their sentence
 // for the person as text.
 namespace zelk::app {
@@ -41,5 +45,8 @@ Result<std::optional<Digest>> content_hash(const std::string& path);  // none: i
 
 // A sentence for the person: the error's own, else from its name.
 std::string document_error(const Error& error);
+// Why a text is no JSON, for the person: "not a value at line 2 column 7".
+std::string json_fault(const Error& error);
+Result<json::Document> read_json_document(std::string text);  // its error's text is that sentence
 
 }  // namespace zelk::app

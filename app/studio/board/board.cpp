@@ -5,6 +5,7 @@
 #include <functional>
 #include <limits>
 
+#include "app/studio/read_document.h"
 #include "base/contains.h"
 #include "base/json/json.h"
 #include "base/json/values.h"
@@ -17,7 +18,6 @@ namespace {
 
 constexpr size_t kMostPoints = 100'000;
 constexpr float kFarthest = 10'000'000;
-constexpr size_t kDeepest = 512;
 
 constexpr std::string_view kAbout =
     "Zelk whiteboard. Edit items and the open board updates. kind is box, ellipse, text, note (all x, y, w, "
@@ -237,7 +237,7 @@ bool BoardItem::operator==(const BoardItem& other) const {
 
 Result<Board> read_board(std::string text) {
     if (text.find_first_not_of(" \t\r\n\f\v") == text.npos) return Board();
-    const json::Document document = TRY(json::Document::parse(std::move(text), {.max_depth = kDeepest}));
+    const json::Document document = TRY(read_json_document(std::move(text)));
     const json::Value root = document.root();
     if (!root.is(json::Kind::object)) return fail("InvalidBoard", "The board must be a JSON object");
     Board board;

@@ -72,7 +72,7 @@ TEST(Board, RefusesWhatIsNoBoard) {
         {R"({"version": 7, "items": 5})", "items must be a list"},
         {R"({"items": null})", "items must be a list"},
         {R"({"version": 2})", "This board was made by a newer version of Zelk"},
-        {"{\"items\": [\n  {\"kind\": \"bo", "line 2, column 15: the text ends too early"},
+        {"{\"items\": [\n  {\"kind\": \"bo", "the text ends too early at line 2 column 15"},
     };
     for (const auto& [text, message] : cases) {
         const auto board = read_board(text);

@@ -7,6 +7,7 @@
 #include <optional>
 #include <type_traits>
 
+#include "app/studio/read_document.h"
 #include "base/json/json.h"
 #include "base/text/base64.h"
 #include "base/text/interface_language.h"
@@ -404,15 +405,10 @@ private:
     bool without_textures_ = false, without_lines_ = false;
 };
 
-Result<json::Document> parse(std::string_view text) {
-    constexpr size_t kDeepest = 512;
-    return json::Document::parse(std::string(text), {.max_depth = kDeepest});
-}
-
 }  // namespace
 
 Result<Mesh> read_gltf(std::string_view bytes, ModelFiles& files) {
-    const json::Document document = TRY(parse(bytes));
+    const json::Document document = TRY(read_json_document(std::string(bytes)));
     return GltfReader(document.root(), {}, files).run();
 }
 
@@ -429,7 +425,7 @@ Result<Mesh> read_glb(std::string_view bytes, ModelFiles& files) {
         at = begin + size;
     }
     if (!text) return damaged_file();
-    const json::Document document = TRY(parse(*text));
+    const json::Document document = TRY(read_json_document(std::string(*text)));
     return GltfReader(document.root(), binary, files).run();
 }
 

@@ -163,7 +163,7 @@ TEST(Models, ReadsGltf) {
         {"data:a;base64,", "http://a/", "http://a/"},
         {R"("nodes")", R"("extensionsRequired": ["KHR_a", "KHR_draco_mesh_compression"], "nodes")",
          "This model is compressed with KHR_draco_mesh_compression, which can't be read here"},
-        {R"("nodes")", "nodes", "line 1, column 2"},
+        {R"("nodes")", "nodes", "a member's name is missing at line 1 column 2"},
     };
     for (const Case& c : cases) {
         const std::string result = told(read("a.gltf", gltf(c.from, c.to)));
@@ -240,6 +240,23 @@ TEST(Models, AreDrawnInLight) {
     Cancel cancel;
     cancel.request();
     EXPECT_TRUE(render_model(square(1), front, 40, 30, false, cancel).pixels.empty());
+}
+
+TEST(Models, ABoxWithoutNormalsHasNoSeamAcrossItsFaces) {
+    const auto box = read("a.obj",
+                          "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0 0 1\nv 1 0 1\nv 1 1 1\nv 0 1 1\n"
+                          "f 1 4 3 2\nf 5 6 7 8\nf 1 2 6 5\nf 2 3 7 6\nf 3 4 8 7\nf 4 1 5 8\n");
+    ASSERT_TRUE(box);
+    const ModelPicture picture = render_model(*box, {}, 200, 200, false, Cancel::never());
+    // From the far corner of its top, which leans away from the eye, to the near one.
+    int before = 0;
+    for (int y = 45; y < 70; y++) {
+        const auto light = static_cast<int>(picture.pixels[static_cast<size_t>(y * 200 + 100)] & 0xff);
+        if (before > 0) {
+            EXPECT_LT(std::abs(light - before), 20) << y;
+        }
+        before = light;
+    }
 }
 
 }  // namespace

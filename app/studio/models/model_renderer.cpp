@@ -34,9 +34,7 @@ void in_pieces(size_t pieces, Work work) {
     });
 }
 
-uint32_t shaded(Vec3 normal, uint32_t colour) {
-    normal = normal.unit();
-    if (normal.z < 0) normal = normal * -1;  // a face's back looks like its front
+uint32_t shaded(const Vec3& normal, uint32_t colour) {
     const float wrap = normal.dot(kLight) * 0.5f + 0.5f, rim = 1 - std::abs(normal.z);
     const float shade =
         0.34f + 0.62f * wrap * wrap + 0.12f * std::max(normal.y, 0.0f) + 0.12f * rim * rim * rim;
@@ -183,11 +181,23 @@ private:
     uint32_t colour_at(float x, float y, uint32_t number) const {
         const auto& at = mesh_.triangles[number];
         const Corner &a = corners_[at[0]], &b = corners_[at[1]], &c = corners_[at[2]];
-        const float share = 1 / ((b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y));
-        const float u = ((y - b.y) * (c.x - b.x) - (x - b.x) * (c.y - b.y)) * share;
-        const float v = ((y - c.y) * (a.x - c.x) - (x - c.x) * (a.y - c.y)) * share;
-        return shaded(a.normal * u + b.normal * v + c.normal * (1 - u - v),
-                      mesh_.face_colors.empty() ? kPlainFace : mesh_.face_colors[number]);
+        const float area = (b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y);
+        const float u = ((y - b.y) * (c.x - b.x) - (x - b.x) * (c.y - b.y)) / area;
+        const float v = ((y - c.y) * (a.x - c.x) - (x - c.x) * (a.y - c.y)) / area;
+        const std::array<float, 3> shares{u, v, 1 - u - v};
+        Vec3 normal = (a.normal * shares[0] + b.normal * shares[1] + c.normal * shares[2]).unit();
+        if (normal.z < 0 && shows_back(at, shares, area)) normal = normal * -1;  // it looks like the front
+        return shaded(normal, mesh_.face_colors.empty() ? kPlainFace : mesh_.face_colors[number]);
+    }
+
+    // Not all that leans away from the eye is a back: around the edge of a box that has no normals of its own
+    // those of its front do, too.
+    bool shows_back(const std::array<uint32_t, 3>& at, const std::array<float, 3>& shares, float area) const {
+        const Vec3& corner = mesh_.positions[at[0]];
+        const Vec3 face = (mesh_.positions[at[1]] - corner).cross(mesh_.positions[at[2]] - corner);
+        float along = 0;
+        for (size_t i = 0; i < 3; i++) along += mesh_.normals[at[i]].dot(face) * shares[i];
+        return (along < 0) == (area < 0);  // its corners run against the clock where the face looks at us
     }
 
     const Mesh& mesh_;

@@ -1,5 +1,6 @@
 #include <unordered_map>
 
+#include "app/studio/read_document.h"
 #include "app/studio/tables/load_table.h"
 #include "base/json/json.h"
 #include "base/json/values.h"
@@ -80,12 +81,10 @@ private:
     RowsWriter rows_{','};
 };
 
-std::unexpected<Error> json_fault(const Error& error, std::string_view text, std::optional<size_t> line) {
+std::unexpected<Error> fault_in(const Error& error, std::string_view text, std::optional<size_t> line) {
     if (!line) line = static_cast<size_t>(std::ranges::count(text.substr(0, json::fault_at(text)), '\n')) + 1;
-    return fail("SyntaxError",
-                translate("Line {line} is not valid JSON: {error}",
-                          {{"line", std::to_string(*line)},
-                           {"error", error.text.empty() ? std::string(error.name) : error.text}}));
+    return fail("SyntaxError", translate("Line {line} is not valid JSON: {error}",
+                                         {{"line", std::to_string(*line)}, {"error", json_fault(error)}}));
 }
 
 // The text of the first value in the line; what comes behind it is none of it.
@@ -115,7 +114,7 @@ Result<void> read_lines(std::string_view text, JsonTableBuilder& builder, const 
         if (line.empty()) continue;
         auto read = document.read(line);
         if (!read) read = document.read(first_value(line));
-        if (!read) return json_fault(read.error(), line, number);
+        if (!read) return fault_in(read.error(), line, number);
         if (!builder.add_row(document.root())) break;
         if (stop.requested()) return fail("Cancelled");
     }
@@ -156,7 +155,7 @@ Result<SheetDocument> read_json_table(std::string text, bool lines, bool cut, co
         return builder.finish();
     }
     const auto document = json::Document::parse(std::string(inside));
-    if (!document) return json_fault(document.error(), inside, std::nullopt);
+    if (!document) return fault_in(document.error(), inside, std::nullopt);
     const json::Value root = document->root();
     if (root.is(json::Kind::object))
         read_object(root, builder);

@@ -63,9 +63,10 @@ TEST_F(LoadTable, ReadsJson) {
         EXPECT_EQ(text_of(*document), c.table) << c.content;
         EXPECT_FALSE(document->rows.formulas());
     }
-    EXPECT_TRUE(
-        load(file("b.jsonl", "1\n\n{\"a\"\n")).error().text.starts_with("Line 3 is not valid JSON: "));
-    EXPECT_TRUE(load(file("b.json", "[1,\n2")).error().text.starts_with("Line 2 is not valid JSON: "));
+    EXPECT_EQ(load(file("b.jsonl", "1\n\n{\"a\"\n")).error().text,
+              "Line 3 is not valid JSON: the text ends too early at line 1 column 5");
+    EXPECT_EQ(load(file("b.json", "[1,\n2 3]")).error().text,
+              "Line 2 is not valid JSON: a comma or ] is missing at line 2 column 3");
     EXPECT_FALSE(load(file("b.json", std::string(200, '[') + std::string(200, ']'))));
 
     std::string many = "[{";
