@@ -16,7 +16,7 @@
 #include "engine/agent/calls/output.h"
 #include "engine/agent/calls/parallel.h"
 #include "engine/agent/calls/recent_calls.h"
-#include "engine/agent/context/window.h"
+#include "engine/agent/context/window_accounting.h"
 #include "engine/sessions/log/record.h"
 #include "engine/tools/argument_repair.h"
 #include "engine/tools/mcp/tool_identities.h"
@@ -301,11 +301,11 @@ Result<void> Batch::run_group(size_t first, size_t size) {
     return {};
 }
 
-// No result may fill a small window: a quarter of it, at four bytes for each token.
+// No result may fill a small window: a quarter of it, at four bytes for each token. Some windows are smaller
+// than they are said to be.
 uint64_t most_output(const RunningTurn& turn) {
     const auto now = turn.session.settings->now();
-    const auto usable = window_budget(turn.model.info, now->settings.auto_compact_percent).usable;
-    return std::min(now->settings.max_tool_result_bytes, usable.value_or(UINT64_MAX));
+    return std::min(now->settings.max_tool_result_bytes, window_of(turn).usable.value_or(UINT64_MAX));
 }
 
 // Makes the result of a call that ended: for the model, for the card, for the turn.

@@ -199,6 +199,21 @@ TEST_F(CompactionTest, ALongTurnGoesOnInTheMiddle) {
               std::get<conversation::Turn>(*session.dialogue.history.back()).execution.tool_steps.size());
 }
 
+TEST_F(CompactionTest, WhatNeverFitsIsNotAskedForForever) {
+    window = 2200;  // six looks at once are more than that
+    std::vector<ModelStep> steps;
+    for (int i = 0; i < 9; ++i) {
+        ModelStep looks = call_tool("look", "a");
+        for (char id = 'b'; id < 'g'; ++id) looks.calls.push_back(call_tool("look", {id}).calls[0]);
+        steps.push_back(std::move(looks));
+        steps.push_back({.text = "Earlier:\nLooks.\nTurn in progress:\nIn between: A look."});
+    }
+    const TurnEnd end = run(std::move(steps), "Look at it.");
+    EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
+    EXPECT_EQ(end.finish_reason, "repeated_oversized_results");
+    EXPECT_EQ(model->requests.size(), 6u);
+}
+
 TEST_F(CompactionTest, AConversationThatMustFitGoesOnWithoutNotes) {
     run({call_tool("look", "a"), {.text = words(4000)}}, "Write.");
     run({{.text = words(4500)}}, "More.");

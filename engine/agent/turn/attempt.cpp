@@ -101,7 +101,7 @@ public:
             const size_t own = write_request();
             const Room room = TRY(make_room(own));
             if (turn_.cancel.requested()) return interrupted();
-            if (notes_ending_) return std::move(*notes_ending_);
+            if (ending_) return std::move(*ending_);
             if (room == Room::made) continue;
             if (room == Room::none) return too_long();
             if (over_input_limit())
@@ -176,6 +176,9 @@ private:
         turn_.draft.request.messages.resize(own);
         turn_.draft.request.body.clear();
         TRY(take_renewed_credential());
+        const auto& steps = turn_.log.record.execution.tool_steps;
+        const std::vector<ToolCall> only =
+            steps.size() == 1 ? steps[0].assistant.tool_calls : std::vector<ToolCall>();
         auto made = compact_turn(
             turn_, {.why = overflow ? CompactionOrder::Why::overflow : CompactionOrder::Why::automatic,
                     .instructions = {},
@@ -187,9 +190,10 @@ private:
             compacted_ = made ? std::optional(tokens) : std::nullopt;
             overflow_.reset();
             memory.compact_from = 0;
+            if (!only.empty() && steps.empty()) ending_ = memory_.guards.after_unseen(only);
             return Room::made;
         }
-        if (turn_.cancel.requested() || notes_ending_) return Room::none;
+        if (turn_.cancel.requested() || ending_) return Room::none;
         if (too_long) {
             if (!made) return std::unexpected(std::move(made).error());
             return Room::none;
@@ -217,7 +221,7 @@ private:
         auto* next = std::get_if<Next>(&waited);
         if (!next) return false;
         if (*next) {
-            notes_ending_ = std::get<Ending>(std::move(**next));
+            ending_ = std::get<Ending>(std::move(**next));
             return fail("Cancelled");
         }
         if (!(before == turn_.session.route.model)) return fail("RouteChanged");
@@ -668,7 +672,7 @@ private:
     int64_t kept_at_ms_{};
     RequestSize size_;                      // of the last request; without bytes: not known
     std::optional<ModelFailure> overflow_;  // the provider found it too long
-    std::optional<Ending> notes_ending_;    // of the turn, which came while it waited for notes
+    std::optional<Ending> ending_;          // of the turn, which came amid a compaction
     unsigned troubled_notes_{};
     std::optional<uint64_t> compacted_;  // the tokens that it had before
     bool prefill_recovered_{};

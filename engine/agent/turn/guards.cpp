@@ -67,4 +67,15 @@ std::optional<Ending> LoopGuards::after_step(std::span<const ToolCall> calls,
     return {};
 }
 
+std::optional<Ending> LoopGuards::after_unseen(std::span<const ToolCall> calls) {
+    std::string all;
+    for (const ToolCall& call : calls) all.append(call.name).append(" ").append(call.arguments_json) += '\n';
+    unseen_steps_ = all == unseen_ ? unseen_steps_ + 1 : 1;
+    unseen_ = std::move(all);
+    if (unseen_steps_ < kTooOften) return {};
+    return stop("repeated_oversized_results",
+                "The model asked again and again for what is too long for it. Ask for a part of that, or "
+                "choose a model with a larger context window.");
+}
+
 }  // namespace zelk::agent

@@ -16,11 +16,15 @@ public:
     // goes on all the same is asked again soon.
     std::optional<Ending> after_step(std::span<const ToolCall> calls, std::span<const ModelMessage> results,
                                      bool all_malformed, bool changed_things);
+    // The results of these calls were too long for the model's window: it has only notes of them.
+    std::optional<Ending> after_unseen(std::span<const ToolCall> calls);
 
 private:
     unsigned malformed_steps_ = 0;
     std::map<std::string, unsigned> refused_;  // the answers of the last step
     std::map<std::string, unsigned> failed_;   // a command's arguments, and in how many steps in a row
+    std::string unseen_;
+    unsigned unseen_steps_ = 0;  // in a row
 };
 
 }  // namespace zelk::agent
