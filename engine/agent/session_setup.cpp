@@ -309,15 +309,22 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
             std::move(request.keeper),
             {.workspace = workspace, .must_know = changes_things(session.setup.tools)});
     if (request.save && !session.store) {
-        auto store = sessions::OpenSession::create_or_open({.workspace = workspace, .host = request.surface});
-        if (!store && request.surface != Surface::interactive)
-            return std::unexpected(std::move(store).error());
+        const bool interactive = request.surface == Surface::interactive;
+        // Who can be told now needn't find out with the first turn.
+        auto store =
+            interactive && state_folder().empty()
+                ? fail("HomeNotSet")
+                : sessions::OpenSession::create_or_open({.workspace = workspace, .host = request.surface});
+        if (!store && !interactive) return std::unexpected(std::move(store).error());
         if (store)
             session.store = std::move(*store);
         else
-            prepared.notes.push_back("Sessions are not saved: zelk could not open " +
-                                     std::string(state_folder_label()) + "/sessions (" +
-                                     std::string(store.error().name) + "). This chat cannot be resumed.");
+            prepared.notes.push_back("Sessions are not saved: " +
+                                     (store.error() == "HomeNotSet"
+                                          ? "HOME is not set, so zelk has no folder to keep them in."
+                                          : "zelk could not open " + std::string(state_folder_label()) +
+                                                "/sessions (" + std::string(store.error().name) + ").") +
+                                     " This chat cannot be resumed.");
     }
     if (session.store) session.setup.session_id = session.store->id();
     session.setup.workspace_root = workspace;

@@ -45,12 +45,12 @@ std::string reason(const SettingsProblem& problem) {
         case Code::file_too_large: return "it is too large to read";
         case Code::unsafe_path: return "it is not a regular file";
         case Code::permissions_unsupported: return "zelk can't keep it private to you on this file system";
-        case Code::access_narrowed: return "other users could write to it; zelk took that access away";
         case Code::invalid_model: return "its model is not a model id zelk can use";
-        case Code::user_only_key: return "only your own settings can set " + problem.text;
+        case Code::user_only_key:
+            return problem.text + " is ignored, since only " + user_settings_label() + " can set it";
         case Code::workspace_preferences:
             return "some preferences are under workspaces, where zelk no longer reads them";
-        case Code::backup_available: return "a copy of your last good settings is at " + problem.text;
+        case Code::backup_available: return "a backup you can restore is at " + problem.text;
         case Code::retired_key:
             return "it sets skill_match_fuzzy, which zelk no longer reads; remove it, since zelk now loads a "
                    "skill only when it is asked for by name";
@@ -103,6 +103,10 @@ std::string problem_text(const SettingsProblem& problem) {
     if (problem.code == Code::proxy_ignored || problem.code == Code::gateway_base_url_ignored ||
         problem.code == Code::mod_connection_problem)
         return problem.text;
+    if (problem.code == Code::access_narrowed)
+        return "Other users could write to " + std::string(state_folder_label()) +
+               ", so zelk took that access away. If you didn't write " + user_settings_label() +
+               " yourself, check it.";
     std::string file = problem.in_project_file ? ".zelk.json" : user_settings_label();
     if (problem.code == Code::older_tool_placement_words)
         return "In " + file + ", tool_placement uses older words: " + problem.text;

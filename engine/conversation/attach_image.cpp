@@ -1,6 +1,7 @@
 #include "engine/conversation/attach_image.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <optional>
@@ -44,7 +45,11 @@ std::unexpected<Error> too_large(std::string_view path, std::optional<uint64_t> 
 
 Result<ImageAttachment> attach_image(uint64_t id, std::string path, std::string* note) {
     auto bytes = read_file(path, kMostRead);
-    if (!bytes && bytes.error() == "StreamTooLong") return too_large(path, std::nullopt, false);
+    if (!bytes && bytes.error() == "StreamTooLong") {
+        struct stat status{};
+        const bool known = ::stat(path.c_str(), &status) == 0 && status.st_size > off_t{kMostRead};
+        return too_large(path, known ? std::optional<uint64_t>(status.st_size) : std::nullopt, false);
+    }
     if (!bytes) return std::unexpected(std::move(bytes).error());
     return attach_image(id, std::move(path), std::move(*bytes), note);
 }

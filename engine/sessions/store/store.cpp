@@ -39,6 +39,7 @@ std::shared_ptr<SessionStore> SessionStore::of_home() {
 
 Result<const Folder*> SessionStore::root(bool create) {
     std::lock_guard lock(mutex_);
+    if (home_.empty()) return fail("HomeNotSet");
     if (!root_) {
         auto opened = Folder::open(path_, Folder::Mode::any, create);
         if (!opened) {

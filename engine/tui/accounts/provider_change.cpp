@@ -154,6 +154,7 @@ void Accounts::take_provider(const ProviderRef& target, std::optional<Source> si
                             providers::connection_place(
                                 config::find_connection(now->settings.connections, target.connection)),
                             kUnchanged));
+        if (!face_.layers.menu_open()) return open_connections();
         return say(Tone::warning, "provider",
                    providers::missing_credential_text(target, now->settings, std::nullopt, true));
     }

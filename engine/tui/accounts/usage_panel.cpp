@@ -42,11 +42,11 @@ public:
         if (key.is(Key::Kind::control, 'r')) {
             load(true);
         } else if (detail_) {
-            if (key.kind == Key::Kind::escape) detail_ = false;
+            if (leaves(key, {})) detail_ = false;
             (void)list_.key(key);  // the next model
         } else if (key.kind == Key::Kind::enter) {
             detail_ = usage_.source == UsageSnapshot::Source::sorvane && list_.selected();
-        } else if (key.kind == Key::Kind::escape && typed_.empty()) {
+        } else if (leaves(key, typed_)) {
             closed = true;
         } else if (key.kind == Key::Kind::tab || key.kind == Key::Kind::left ||
                    key.kind == Key::Kind::right) {

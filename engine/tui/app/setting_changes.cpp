@@ -116,6 +116,7 @@ void SettingChanges::make(SettingChange change) {
     if (tab && change.made) change.made(*tab);
     if (tab && change.model && change.model->model != model)
         face_.kept<HookDesk>().tell_of_model(change, model);
+    if (change.values.values.empty() && change.values.reset.empty() && !change.values.model) return;
     std::erase_if(waiting_, [&](SettingChange& older) { return !remains(older.values, change.values); });
     waiting_.push_back(std::move(change));
     if (!saving_) save_next();

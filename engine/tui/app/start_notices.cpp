@@ -14,6 +14,7 @@
 #include "engine/config/words.h"
 #include "engine/extensions/mcp/runtime/status_words.h"
 #include "engine/extensions/skills/skill_catalog.h"
+#include "engine/extensions/skills/skill_words.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/screen/tape.h"
@@ -42,9 +43,25 @@ std::vector<Notice> start_notices(const config::LoadedSettings& settings, const 
         notices.push_back(
             {.tone = Tone::warning, .title = "recording", .text = std::move(warning), .extra = {}});
     Texts problems;
-    for (const config::SettingsProblem& problem : settings.problems)
-        if (std::string text = config::problem_text(problem); !text.empty())
-            problems.push_back(std::move(text));
+    for (const config::SettingsProblem& problem : settings.problems) {
+        using Code = config::SettingsProblem::Code;
+        std::string text = config::problem_text(problem);
+        if (text.empty()) continue;
+        switch (problem.code) {  // of the settings as they hold, nothing of them was left out
+            case Code::access_narrowed:
+            case Code::connection_warning:
+            case Code::mod_connection_problem:
+                notices.push_back(
+                    {.tone = Tone::note, .title = "note", .text = std::move(text), .extra = {}});
+                break;
+            case Code::proxy_ignored:
+            case Code::gateway_base_url_ignored:
+                notices.push_back(
+                    {.tone = Tone::warning, .title = "note", .text = std::move(text), .extra = {}});
+                break;
+            default: problems.push_back(std::move(text));
+        }
+    }
     const size_t count = problems.size();
     if (count == 1)
         notices.push_back({.tone = Tone::warning, .title = "config", .text = problems[0], .extra = {}});
@@ -78,7 +95,10 @@ agent::SessionText model_gets(const agent::AgentSession& session, const ModelCho
     std::string rest =
         fmt::format("system prompt: {} bytes\ntools the model can use: {}", prompt.size(), tools.size());
     if (!tools.empty()) rest += " (" + list(tools, kMostTools) + ")";
-    rest += fmt::format("\nskills the model can open: {}\nMCP servers: ", skills ? skills->told.size() : 0);
+    rest += skills ? fmt::format("\nskills the model can open: {}", skills->told.size())
+                   : "\nskills: still loading";
+    if (skills && !skills->problems.empty()) rest += "\n" + extensions::words_for_problems(skills->problems);
+    rest += "\nMCP servers: ";
     rest += servers.empty() ? "none" : list(servers, kMostServers);
     return {
         .kind = agent::SessionText::Kind::aside,

@@ -15,7 +15,7 @@ TEST(StartNotices, TellWhatTheModelGets) {
     model.model = "tiny";
     EXPECT_EQ(model_gets(session, model).text, "provider: gateway · model: tiny · effort: auto");
     EXPECT_EQ(model_gets(session, model).detail,
-              "system prompt: 9 bytes\ntools the model can use: 0\nskills the model can open: 0\n"
+              "system prompt: 9 bytes\ntools the model can use: 0\nskills: still loading\n"
               "MCP servers: none");
     std::vector<tools::Tool> tools(10);
     for (size_t i = 0; i < tools.size(); ++i) tools[i].definition.name = "t" + std::to_string(i);

@@ -126,6 +126,8 @@ constexpr CommandEntry kCommands[] = {
     {"/quit", "/exit", "/quit", "exit the interactive shell", "General", run_quit},
 };
 
+constexpr string_view kRemoved = "/setup";
+
 string_view trimmed(string_view text, string_view blanks) {
     size_t first = text.find_first_not_of(blanks);
     if (first == string_view::npos) return {};
@@ -184,13 +186,15 @@ void run_command(Face& face, const CommandLine& line) {
 bool is_failed_command(string_view line) {
     line = trimmed(line, " \t\r\n");
     const size_t end = line.find_first_of(" \t\r\n");
-    if (end != string_view::npos) return find_command(line.substr(0, end)) != nullptr;
+    const string_view word = line.substr(0, end);
+    if (end != string_view::npos) return word == kRemoved || find_command(word) != nullptr;
     return line.starts_with('/') && line.find('/', 1) == string_view::npos;
 }
 
 string_view failed_command_text(string_view line) {
-    return trimmed(line, " \t\r\n") == "/setup" ? "/setup was removed; use /provider"
-                                                : "Unknown command. Try /help.";
+    line = trimmed(line, " \t\r\n");
+    return line.substr(0, line.find_first_of(" \t\r\n")) == kRemoved ? "/setup was removed; use /provider"
+                                                                     : "Unknown command. Try /help.";
 }
 
 }  // namespace zelk::tui

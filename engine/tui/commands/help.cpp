@@ -36,6 +36,7 @@ void run_help(Face& face, std::string_view) {
                 items.push_back({.name = one_line(entry.usage, kWidestUsage),
                                  .cells = {{.text = std::string(entry.description), .searched = true}},
                                  .aliases = {std::string(entry.alias)},
+                                 .details = {std::string(entry.section)},
                                  .group = std::string(section)});
     face.layers.open(std::make_unique<Menu>(
         "Commands", ListView(std::move(items), {.none = "No commands found."}, {.best_first = true}),

@@ -11,6 +11,7 @@
 #include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/commands/model_commands.h"
 #include "engine/tui/commands/permission_commands.h"
+#include "engine/tui/commands/session_commands.h"
 #include "engine/tui/commands/shortcuts.h"
 #include "engine/tui/diagnostics/report_commands.h"
 #include "engine/tui/hooks/hook_desk.h"
@@ -37,6 +38,7 @@ constexpr KeyEntry kKeys[] = {
     {ctrl('x'), open_agents_menu},
     {ctrl('t'), next_effort},
     {ctrl('g'), restart_for_update},
+    {{.key = 'r', .super = true}, look_at_all_sessions},
     {kShiftTab, next_mode},
     {ctrl('z'), [](Face& face) { face.screen.suspend(); }},
     {ctrl('l'), [](Face& face) { face.screen.repaint_all(); }},

@@ -12,6 +12,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/agent/turn/effort.h"
+#include "engine/config/profiles/profile.h"
 #include "engine/config/words.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
@@ -72,8 +73,12 @@ void change_model(Face& face, AgentId agent, const ModelChoice& choice, std::str
     if (what == "model")
         change.values.model = config::SavedModel{config::provider_word(choice.provider), choice.model};
     if (choice.effort != before.effort) change.values.set("effort", choice.effort);
-    if (choice.fast_mode != before.fast_mode) change.values.set("fast_mode", choice.fast_mode);
-    if (choice.ultrafast_mode != before.ultrafast_mode)
+    // How fast a profile's own model works says nothing about other sessions.
+    const auto& profile = tab.session()->setup.profile;
+    const bool is_profiles = choice.model == before.model && profile && profile->model == choice.model;
+    if (choice.fast_mode != before.fast_mode && !is_profiles)
+        change.values.set("fast_mode", choice.fast_mode);
+    if (choice.ultrafast_mode != before.ultrafast_mode && !is_profiles)
         change.values.set("ultrafast_mode", choice.ultrafast_mode);
     change.made = [&face, choice, what, said = std::move(said)](AgentTab& its) {
         auto kept = sessions::model_choice_json(choice);
@@ -138,6 +143,7 @@ void change_speed(Face& face, std::string_view word, bool ultra) {
         return say(*tab, Tone::error, {},
                    ultra ? "usage: /ultrafast [on|off|status]" : "usage: /fast [on|off]");
     const std::string_view name = ultra ? "ultrafast" : "fast";
+    if (on && ultra && mode) return say(*tab, Tone::info, name, "requested on");
     if (on && !(ultra ? info.ultrafast : info.fast).value_or(false))
         return say(*tab, Tone::info, name, no_speed_text(*tab, info, ultra));
     mode = on;

@@ -58,7 +58,7 @@ public:
         if (open_.empty() && list_.key(key)) return true;
         if (key.kind == Kind::enter) {
             choose();
-        } else if (key.kind == Kind::escape && typed_.empty()) {
+        } else if (leaves(key, typed_)) {
             open_.empty() ? void(closed = true) : enter({});
         } else if (open_.empty() && edit_filter(key, typed_)) {
             list_.filter(typed_);

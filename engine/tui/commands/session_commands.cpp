@@ -20,7 +20,7 @@ void run_clear(Face& face, std::string_view) {
     open_agent(face, {.replaces = face.agents.shown_id(), .keeps_commands = true});
 }
 
-void open_session_menu(Face& face, std::string wanted) {
+void open_session_menu(Face& face, std::string wanted, bool everywhere) {
     auto open_chosen = [&face](const SessionMenu::Choice& choice, SessionPicker::Failed failed) {
         for (const Agents::Entry& entry : face.agents.all())
             if (entry.tab->session_id() == choice.id) return show_agent(face, entry.id);
@@ -34,8 +34,10 @@ void open_session_menu(Face& face, std::string wanted) {
                           .chosen = true,
                           .failed = std::move(failed)});
     };
-    face.layers.open(std::make_unique<SessionPicker>(
-        face.loop, face.workspace, face.agents.shown().session_id(), open_chosen, std::move(wanted)));
+    auto picker = std::make_unique<SessionPicker>(face.loop, face.workspace, face.agents.shown().session_id(),
+                                                  open_chosen, std::move(wanted));
+    if (everywhere) picker->look_everywhere();
+    face.layers.open(std::move(picker));
 }
 
 void open_named_session(Face& face, std::string id) {
@@ -54,11 +56,24 @@ void open_named_session(Face& face, std::string id) {
     if (!started) open();
 }
 
-void run_resume(Face& face, std::string_view) {
+namespace {
+
+void resume(Face& face, bool everywhere) {
     AgentTab& tab = face.agents.shown();
     if (tab.running())
         return say(tab, Tone::info, "session", "resume is unavailable until the response finishes");
-    open_session_menu(face);
+    open_session_menu(face, {}, everywhere);
+}
+
+}  // namespace
+
+void run_resume(Face& face, std::string_view) { resume(face, false); }
+
+void look_at_all_sessions(Face& face) {
+    AgentTab& tab = face.agents.shown();
+    if (!tab.prompt().composer().empty() || !tab.waiting_prompts().empty())
+        return say(tab, Tone::info, "session", "submit or clear the draft before switching sessions");
+    resume(face, true);
 }
 
 void run_fork(Face& face, std::string_view) { fork_agent(face, face.agents.shown_id()); }

@@ -120,7 +120,7 @@ public:
         if (list_.key(key)) return true;
         if (key.kind == Kind::enter) {
             choose();
-        } else if (key.kind == Kind::escape && typed_.empty()) {
+        } else if (leaves(key, typed_)) {
             go_back();
         } else if (!asked_ && edit_filter(key, typed_)) {
             list_.filter(typed_);

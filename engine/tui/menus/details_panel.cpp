@@ -22,7 +22,7 @@ bool DetailsPanel::key(const Key& key) {
         case Kind::page_down: first_ += page_; return true;
         case Kind::escape:
         case Kind::enter: closed = true; return true;
-        default: closed = true; return false;
+        default: closed = true; return leaves(key, {});
     }
 }
 

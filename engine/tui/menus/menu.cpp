@@ -23,6 +23,10 @@ bool edit_filter(const Key& key, std::string& typed) {
     return true;
 }
 
+bool leaves(const Key& key, std::string_view typed) {
+    return typed.empty() && (key.kind == Key::Kind::escape || key.is(Key::Kind::control, 'd'));
+}
+
 bool is_for_program(const Key& key) {
     const KeyEntry* entry = find_key(key);
     return key.is(Key::Kind::control, 'c') || (entry && entry->everywhere);
@@ -67,7 +71,7 @@ bool Menu::key(const Key& key) {
     using Kind = Key::Kind;
     if (is_for_program(key)) return false;
     if (list_.key(key)) return true;
-    if (key.kind == Kind::escape && typed_.empty()) {
+    if (leaves(key, typed_)) {
         closed = true;
     } else if (key.kind == Kind::enter) {
         const ListView::Item* item = list_.selected();

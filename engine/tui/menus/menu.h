@@ -15,6 +15,9 @@ namespace zelk::tui {
 // What was typed to narrow a list, as the key changes it; false for a key that doesn't.
 bool edit_filter(const Key& key, std::string& typed);
 
+// Escape, or ctrl+d as everywhere else: out of what is open, where nothing is typed.
+bool leaves(const Key& key, std::string_view typed);
+
 // Whether a menu leaves the key to the program: ctrl+c, and those of the key table that work everywhere.
 bool is_for_program(const Key& key);
 

@@ -181,7 +181,9 @@ TEST(SessionMenu, ShowsAllSessionsAndWhatBecomesOfTheChosenOne) {
     EXPECT_EQ(menu.take_choice()->folder, "");
     menu.failed({"Other"});
     menu.choose("d");
-    menu.key({Kind::enter});
+    menu.key({.kind = Kind::text, .text = "x"});
+    EXPECT_FALSE(menu.take_choice());
+    menu.key({.kind = Kind::text, .text = "y"});
     EXPECT_EQ(menu.take_choice()->folder, "/usr");
 }
 

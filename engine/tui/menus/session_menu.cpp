@@ -147,8 +147,11 @@ bool SessionMenu::key(const Key& key) {
         choose_selected(false);
         return true;
     }
-    if (std::exchange(asks_where_, false)) {
-        if (key.kind == Kind::text && (key.text == "n" || key.text == "N")) choose_selected(true);
+    if (asks_where_) {
+        const bool no = key.text == "n" || key.text == "N";
+        if (key.kind == Kind::text && !no && key.text != "y" && key.text != "Y") return true;
+        asks_where_ = key.kind == Kind::text && !no;
+        if (key.kind == Kind::text) choose_selected(no);
         if (key.kind == Kind::text || key.kind == Kind::escape) return true;
     }
     if (list().key(key)) {
@@ -157,7 +160,7 @@ bool SessionMenu::key(const Key& key) {
         everywhere_ = !everywhere_;
         problem_.clear();
         list().filter(typed_);
-    } else if (key.kind == Kind::escape && typed_.empty()) {
+    } else if (leaves(key, typed_)) {
         return false;
     } else if (edit_filter(key, typed_)) {
         list().filter(typed_);

@@ -27,6 +27,7 @@ public:
     // Also once more: what is selected and typed stays.
     void show(Result<Sessions> sessions);
     void choose(std::string_view id);  // as if the person had
+    void look_everywhere() { everywhere_ = true; }
 
     bool key(const Key& key);  // false: the person has seen enough
     struct Choice {

@@ -21,6 +21,8 @@ public:
     SessionPicker(Loop& loop, std::string workspace, std::string current, Choose choose,
                   std::string wanted = {});
 
+    void look_everywhere() { menu_.look_everywhere(); }  // not only in this workspace
+
     bool key(const Key& key) override;
     View view(const Room& room, const Theme& theme) override;
 

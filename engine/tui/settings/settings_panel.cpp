@@ -39,6 +39,7 @@ ListView::Item item_of(Face& face, const SettingRow& row) {
     if (cell.text.empty()) cell = {.text = printable(now), .searched = true};
     item.cells.push_back(std::move(cell));
     item.aliases.emplace_back(row.about);
+    if (!row.key.empty()) item.aliases.emplace_back(row.key);  // as it stands in settings.json
     return item;
 }
 
@@ -60,7 +61,7 @@ public:
         if (models_) return model_key(key);
         if (list_.key(key)) return true;
         const SettingRow* row = selected();
-        if (key.kind == Kind::escape && typed_.empty())
+        if (leaves(key, typed_))
             closed = true;
         else if (key.kind == Kind::left || key.kind == Kind::right || key.kind == Kind::enter)
             change(row, key.kind == Kind::left);
@@ -157,7 +158,7 @@ private:
             if (const ListView::Item* item = models_->selected())
                 set_model(face_, std::get<std::string>(item->value));
             leave_models();
-        } else if (key.kind == Kind::left || (key.kind == Kind::escape && wanted_.empty())) {
+        } else if (key.kind == Kind::left || leaves(key, wanted_)) {
             leave_models();
         } else if (edit_filter(key, wanted_)) {
             models_->filter(wanted_);

@@ -20,9 +20,10 @@ namespace {
 std::optional<size_t> dollar_before(std::string_view text, size_t cursor) {
     const size_t blank = cursor == 0 ? text.npos : text.find_last_of(kPromptBlanks, cursor - 1);
     const size_t word = blank == text.npos ? 0 : blank + 1;
-    const bool named = word < cursor && text[word] == '$' && !mention_at(text, cursor);
-    const auto query = named ? skill_query(text, word) : std::nullopt;
-    return query && cursor <= word + 1 + query->size() ? std::optional(word) : std::nullopt;
+    const size_t dollar = cursor == 0 ? text.npos : text.rfind('$', cursor - 1);  // as in "($deploy"
+    const bool named = dollar != text.npos && dollar >= word && !mention_at(text, cursor);
+    const auto query = named ? skill_query(text, dollar) : std::nullopt;
+    return query && cursor <= dollar + 1 + query->size() ? std::optional(dollar) : std::nullopt;
 }
 
 }  // namespace
@@ -126,7 +127,7 @@ void SkillMenu::insert(const extensions::Skill& skill, Composer& composer) {
     const std::string& text = composer.shown();
     const size_t from = at_ ? *at_ : composer.cursor(), to = at_ ? end_ : from;
     std::string name = "$" + skill.name;
-    if (from > 0 && !kPromptBlanks.contains(text[from - 1])) name.insert(0, " ");
+    if (!at_ && from > 0 && !kPromptBlanks.contains(text[from - 1])) name.insert(0, " ");
     if (to == text.size() || !kPromptBlanks.contains(text[to])) name += ' ';
     chosen_[skill.name] = skill.location;
     composer.replace(from, to, name);

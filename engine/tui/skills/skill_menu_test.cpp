@@ -78,6 +78,10 @@ TEST_F(SkillMenuTest, ListsWhatFitsBehindADollar) {
     EXPECT_TRUE(press(Kind::enter));
     EXPECT_EQ(composer.text(), "$deplore ") << "as it was selected";
 
+    write("now ($depl");
+    EXPECT_TRUE(press(Kind::enter));
+    EXPECT_EQ(composer.text(), "now ($deploy ");
+
     for (const char* text : {"$ dep", "@a/$dep", "$zzz", "cost: 5"}) {
         write(text);
         EXPECT_EQ(shown(), "-") << text;
