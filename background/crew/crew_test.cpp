@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "background/crew/baton.h"
 #include "background/crew/conversation.h"
@@ -223,9 +224,11 @@ TEST_F(CrewFilesTest, OfManyChangedOnesOnlyThoseOfTheLegAreNamed) {
 }
 
 TEST_F(CrewFilesTest, ChangeOnlyWhatWasMeantAndNothingUnreadable) {
-    home.write("z/crew.json", R"({"keep": 1, "bots": [{"id": " a ", "own": [1,  2]}, 7]})");
+    home.write("dotfiles/mates", R"({"keep": 1, "bots": [{"id": " a ", "own": [1,  2]}, 7]})");
+    ASSERT_TRUE(crew_folder());
+    ASSERT_EQ(::symlink("../dotfiles/mates", (home / "z/crew.json").c_str()), 0);
     ASSERT_TRUE(change_teammate("a", {{"model", "\"m\""}}));
-    EXPECT_TRUE(home.read("z/crew.json").contains(R"("own": [1,  2])"));
+    EXPECT_TRUE(home.read("dotfiles/mates").contains(R"("own": [1,  2])"));
     EXPECT_EQ(*add_teammate("Relay", {}), "relay-2") << "the crew's settings have that name";
     EXPECT_EQ(*add_teammate("Аня", {}), "bot");
     EXPECT_EQ(*add_teammate("Оля", {}), "bot-2");

@@ -10,6 +10,8 @@
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/files/shared_file.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
@@ -93,13 +95,30 @@ Result<Folder> state_folder_for(StateUse use) {
     return std::move(state.folder);
 }
 
+// The file itself, where a link leads to it: people keep such files with their others, and the link stays.
+struct Place {
+    Folder folder;
+    std::string name;
+};
+Result<Place> place_of(const Folder& folder, std::string_view name) {
+    std::string path = TRY(folder.path());
+    path.append("/").append(name);
+    if (const auto status = folder.status(name); status && S_ISLNK(status->st_mode))
+        path = TRY(real_path(path));
+    return Place {
+        TRY(Folder::open(std::string(parent_path(path))))
+        , std::string(file_name(path))
+    };
+}
+
 struct ReadFile {
     json::Document document;
     std::string problem;
 };
 ReadFile read(const Result<Folder>& folder, std::string_view name) {
+    const auto place = folder ? place_of(*folder, name) : std::unexpected(folder.error());
     auto text =
-        folder ? read_file(*folder, std::string(name), kMostCrewFileBytes) : std::unexpected(folder.error());
+        place ? read_file(place->folder, place->name, kMostCrewFileBytes) : std::unexpected(place.error());
     if (!text) {
         if (text.error() == "FileNotFound") return {};
         return {{}, complaint(name, text.error())};
@@ -117,7 +136,9 @@ Result<void> edit(const Result<Folder>& folder, std::string_view name, std::stri
         return fail(error.name, error.text.empty() ? error_notice(error.name) : error.text);
     };
     if (!folder) return told(folder.error());
-    auto file = SharedFile::open(*folder, name, kMostCrewFileBytes);
+    const auto place = place_of(*folder, name);
+    auto file = place ? SharedFile::open(place->folder, place->name, kMostCrewFileBytes)
+                      : std::unexpected(place.error());
     if (!file) return fail(file.error().name, complaint(name, file.error()));
     auto editor =
         json::Editor::open(trim(file->text()).empty() ? std::string(empty) : std::string(file->text()));
