@@ -217,7 +217,7 @@ std::string TextInput::shown() const {
 
 ShapedText TextInput::lay_out(const TextStyle& style, float width) const {
     Text text{.text = text_.empty() ? translate(options.placeholder) : shown()};
-    text.wraps = options.many_lines && !text_.empty();
+    text.wraps = options.many_lines;
     if (!marked_.empty() && !text_.empty())
         text.runs.push_back(
             {.begin = marked_.begin, .end = std::min(marked_.end, text.text.size()), .underline = true});
