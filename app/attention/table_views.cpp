@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <chrono>
 
 #include "app/attention/attention_page.h"
 #include "base/text/interface_language.h"
+#include "ui/widgets/motion.h"
 
 namespace zelk::app {
 namespace {
@@ -44,6 +46,21 @@ std::vector<size_t> rows_in(const AttentionMemory& memory, std::string_view stat
 struct BoardColumn {
     std::vector<size_t> rows;
     ui::Rows list = ui::Rows();
+};
+
+// The chart's bars grow when it enters, the later ones more slowly.
+struct Growth {
+    using Clock = std::chrono::steady_clock;
+    uint64_t generation = 0;
+    Clock::time_point began;
+
+    float of_bar(size_t i, Cx& cx) const {
+        const std::chrono::duration<float> since = Clock::now() - began;
+        const float done = since.count() / (0.26f + 0.045f * static_cast<float>(i));
+        if (!cx.motion() || done >= 1) return 1;
+        cx.next_frame();
+        return ui::ease_out_quint(done);
+    }
 };
 
 }  // namespace
@@ -91,8 +108,12 @@ Element table_chart(MainWindow& window, Cx& cx) {
     const auto& memory = window.memory.of<AttentionMemory>();
     const float total = static_cast<float>(std::max<size_t>(memory.shown_rows.size(), 1));
     Element chart = ui::column().id("attn-chart").fill_rest().gap(16).padding(ui::Edges{0, 8, 0, 0});
-    for (const Stage& stage : all_stages()) {
+    auto& growth = cx.state<Growth>("attn-bars");
+    if (growth.generation != memory.generation) growth = {memory.generation, Growth::Clock::now()};
+    for (size_t i = 0; i < all_stages().size(); ++i) {
+        const Stage& stage = all_stages()[i];
         const size_t count = rows_in(memory, stage.status).size();
+        const float share = growth.of_bar(i, cx) * static_cast<float>(count) / total;
         chart.add(
             ui::column()
                 .gap(6)
@@ -109,7 +130,7 @@ Element table_chart(MainWindow& window, Cx& cx) {
                            .fill(theme.surface)
                            .clip()
                            .child(ui::row()
-                                      .width(ui::percent(100 * static_cast<float>(count) / total))
+                                      .width(ui::percent(100 * share))
                                       .height(ui::percent(100))
                                       .radius(ui::kRound)
                                       .fill(theme.text.faded(0.7f)))));
