@@ -37,6 +37,7 @@ struct AttentionMemory {
 
     // The page whose text is in the fields. It stays selected when somebody else removes it meanwhile.
     std::optional<int64_t> editing;
+    std::string seen_text;  // the page's, when that began
     ui::Entity<ui::TextInput> page_title, page_body;
 
     enum class TableView { table, board, chart } table_view = TableView::table;

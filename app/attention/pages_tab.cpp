@@ -23,6 +23,7 @@ void edit(AttentionMemory& memory, const AttentionPage& page) {
     memory.page_title.cell().value.set_text(page.title);
     memory.page_body.cell().value.set_text(page.content_md);
     memory.editing = page.id;
+    memory.seen_text = page.content_md;
 }
 
 void begin_page(MainWindow&, Cx& cx) {
@@ -50,14 +51,9 @@ void save_page(MainWindow& window, Cx& cx) {
     // The text stays in its field until it is kept.
     change_attention(
         cx,
-        [id = *memory.editing, change = std::move(change), kept](Attention& attention) -> Result<void> {
-            *kept = id;
-            auto changed = attention.change_page(id, change);
-            if (changed || changed.error() != "NoSuchRecord") return changed;
-            // Somebody removed it meanwhile, but not what was written here.
-            *kept = TRY(
-                attention.add_page({.title = *change.title, .icon = {}, .content_md = *change.content_md}))
-            .id;
+        [id = *memory.editing, change = std::move(change), seen = memory.seen_text,
+         kept](Attention& attention) -> Result<void> {
+            *kept = TRY(attention.save_written_page(id, change, seen));
             return {};
         },
         [kept, id = *memory.editing](AttentionMemory& now) {

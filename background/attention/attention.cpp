@@ -60,8 +60,16 @@ Result<bool> is_there(Database& database, std::string_view table, int64_t id) {
     return row.next();
 }
 
+Result<std::optional<std::string>> text_of_page(Database& database, int64_t id) {
+    Statement page = TRY(database.prepare("SELECT content_md FROM attention_pages WHERE id=?1"));
+    page.bind(1, id);
+    return TRY(page.next())
+    ? std::optional(page.text(0)) : std::nullopt;
+}
+
 std::unexpected<Error> no_such_record() { return fail("NoSuchRecord", "Query returned no rows"); }
 
+constexpr const char* kPages = "attention_pages";
 constexpr std::string_view kTasks =
     "SELECT id, title, status, priority, page_id, due_date, tags, notes, created_by, updated_ms FROM "
     "attention_tasks ORDER BY CASE status WHEN 'in_progress' THEN 0 WHEN 'todo' THEN 1 ELSE 2 END, CASE "
@@ -236,23 +244,27 @@ Result<AttentionRow> Attention::add_row(AttentionRow row) {
 }
 
 // `columns`: our own names, never anybody's words.
-Result<void> Attention::change(const char* table, int64_t id,
-                               const std::vector<std::pair<std::string_view, std::string>>& columns) {
+Result<void> Attention::set(Database& database, const char* table, int64_t id, const Columns& columns) {
+    if (!TRY(is_there(database, table, id))) return no_such_record();
+    const int64_t now = wall_ms();
+    for (const auto& [column, value] : columns) {
+        Statement change = TRY(
+            database.prepare(fmt::format("UPDATE {} SET {}=?1, updated_ms=?2 WHERE id=?3", table, column)));
+        TRY(change.bind(1, value).bind(2, now).bind(3, id).run());
+    }
+    return {};
+}
+
+Result<void> Attention::change(const char* table, int64_t id, const Columns& columns) {
     std::lock_guard lock(mutex_);
     Database* database = TRY(open());
     Transaction transaction = TRY(Transaction::begin(*database));
-    if (!TRY(is_there(*database, table, id))) return no_such_record();
-    const int64_t now = wall_ms();
-    for (const auto& [column, value] : columns) {
-        Statement set = TRY(
-            database->prepare(fmt::format("UPDATE {} SET {}=?1, updated_ms=?2 WHERE id=?3", table, column)));
-        TRY(set.bind(1, value).bind(2, now).bind(3, id).run());
-    }
+    TRY(set(*database, table, id, columns));
     return transaction.commit();
 }
 
 Result<void> Attention::change_task(int64_t id, const TaskChange& wanted) {
-    std::vector<std::pair<std::string_view, std::string>> columns;
+    Columns columns;
     if (wanted.title) {
         if (trim(*wanted.title).empty()) return fail("MissingTitle", "Task title cannot be empty");
         columns.emplace_back("title", trim(*wanted.title));
@@ -265,19 +277,49 @@ Result<void> Attention::change_task(int64_t id, const TaskChange& wanted) {
     return change("attention_tasks", id, columns);
 }
 
-Result<void> Attention::change_page(int64_t id, const PageChange& wanted) {
-    std::vector<std::pair<std::string_view, std::string>> columns;
+Result<Attention::Columns> Attention::columns_of(const PageChange& wanted) {
+    Columns columns;
     if (wanted.title) {
         if (trim(*wanted.title).empty()) return fail("MissingTitle", "Page title cannot be empty");
         columns.emplace_back("title", trim(*wanted.title));
     }
     if (wanted.content_md) columns.emplace_back("content_md", *wanted.content_md);
     if (wanted.pinned) columns.emplace_back("pinned", *wanted.pinned ? "1" : "0");
-    return change("attention_pages", id, columns);
+    return columns;
+}
+
+Result<void> Attention::change_page(int64_t id, const PageChange& wanted) {
+    const Columns columns = TRY(columns_of(wanted));
+    return change(kPages, id, columns);
+}
+
+Result<int64_t> Attention::save_written_page(int64_t id, const PageChange& written, std::string_view seen) {
+    const Columns columns = TRY(columns_of(written));
+    {
+        std::lock_guard lock(mutex_);
+        Database* database = TRY(open());
+        Transaction transaction = TRY(Transaction::begin(*database));
+        const std::optional<std::string> now = TRY(text_of_page(*database, id));
+        if (now) {
+            if (!trim(*now).empty() && *now != seen && *now != written.content_md) {
+                Statement keep = TRY(database->prepare(
+                    "INSERT INTO attention_pages(title, icon, parent_id, content_md, updated_ms) SELECT "
+                    "title "
+                    "|| ' (2)', icon, parent_id, content_md, updated_ms FROM attention_pages WHERE id=?1"));
+                TRY(keep.bind(1, id).run());
+            }
+            TRY(set(*database, kPages, id, columns));
+            TRY(transaction.commit());
+            return id;
+        }
+    }
+    const AttentionPage page = TRY(add_page(
+        {.title = written.title.value_or(""), .icon = {}, .content_md = written.content_md.value_or("")}));
+    return page.id;
 }
 
 Result<void> Attention::change_row(int64_t id, const RowChange& wanted) {
-    std::vector<std::pair<std::string_view, std::string>> columns;
+    Columns columns;
     if (wanted.cells) columns.emplace_back("cells_json", texts_json(*wanted.cells));
     if (wanted.status) columns.emplace_back("status", trim(*wanted.status));
     return change("attention_rows", id, columns);

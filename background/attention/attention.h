@@ -72,6 +72,9 @@ public:
     Result<void> change_task(int64_t id, const TaskChange& change);
     Result<void> change_page(int64_t id, const PageChange& change);
     Result<void> change_row(int64_t id, const RowChange& change);
+    // What a person wrote into a page that read `seen` when they began. What others made of it meanwhile is
+    // kept as a page of its own; so is this, when the page is gone. The id of the page that has it now.
+    Result<int64_t> save_written_page(int64_t id, const PageChange& written, std::string_view seen);
     Result<std::string> toggle_task(int64_t id);  // done or to do: its new status
     Result<std::string> step_task(int64_t id);    // to do, in progress, done, and to do again
 
@@ -81,8 +84,10 @@ public:
 private:
     Result<Database*> open();
     Result<std::string> move_task(int64_t id, const char* rule);
-    Result<void> change(const char* table, int64_t id,
-                        const std::vector<std::pair<std::string_view, std::string>>& columns);
+    using Columns = std::vector<std::pair<std::string_view, std::string>>;
+    Result<void> change(const char* table, int64_t id, const Columns& columns);
+    static Result<void> set(Database& database, const char* table, int64_t id, const Columns& columns);
+    static Result<Columns> columns_of(const PageChange& wanted);
 
     const std::string folder_;
     std::mutex mutex_;

@@ -57,5 +57,19 @@ TEST_F(AttentionTest, KeepsTablesWithWhateverCellsModelsGive) {
     EXPECT_TRUE(call("[]").starts_with(R"({"ok":true,"tasks_total":0,)"));
 }
 
+TEST_F(AttentionTest, LosesNoTextOfAPageThatTwoWrite) {
+    ASSERT_TRUE(attention.add_page({.title = "Plan", .icon = {}, .content_md = "old"}));
+    EXPECT_EQ(*attention.save_written_page(1, {.title = "Plan", .content_md = "mine"}, "old"), 1);
+    EXPECT_EQ(attention.pages()->size(), 1u);
+    (void)call(R"({"action":"update_page","id":1,"content_md":"the agent's"})");
+    EXPECT_EQ(*attention.save_written_page(1, {.title = "Plan", .content_md = "mine, too"}, "mine"), 1);
+    EXPECT_EQ(*attention.save_written_page(9, {.title = "Gone", .content_md = "kept"}, ""), 3);
+    std::string all;
+    const auto pages = *attention.pages();
+    for (const AttentionPage& page : pages) all += page.title + ": " + page.content_md + "\n";
+    for (const char* kept : {"Plan: mine, too\n", "Plan (2): the agent's\n", "Gone: kept\n"})
+        EXPECT_TRUE(all.contains(kept)) << all;
+}
+
 }  // namespace
 }  // namespace zelk::background
