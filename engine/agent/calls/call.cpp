@@ -381,6 +381,7 @@ Result<Verdict> judge_for_command(const RunningTurn& turn, const policy::Action&
 void show_command_call(const RunningTurn& turn, const tools::CommandCalls::Called& called,
                        tools::CommandCalls::Step step) {
     using Step = tools::CommandCalls::Step;
+    if (step == Step::goes_on && turn.cancel.requested()) step = Step::cancelled;  // its command ends now
     const policy::Action& action = called.action;
     const auto* tool = std::get_if<policy::McpIdentity>(&action.detail);
     const std::string what = tool ? tools::mcp_phrase(tool->server, tool->tool) : std::string();
@@ -394,6 +395,7 @@ void show_command_call(const RunningTurn& turn, const tools::CommandCalls::Calle
                   : step == Step::goes_on ? "Still using "
                                           : "Using ") +
                  (what.empty() ? "an MCP tool" : what)};
+    if (step == Step::cancelled) activity.text = "Cancelled using";
     if (step != Step::begins)  // the command has its answer: what people see is that it ended
         activity.result =
             std::make_shared<ToolResult>(ToolResult{.call_id = action.call_id,
