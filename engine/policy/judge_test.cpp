@@ -440,6 +440,7 @@ TEST_F(OwnFilesInTheWorkspace, TakeAYesForEachChange) {
          {".zelk/settings.json", ".zelk/new.json", ".zelk/skills/a/SKILL.md", ".ZELK/settings.json",
           "dotfiles/hooks.json", ".zelk/sessions/v2/a/permissions.json"})
         expect_question(change_of(name), name);
+    EXPECT_EQ(judged(change_of(".zelk/worktrees/shop/1/a.c"), permissions_).decision, Decision::run);
 
     // Who names the place means it.
     permissions_.rules.push_back({"edit", ".zelk/skills/**", Rule::allow});
@@ -475,6 +476,10 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
     expect_question(command("cat keys.json", "/.zelk"), "from inside");
     for (const char* text : {"zelk session current", "ls -a", "python3 .zelk/skills/a/run.py"})
         EXPECT_EQ(judged(command(text), permissions_).decision, Decision::run) << text;
+    const std::string worktree = "/.zelk/worktrees/shop/1";
+    EXPECT_EQ(judged(reading(home_.path() + worktree + "/a.c"), permissions_).decision, Decision::run);
+    EXPECT_EQ(judged(command("cat a.c", worktree), permissions_).decision, Decision::run);
+    expect_question(command("cat ../../../keys.json", worktree), "out of a task's worktree");
 }
 
 // What a search may show. A yes to the search itself covers what that yes was about.

@@ -20,9 +20,12 @@ bool is_inside_any_case(std::string_view path, std::string_view folder) {
 
 // Folders of ours: what they hold is run or believed; models read it; it is data, for anyone to write.
 constexpr std::string_view kTrustedFolders[]{"agents", "mcp-credentials", "mods", "sessions", "skills"};
-constexpr std::string_view kReadableFolders[]{"agents", "attachments",   "cache",    "folios", "logs",
-                                              "mods",   "session-files", "sessions", "skills", "themes"};
-constexpr std::string_view kDataFolders[]{"attachments", "cache", "folios", "session-files"};
+constexpr std::string_view kReadableFolders[]{"agents", "attachments", "cache",        "documents", "exports",
+                                              "folios", "logs",        "mods",         "sessions",  "skills",
+                                              "themes", "worktrees",   "session-files"};
+// Tasks work in worktrees, on files of a project.
+constexpr std::string_view kDataFolders[]{"attachments", "cache",         "documents", "exports",
+                                          "folios",      "session-files", "worktrees"};
 
 bool is_among(std::string_view name, std::span<const std::string_view> names) {
     return std::ranges::any_of(names, [&](std::string_view one) { return equal_ignoring_case(name, one); });
