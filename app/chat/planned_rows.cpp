@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "app/state/transcript.h"
+#include "background/engine/connection.h"
 
 namespace zelk::app {
 namespace {
@@ -37,9 +38,11 @@ void PlannedRows::group(const ThreadState& thread, size_t turns) {
     hidden_ = part.hidden;
     // A turn that the person steered ends long after its first message.
     const bool is_told = durations_ == thread.turn_durations.size() || thread.turn_start_index >= over_;
-    const bool same = thread_ == thread.id && loaded_ == thread.loaded && start_ == part.start && is_told &&
-                      over_ <= thread.items.size();
+    const uint64_t engine = thread.connection ? thread.connection->id() : 0;
+    const bool same = thread_ == thread.id && engine_ == engine && loaded_ == thread.loaded &&
+                      start_ == part.start && is_told && over_ <= thread.items.size();
     if (!same) {
+        engine_ = engine;
         thread_ = thread.id, loaded_ = thread.loaded, start_ = over_ = part.start;
         over_groups_ = 0;
     }

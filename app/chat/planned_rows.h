@@ -46,6 +46,7 @@ private:
 
     // What the groups so far were made of.
     std::string thread_;
+    uint64_t engine_ = 0;  // opened again, a task has other items
     bool loaded_ = false;
     size_t start_ = 0, durations_ = 0;
     size_t over_ = 0, over_groups_ = 0;  // where the last turn begins

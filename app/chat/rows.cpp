@@ -60,12 +60,14 @@ Element document(MainWindow& window, Cx& cx, std::string_view text, std::string 
 }
 
 // Buttons under a message: always there, or coming into sight with the pointer, in the space between
-// messages.
-Element actions(const std::string& group, bool always, bool right) {
+// messages where they don't get a room of their own.
+Element actions(const std::string& group, bool always, bool right, bool has_room = false) {
     Element all = ui::row().gap(2);
-    if (always) return std::move(all).margin(ui::Edges{-7, 0, 0, 0});
+    if (always || has_room) all = std::move(all).margin(ui::Edges{-7, 0, 0, 0});
+    if (always) return all;
     all.look.visible = false;
     all = std::move(all).group_hover(group, {.visible = true});
+    if (has_room) return all;
     return right ? std::move(all).absolute({}, {}, 0, -28) : std::move(all).absolute(-7, {}, {}, -28);
 }
 
@@ -180,7 +182,7 @@ Element agent_message(MainWindow& window, Cx& cx, const AgentMessage& message, s
                           .child(ui::text(parts.prompts[i])));
         all.add(std::move(chips));
     }
-    Element buttons = actions("a-" + n, last, false);
+    Element buttons = actions("a-" + n, last, false, place.above_card);
     buttons.add(copy_button("ac-" + n, theme).on_click(cx.listen([item](const MainWindow& in, Cx&) {
         ui::Application::current().copy(
             std::string(split_follow_ups(text_at<AgentMessage>(in.app, item)).body));

@@ -15,6 +15,7 @@ struct RowPlace {
     const std::vector<TranscriptGroup>& groups;
     size_t group = 0;
     const std::string* last_prompt = nullptr;  // of the last user message so far: what "retry" sends again
+    bool above_card = false;                   // the turn's undo follows
 };
 ui::Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place);
 

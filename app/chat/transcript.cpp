@@ -115,8 +115,10 @@ Element build_row(MainWindow& window, Cx& cx, const ThreadState& thread, size_t 
     }
     const bool has_prompt = row.prompt != PlannedRow::kNone;
     const UserMessage* prompt = has_prompt ? std::get_if<UserMessage>(&thread.items[row.prompt]) : nullptr;
+    const auto& rows = chat.planned.rows();
+    const bool above_card = number + 1 < rows.size() && rows[number + 1].kind == PlannedRow::checkpoint;
     Element shown = transcript_row(
-        window, cx, {thread, chat.planned.groups(), row.group, prompt ? &prompt->text : nullptr});
+        window, cx, {thread, chat.planned.groups(), row.group, prompt ? &prompt->text : nullptr, above_card});
     if (is_found(window, thread, row.place)) shown = ring_of_match(std::move(shown), cx.theme());
     if (!row.within) return enters(std::move(shown), "");
     const bool first = number > 0 && chat.planned.rows()[number - 1].kind == PlannedRow::work;
