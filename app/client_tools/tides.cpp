@@ -2,12 +2,11 @@
 
 #include "app/client_tools/rows.h"
 #include "app/state/backstage.h"
-#include "background/engine/launch.h"
+#include "background/tides/run.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
-#include "base/process/child.h"
 #include "base/sync/deadline.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
@@ -73,7 +72,8 @@ ClientAnswer create(const ClientCall& call) {
                       : normal_path(call.folder, expand_home(tide.folder).value_or(tide.folder));
     if (tide.schedule.empty()) tide.schedule = "1d";
     tide.access = background::tide_access(access_level(lower_ascii(first_text(call.input, {"access"}))));
-    if (auto made = background::run_tides_operation(tide, wall_ms()); !made) return refused(made.error());
+    auto made = background::run_tides_operation(tide, wall_ms());
+    if (!made) return refused(made.error());
     call.door->push([](App& app) {
         app.backstage->run(
             [&store = app.backstage->store, &server = app.backstage->tides_server](const Cancel&) {
@@ -82,16 +82,16 @@ ClientAnswer create(const ClientCall& call) {
             },
             [](App&, bool) {});
     });
+    const auto known = json::Document::parse(*std::move(made));
     return {.text = answer_of([&](json::Writer& out) {
                 out.member("ok", true).member("name", tide.name).member("folder", tide.folder);
                 out.member("access", tide.access).member("schedule", tide.schedule);
+                if (known) out.member("id", (*known)["tide"]["id"].text());
             })};
 }
 
 ClientAnswer run_now(const ClientCall& call, const std::string& id, const Cancel& stop) {
-    auto run = zelk::run(background::engine_command(call.store, {"tides", "run", id}), {}, stop);
-    if (!run) return refused(run.error());
-    if (!run->end.ok()) return refused(run->err.empty() ? "The Tide could not run" : trim(run->err));
+    if (auto run = background::run_tide_in_child(call.store, id, stop); !run) return refused(run.error());
     return {.text = answer_of([&](json::Writer& out) { out.member("ok", true).member("id", id); })};
 }
 

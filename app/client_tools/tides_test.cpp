@@ -24,8 +24,9 @@ TEST_F(TidesTool, PlansRunsWithAsMuchAccessAsWasAskedFor) {
     EXPECT_EQ(answer("{}"), R"({"ok":false,"error":"Unknown tides action: "})");
     EXPECT_EQ(answer(R"({"action":"create","prompt":" "})"),
               R"({"ok":false,"error":"Missing required field: prompt"})");
-    EXPECT_EQ(answer(R"({"action":" CREATE ","prompt":"--check it","access":"workspace","cwd":"/src"})"),
-              R"({"ok":true,"name":"--check it","folder":"/src","access":"edit","schedule":"1d"})");
+    EXPECT_EQ(
+        answer(R"({"action":" CREATE ","prompt":"--check it","access":"workspace","cwd":"/src"})"),
+        R"({"ok":true,"name":"--check it","folder":"/src","access":"edit","schedule":"1d","id":"tide-1"})");
     EXPECT_TRUE(answer(R"({"action":"set_access","id":"tide-1","mode":"root"})")
                     .contains("Invalid or missing access mode"));
     EXPECT_EQ(background::list_tides()->at(0).access, "edit");

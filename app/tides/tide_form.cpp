@@ -53,10 +53,12 @@ auto setter(Cx& cx, T TidesMemory::* member, T value) {
 
 Element folder_row(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
+    const std::string& folder = window.memory.of<TidesMemory>().folder;
+    const std::string_view name = folder_label(folder);
     return ui::row()
         .gap(8)
         .align(ui::Align::center)
-        .child(ui::text(printable(window.memory.of<TidesMemory>().folder))
+        .child(ui::text(printable(name.empty() ? std::string_view(folder) : name))
                    .text_size(13, 19)
                    .colour(theme.text)
                    .ellipsis())

@@ -5,10 +5,8 @@
 #include "app/state/threads.h"
 #include "app/tides/tide_words.h"
 #include "app/tides/tides_page.h"
-#include "background/engine/launch.h"
-#include "base/process/child.h"
+#include "background/tides/run.h"
 #include "base/sync/deadline.h"
-#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
 
@@ -22,27 +20,11 @@ std::string_view next_access_level(std::string_view access) {
     return access == "read" ? "edit" : access == "edit" ? "full" : "read";
 }
 
-std::string_view last_component(std::string_view path) {
-    while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
-    const std::string_view name = path.substr(path.rfind('/') + 1);
-    return name == "." || name == ".." ? std::string_view() : name;
-}
-
 void change_tide(Cx& cx, TidesRequest request) {
     run_tide_operation(cx, [request = std::move(request)](const background::AppStore&) -> Result<void> {
         TRY(background::run_tides_operation(request, wall_ms()));
         return {};
     });
-}
-
-// In a process of its own, as from a shell: it goes on when the page is left.
-Result<void> run_now(const background::AppStore& store, const std::string& id) {
-    const RunResult run = TRY(zelk::run(background::engine_command(store, {"tides", "run", id}), {}));
-    if (run.end.ok()) return {};
-    std::string_view words = trim(run.err);
-    constexpr std::string_view kBefore = "zelk tides:";
-    while (words.starts_with(kBefore)) words = trim(words.substr(kBefore.size()));
-    return fail("TideFailed", words.empty() ? "The Tide could not run" : std::string(words));
 }
 
 void ask_or_remove(MainWindow& window, Cx& cx, const std::string& id) {
@@ -77,7 +59,7 @@ Element action(std::string id, std::string label, const Theme& theme) {
 Element details(MainWindow& window, Cx& cx, const Tide& tide) {
     const Theme& theme = cx.theme();
     Element line = ui::row().gap(8).align(ui::Align::center).text_size(12, 18).colour(theme.text_faint);
-    if (const std::string_view folder = last_component(tide.workspace); !folder.empty())
+    if (const std::string_view folder = folder_label(tide.workspace); !folder.empty())
         line.add(ui::text(printable(folder)).ellipsis());
     line.add(
         tide_chip("tide-acc-" + tide.id, tide_access_label(tide.access), theme.text_muted, theme.text)
@@ -134,8 +116,9 @@ Element tide_row(MainWindow& window, Cx& cx, const Tide& tide) {
                         .on_click(cx.listen([id = tide.id](MainWindow& in, Cx& now) {
                             for (Tide& shown : in.memory.of<TidesMemory>().tides)
                                 if (shown.id == id) shown.last_status = "running";
-                            run_tide_operation(
-                                now, [id](const background::AppStore& store) { return run_now(store, id); });
+                            run_tide_operation(now, [id](const background::AppStore& store) {
+                                return background::run_tide_in_child(store, id, Cancel::never());
+                            });
                             now.notify();
                         })));
     actions.add(action("tide-pause-" + tide.id, translate(tide.paused ? "Resume" : "Pause"), theme)

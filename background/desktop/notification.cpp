@@ -9,11 +9,16 @@
 namespace zelk::background {
 namespace {
 
-constexpr int64_t kLongestMs = 30'000;
+constexpr int64_t kLongestMs = 30'000, kLongestWaitMs = 3'000;
 constexpr size_t kMostCharacters = 120;
 
 std::string shortened(std::string_view text) {
     return to_valid_utf8(first_characters(text, kMostCharacters));
+}
+
+// Bodies are markup, and a title may begin like an option.
+std::vector<std::string> notification(std::string_view title, std::string_view body) {
+    return {"notify-send", "-a", "Zelk", "--", shortened(title), escape_markup(shortened(body))};
 }
 
 }  // namespace
@@ -27,8 +32,11 @@ void run_helper(std::vector<std::vector<std::string>> choices) {
 }
 
 void show_notification(std::string_view title, std::string_view body) {
-    // Bodies are markup, and a title may begin like an option.
-    run_helper({{"notify-send", "-a", "Zelk", "--", shortened(title), escape_markup(shortened(body))}});
+    run_helper({notification(title, body)});
+}
+
+void show_last_notification(std::string_view title, std::string_view body) {
+    (void)run({.argv = notification(title, body)}, {.deadline = Deadline::in_ms(kLongestWaitMs)});
 }
 
 }  // namespace zelk::background

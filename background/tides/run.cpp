@@ -17,6 +17,7 @@
 #include "base/text/interface_language.h"
 #include "base/text/number.h"
 #include "base/version.h"
+#include "engine/config/language/language.h"
 
 namespace zelk::background {
 namespace {
@@ -188,11 +189,24 @@ Result<void> run_tide(TideRun run, const AppStore& store, const Cancel& stop) {
     const Result<void> ended = converse(run.tide, store, session, stop);
     (void)finish_tide(run.tide.id, session, ended.has_value());
     keep_last_event(run.tide, ended.has_value());
-    if (wants_notifications(store))
-        show_notification((ended ? "Tide completed: " : "Tide failed: ") + run.tide.label,
-                          ended ? translate("Scheduled automation finished.")
-                                : translate("Scheduled automation encountered an error."));
+    if (wants_notifications(store)) {  // no window's texts are here, but the command line's
+        const auto said = [&](std::string_view text) {
+            return translate(config::translated(text), {{"name", run.tide.label}});
+        };
+        show_last_notification(
+            said(ended ? "Tide completed: {name}" : "Tide failed: {name}"),
+            said(ended ? "Scheduled automation finished." : "Scheduled automation encountered an error."));
+    }
     return ended;
+}
+
+Result<void> run_tide_in_child(const AppStore& store, const std::string& id, const Cancel& stop) {
+    const RunResult run = TRY(zelk::run(engine_command(store, {"tides", "run", id}), {}, stop));
+    if (run.end.ok()) return {};
+    std::string_view words = trim(run.err);
+    constexpr std::string_view kBefore = "zelk tides:";
+    while (words.starts_with(kBefore)) words = trim(words.substr(kBefore.size()));
+    return fail("TideFailed", words.empty() ? "The Tide could not run" : std::string(words));
 }
 
 bool TideBackoff::holds(const std::string& id, int64_t now_ms) const {

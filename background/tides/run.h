@@ -16,6 +16,9 @@ namespace zelk::background {
 // went is kept with the tide, and told on the desktop. The error is the run's, with a sentence.
 Result<void> run_tide(TideRun run, const AppStore& store, const Cancel& stop);
 
+// The same now, in a process of its own, as from a shell: it goes on when nobody waits any more.
+Result<void> run_tide_in_child(const AppStore& store, const std::string& id, const Cancel& stop);
+
 // What an engine that asks for a permission is answered. A question to the person is never answered for them.
 std::string answer_for_tide(std::string_view access, json::Value permission_params);
 
