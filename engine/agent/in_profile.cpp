@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/profiles/find_profile.h"
@@ -19,11 +20,12 @@ using From = sessions::ProfileSnapshot::From;
 void trace_profile(const AgentProfile& profile) {
     for (const AgentProfile::IgnoredKey& ignored : profile.ignored)
         trace("profile", "{}: {} is ignored: {}", profile.name, ignored.key, ignored.reason);
-    trace("profile", "profile_resolved {} source={} prompt={}", profile.name,
+    trace("profile", "profile_resolved {} source={} prompt={} tools={}", profile.name,
           config::profile_source_word(profile.source),
           profile.prompt.empty()    ? "zelk"
           : profile.replaces_prompt ? "replace"
-                                    : "append");
+                                    : "append",
+          profile.tools ? join(*profile.tools, ",") : "*");
 }
 
 }  // namespace

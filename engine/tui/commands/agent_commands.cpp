@@ -76,8 +76,9 @@ public:
         }
         armed_ = 0;
         emptying_ = key.kind == Kind::backspace;
-        if (list_.key(key)) return true;
-        if (key.kind == Kind::enter || key.kind == Kind::up) {
+        const bool up = key.is(Kind::control, 'k'), down = key.is(Kind::control, 'j');
+        if (list_.key(up ? Key{Kind::up} : down ? Key{Kind::down} : key)) return true;
+        if (key.kind == Kind::enter || key.kind == Kind::up || up || key.is(Kind::control, 'x')) {
             closed = true;
             if (const AgentId chosen = selected()) show_agent(face_, chosen);
         } else if (key.kind == Kind::escape && typed_.empty()) {

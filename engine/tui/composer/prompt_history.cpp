@@ -74,6 +74,15 @@ std::string write_entry(string_view workspace, string_view text) {
     return line + '\n';
 }
 
+// One that came back from a backup may be anybody's to read: it is private from now on.
+Result<Fd> open_to_write(const Folder& folder) {
+    auto file = folder.file(kFile, O_RDWR | O_CREAT, 0600, true);
+    if (file || file.error() != "PrivateStatePermissionsUnsupported") return file;
+    const Fd readable = TRY(folder.file(kFile, O_RDWR));
+    if (::fchmod(readable.get(), 0600) != 0) return file;
+    return folder.file(kFile, O_RDWR, 0600, true);
+}
+
 // The end of the file, from the start of a line. It is never much longer than what is read here.
 struct Tail {
     std::string bytes;
@@ -160,7 +169,7 @@ Result<void> save_prompt(string_view workspace, string_view text) {
     if (!lock && lock.error() == "LockBusy") return fail("PromptHistoryLockBusy");
     if (!lock) return std::unexpected(lock.error());
     before_durable_change();
-    Fd file = TRY(state.folder.file(kFile, O_RDWR | O_CREAT, 0600, true));
+    Fd file = TRY(open_to_write(state.folder));
     Tail tail = TRY(read_tail(file.get()));
     // A writer that was killed leaves half a line.
     tail.bytes.resize(tail.bytes.rfind('\n') + 1);

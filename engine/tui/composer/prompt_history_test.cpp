@@ -1,6 +1,7 @@
 #include "engine/tui/composer/prompt_history.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -40,6 +41,7 @@ TEST_F(PromptHistory, MendsWhatAKilledWriterLeft) {
         << line;
     folder_.write("home/history.jsonl", "no json\n" + line + line.substr(0, 40));
     EXPECT_EQ(prompts(), Texts{"whole"});
+    ASSERT_EQ(::chmod((folder_ / "home/history.jsonl").c_str(), 0644), 0);
     ASSERT_TRUE(save_prompt("/w", "next"));
     EXPECT_EQ(prompts(), (Texts{"whole", "next"}));
 }
