@@ -95,6 +95,12 @@ size_t Replies::take_answer(std::string_view text) {
     }
     if (!text.starts_with("\x1b[")) return text.size() < 2 ? text.npos : 0;
     std::string_view rest = text.substr(2);
+    constexpr std::string_view kTmux = "\x1b[>84;0;0c";
+    if (kTmux.starts_with(text)) return text.npos;
+    if (text.starts_with(kTmux)) {
+        tmux = true;
+        return kTmux.size();
+    }
     bool marked = take_sign(rest, '?');
     if (rest.empty()) return text.npos;
     auto first = take_number<unsigned>(rest);

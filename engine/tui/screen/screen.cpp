@@ -273,6 +273,7 @@ struct Screen::State {
     void stop_hearing();
     void begin_taken();
     ssize_t receive(char* buffer, size_t size);
+    bool in_tmux() const { return replies.tmux || !environment_variable("TMUX").empty(); }
     void expect_answers(int ms);
     void take_late_answers();
     bool look_for_cursor();
@@ -455,7 +456,7 @@ bool Screen::State::find_again(std::string& frame) {
     if (!size_holds()) return false;
     relocate = false;
 
-    bool breaks = breaks_rows_anew();
+    const bool breaks = in_tmux() || breaks_rows_anew();
     auto height = [&](int row) { return breaks ? height_of(rows[row], size.columns) : 1; };
     int own = std::min<int>(cursor.row, rows.size() - 1), above = breaks ? cursor.column / size.columns : 0;
     for (int row = top; row < own; ++row) above += height(row);
@@ -826,7 +827,10 @@ void Screen::State::begin_taken() {
     offers_pastes = true;
     pastes_again = Deadline::in_ms(kPasteModesMs);
     // The last question is one that every terminal answers: then nothing more will come.
-    send(std::string(TakenTerminal::modes()) + "\x1b]11;?\x1b\\\x1b[6n\x1b[c" + ours);
+    const std::string_view term = environment_variable("TERM");
+    const bool may_be_tmux = term.starts_with("screen") || term.starts_with("tmux");
+    send(std::string(TakenTerminal::modes()) + "\x1b]11;?\x1b\\\x1b[6n" + (may_be_tmux ? "\x1b[>c" : "") +
+         "\x1b[c" + ours);
     TakenTerminal::set_coloured(!ours.empty());
 }
 
@@ -959,7 +963,7 @@ bool Screen::resized() {
         state.places.assign(size->rows, {});
     }
     // The multiplexer may have the next size already, and tells it late.
-    const bool in_tmux = !environment_variable("TMUX").empty();
+    const bool in_tmux = state.in_tmux();
     state.dragged = std::exchange(state.unsettled, true) || in_tmux;
     state.settles = Deadline::in(in_tmux ? kSettleInTmux : kSettle);
     state.wants = true;
