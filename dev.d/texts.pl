@@ -13,7 +13,9 @@ binmode STDERR, ':utf8';
 # Files whose sentences are for models, or are names: none is translated.
 my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|engine_link|git|start)/|
     ^app/chat/(?:greeting|starter_ideas)|^app/sidebar/(?:title_words|thread_title)|^app/markdown/math_text|
-    ^app/state/(?:prompt_content|project_ideas)|^app/folios/folio_tool|^app/(?:browser/browser_tools|desktop_control/without_worker)|^app/media/media_request|^app/desktop_control/(?:computer_use|script_worker|overlay\.)|^app/glide/model_turn|/releases\.h$|^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes|cli_bridge/cli_status)}x;
+    ^app/state/(?:prompt_content|project_ideas)|^app/folios/folio_tool|^app/(?:browser/browser_tools|desktop_control/without_worker)|^app/media/media_request|^app/desktop_control/(?:computer_use|script_worker|overlay\.)|^app/glide/model_turn|/releases\.h$}x;
+# Here only what the code itself gives to translate(): the other sentences are for models.
+my $only_translated = qr{^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes|cli_bridge/cli_status)};
 my $names = qr{^(?:Zelk|0\ credentials|Antigravity|Claude\ Code|Muse\ Code|OpenAI|Anthropic|DeepSeek|LM\ Studio|Apple\ Intelligence|Ollama|GitHub|Git|Inter|Lobster|Syne|
     Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Timeout|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|GPT\ Image\ \d|DALL-E\ \d|Flux\ .*|OpenAI\ \w+|Veo|Sora|Grok\ Build|[A-Z]+|
     Asana|Atlassian|Canva|Cloudflare|Figma|Github|Glide|Intercom|Linear|Notion|Sentry|Slack|Smithery|Stripe|Supabase|
@@ -33,7 +35,7 @@ sub texts_of_code {
         $code =~ s{^\s*#.*$|(?<![:"])//[^\n]*}{}mg;
         $code =~ s/\b(?:fail|trace|state_path|member|font_named|error_named)\(\s*"[^"\n]*"/ /g;  # names of errors and such
         my $literal = qr/"(?:[^"\\\n]|\\.)*"/;
-        while ($code =~ /([=!]=\s*)?($literal(?:\s*$literal)*)/g) {
+        while ($file !~ $only_translated && $code =~ /([=!]=\s*)?($literal(?:\s*$literal)*)/g) {
             my ($compared, $parts) = ($1, $2);
             my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;
             $text =~ s/\\(["\\])/$1/g;
@@ -42,12 +44,18 @@ sub texts_of_code {
             $texts{$text} = $file;
         }
         $texts{$1} = $file while $code =~ /\.placeholder\s*=\s*"([^"\\]* or [^"\\]*)"/g;
-        while ($code =~ /\b(?:translate|words)\(\s*($literal(?:\s*$literal)*)/g) {
-            my $parts = $1;
-            my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;
-            $text =~ s/\\(["\\])/$1/g;
-            $texts{$text} = $file if $text !~ $names;
+        while ($code =~ /\b(?:translate|words)(?=(\((?:$literal|[^()"]|(?1))*\)))/g) {
+            my $given = $1;
+            $given =~ s/,\s*\{\{.*//s;  # what stands for the {placeholders}
+            while ($given =~ /([=!]=\s*|\[)?($literal(?:\s*$literal)*)/g) {
+                my ($compared, $parts) = ($1, $2);
+                my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;
+                $text =~ s/\\(["\\])/$1/g;
+                $texts{$text} = $file if !$compared && $text =~ /[a-z]/ && $text !~ $names;
+            }
         }
+        # The crew's roles: "crew:scout", "Scout", "Finds the code and facts"
+        while ($code =~ /"crew:\w+",\s*"(\w+)",\s*"([^"]+)"/g) { $texts{$_} = $file for $1, $2 }
     }
     return \%texts;
 }
