@@ -484,6 +484,7 @@ bool Screen::State::find_again(std::string& frame) {
         first = anchor.row;
     }
     top = std::clamp(next, 0, size.rows - 1);
+    remaining = 0;  // what has no room any more goes to the scrollback
     rows.assign(size.rows, {});
     places.assign(size.rows, {});
     clear_from(top, frame);
@@ -824,6 +825,7 @@ void Screen::State::begin_taken() {
     starts_below = true;
     replies.attributes = false;
     expect_answers(kAnswerMs);
+    typed_ms = monotonic_ms();  // the next question can wait
     offers_pastes = true;
     pastes_again = Deadline::in_ms(kPasteModesMs);
     // The last question is one that every terminal answers: then nothing more will come.
