@@ -167,6 +167,7 @@ private:
         if (session_->saved())
             history = TRY(load_history(session_->store(), session_->id(), session_->state()));
         turns_ = history.turns;
+        if (auto shown = title_from(history.entries); shown.from_text) first_words_ = std::move(shown.title);
         broken_off_.reset();
         if (history.broken_off) {
             const Turn& last = std::get<Turn>(*history.entries.back());
@@ -179,7 +180,9 @@ private:
         std::vector<Record> beside;
         if (!session_->setting(SessionSettingKey::title)) {
             History first = {std::make_shared<const HistoryEntry>(Turn{.user = turn.user})};
-            if (auto shown = title_from(first); shown.title != "Untitled session")
+            auto shown = title_from(first);
+            if (!first_words_.empty()) shown.title = first_words_;
+            if (shown.title != "Untitled session")
                 beside.push_back(
                     SettingChanged{.key = SessionSettingKey::title,
                                    .json = json::quoted(shown.title, json::Writer::Style::store)});
@@ -218,6 +221,7 @@ private:
     std::mutex mutex_;      // of all below: one writer at a time
     TurnRecorder recorder_;
     std::vector<StoredHistory::Place> turns_;  // the history as its owner has it
+    std::string first_words_;  // of a session that had turns: the first may have died before it got a title
     std::optional<BrokenOffTurn> broken_off_;
     std::deque<Turn> waiting_;  // the last of `turns_`
 };

@@ -432,6 +432,16 @@ TEST_F(OpenSessionTest, GoesByItsPromptUntilATurnHasEnded) {
     auto session = open({});
     ASSERT_TRUE(session->begin_turn({.text = "Fix the  parser\nand its tests"}, false));
     EXPECT_EQ(list_all_sessions(*SessionStore::of_home(), {})->at(0).title, "Fix the parser");
+
+    // And for good, when the process died amid it and the next turn ends.
+    const std::string id = session->id();
+    session.reset();
+    session = reopen(id);
+    (void)load(*session);
+    const Turn next = plain_turn("go on", 0);
+    ASSERT_TRUE(session->begin_turn(next.user, false));
+    ASSERT_TRUE(session->end_turn(next));
+    EXPECT_EQ(list_all_sessions(*SessionStore::of_home(), {})->at(0).title, "Fix the parser");
 }
 
 TEST_F(OpenSessionTest, LeavesNoTraceWhereNothingWasDone) {
