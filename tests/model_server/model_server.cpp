@@ -14,6 +14,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/utf8.h"
 #include "tests/model_server/account_documents.h"
 #include "tests/model_server/backends.h"
 #include "tests/model_server/protocols.h"
@@ -22,7 +23,7 @@ namespace zelk::test {
 namespace {
 
 constexpr size_t kBatch = 32 << 10;
-constexpr size_t kRemembered = 1000;
+constexpr size_t kRemembered = 1000, kRememberedBytes = 256 << 20;
 constexpr uint64_t kTokenBytes = 4;
 
 void answer_model(const ModelRequest& request, ModelAnswer answer, int number, http::Responder& responder) {
@@ -65,6 +66,7 @@ struct ModelServer::State {
     std::deque<ModelAnswer> script;
     Callback callback;
     std::deque<ModelRequest> requests;
+    size_t remembered_bytes = 0;
     int asked = 0;
     uint64_t window = 0;  // 0: no end
     Clock::time_point busy_until;
@@ -79,6 +81,17 @@ struct ModelServer::State {
                                            port);
         if (!started) throw std::runtime_error("model server: " + std::string(started.error().name));
         server = std::move(*started);
+    }
+
+    // A long conversation comes whole with each request: a day of them would fill the machine.
+    void remember(const ModelRequest& request) {
+        requests.push_back(request);
+        remembered_bytes += request.http.body.size();
+        while (requests.size() > 1 &&
+               (requests.size() > kRemembered || remembered_bytes > kRememberedBytes)) {
+            remembered_bytes -= requests.front().http.body.size();
+            requests.pop_front();
+        }
     }
 
     void answer(const http::ServerRequest& http, http::Responder& responder) {
@@ -115,8 +128,7 @@ struct ModelServer::State {
         int number;
         {
             std::lock_guard lock(mutex);
-            requests.push_back(request);
-            if (requests.size() > kRemembered) requests.pop_front();
+            remember(request);
             number = ++asked;
             counts = window > 0;
             if (Clock::now() < busy_until) {
@@ -392,6 +404,8 @@ ModelAnswer tiny_model(const ModelRequest& request) {
         return {.text = "I", .finish = "length", .usage = {.input = 100, .output = 1, .cached = 100}};
     if (request.system.starts_with("Extract only factual visual evidence"))
         return {.text = evidence_on(request.prompt)};
+    if (request.system.starts_with("Generate a short title"))
+        return {.text = "About: " + std::string(utf8_prefix(collapse_white_space(request.prompt), 50))};
     if (asks_for_notes(request)) {
         std::string_view output = request.prompt;
         const size_t last = output.rfind("[Tool result ");

@@ -72,7 +72,7 @@ public:
     // For so long every request is refused at once: with 503 as overloaded, or with 429.
     void be_busy(std::chrono::milliseconds time, int status = 503);
 
-    std::vector<ModelRequest> requests() const;  // the newest thousand
+    std::vector<ModelRequest> requests() const;  // the newest thousand, or 256 MiB
 
     // Answers this path (without its query) in another way.
     void serve(std::string path, http::Server::Handler handler);
