@@ -68,6 +68,7 @@ QString parent_window() {
 }  // namespace
 
 void file_dialog(FileQuestion question, Answer answer) {
+    if (question.title.empty()) question.title = question.button;
     auto bus = session_bus();
     if (!bus) return ask_by_program(std::move(question), std::move(answer));
 
