@@ -12,6 +12,7 @@ namespace {
 
 using Kind = MarkdownBlock::Kind;
 constexpr size_t kMostTableBytes = 32768;
+constexpr size_t kLongText = 2048;  // what streams in is laid out anew with each piece: long lists in parts
 
 bool is_indented(std::string_view line) { return line.starts_with('\t') || line.starts_with("    "); }
 std::string_view without_indent(std::string_view line) {
@@ -204,7 +205,7 @@ void MarkdownReader::line(std::string_view line, bool complete) {
             return;
         }
     }
-    if (!in_block_) begin(Kind::text);
+    if (!in_block_ || (block_.text.size() > kLongText && list_item(line))) begin(Kind::text);
     item_padding(items_, line);
     last_line_ = block_.text.size();
     block_.text.append(line).append("\n");
