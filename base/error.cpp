@@ -44,6 +44,7 @@ Error error_from_errno(int code) {
         case ENETUNREACH:
         case EHOSTUNREACH: return {"NetworkUnreachable", {}};
         case EADDRINUSE: return {"AddressInUse", {}};
+        case EADDRNOTAVAIL: return {"AddressNotAvailable", {}};
         case EAGAIN: return {"WouldBlock", {}};
         case EIO: return {"InputOutput", {}};
         case ESRCH: return {"ProcessNotFound", {}};

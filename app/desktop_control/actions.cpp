@@ -83,6 +83,7 @@ std::string fill_desktop_words(std::string_view words, json::Value input) {
         if (value.empty() && key == "app")
             value = input["title"].text().empty() ? input["text"].text() : input["title"].text();
         if (value.empty() && key == "combo") value = input["text"].text();
+        if (value.empty() && key == "browser") value = "Browser";
         // These may also stand there under a shorter name.
         const bool asks = key == "window_op" || key == "browser_action";
         if (value.empty() && asks && input["action"].text() != input["op"].text())

@@ -27,7 +27,14 @@ constexpr milliseconds kBetweenFrames{1800};
 struct Outcome {
     std::string say;
     std::optional<std::string> error;
+    bool points = false;  // at something on the screen, which is to stay for a moment
 };
+
+bool is_pointing(const std::string& action) {
+    const auto read = json::Document::parse(action);
+    const DesktopAction* known = read ? desktop_action((*read)["op"].text()) : nullptr;
+    return known && known->kind == DesktopAction::Kind::shows;
+}
 
 // One step on the desktop; nothing where it went well.
 std::optional<std::string> do_step(const std::string& action, const Cancel& cancel) {
@@ -49,11 +56,12 @@ Outcome answer_question(const background::AppStore& store, const GlideQuestion& 
                         const Cancel& cancel) {
     constexpr int64_t kBetweenMs = 60;
     const GlideReply reply = ask_glide(store, question, cancel);
-    Outcome outcome{reply.say, {}};
+    Outcome outcome{.say = reply.say, .error = {}};
     const size_t steps = std::min(reply.actions.size(), kMostDesktopSteps);
     for (size_t i = 0; i < steps && !outcome.error; ++i) {
         if (i > 0) (void)wait_for_fd(cancel.fd(), POLLIN, Deadline::in_ms(kBetweenMs), Cancel::never());
         if (cancel.requested()) break;
+        outcome.points |= is_pointing(reply.actions[i]);
         if (glide_may_act(store))
             outcome.error = do_step(reply.actions[i], cancel);
         else if (store.pref("computer_use") == "false")
@@ -73,7 +81,7 @@ void answer_what_was_heard(MainWindow& window, Cx& cx) {
 void end_turn(MainWindow& window, Cx& cx, Outcome outcome, bool speak_it) {
     Glide& glide = glide_of(window);
     glide.turn = {};
-    hide_overlay();
+    if (!outcome.points) hide_overlay();
     if (outcome.error) glide.error = outcome.say = *std::move(outcome.error);
     const std::string spoken = speak_it && glide.ear ? spoken_text(outcome.say) : std::string();
     glide.feed.push_back({std::move(outcome.say), false});

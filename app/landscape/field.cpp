@@ -14,11 +14,6 @@ constexpr uint32_t kDrifts = 27;
 constexpr int kWidth = 560, kHeight = 280;  // of a picture
 
 float clamped(float value) { return std::clamp(value, 0.0f, 1.0f); }
-float smooth(float value) {
-    const float t = clamped(value);
-    return t * t * (3 - 2 * t);
-}
-
 uint32_t scattered(uint32_t cell) {
     const uint32_t mixed = (cell ^ (cell >> 16)) * 0x7FEB352Du;
     return mixed ^ (mixed >> 16);
@@ -26,6 +21,11 @@ uint32_t scattered(uint32_t cell) {
 float chance(uint32_t cell) { return static_cast<float>(scattered(cell) % 1000) / 1000; }
 
 }  // namespace
+
+float smooth(float value) {
+    const float t = clamped(value);
+    return t * t * (3 - 2 * t);
+}
 
 FieldPoint landscape_field(float x, float height) {
     const float far = 1.2f - std::hypot(0.5f * x, 1.2f - height), side = std::abs(x);

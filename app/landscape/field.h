@@ -12,6 +12,8 @@
 // A landscape at the horizon, of soft light and of characters, that drifts by in nine seconds.
 namespace zelk::app {
 
+float smooth(float value);  // from 0 to 1, slowly at both ends
+
 struct FieldPoint {
     float shade, glow, density, cover;
 };

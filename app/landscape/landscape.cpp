@@ -87,6 +87,24 @@ Element characters(const Memory& memory, float height, bool dark) {
     return box;
 }
 
+// At first nothing is to be seen; then this goes up, with a soft edge, and fades.
+Element cover(float height, const Theme& theme) {
+    constexpr float kEdge = 0.4f;
+    return ui::column()
+        .absolute(0, 0, 0)
+        .height((1 + kEdge) * height)
+        .opacity(0)
+        .animate({.name = "sky-in",
+                  .seconds = 0.95f,
+                  .change =
+                      [height](ui::Look& look, float t) {
+                          look.opacity = 1 - smooth((t - 0.62f) / 0.38f);
+                          look.shift_y = -(1 + kEdge) * height * smooth(t);
+                      }})
+        .child(ui::row().height(height).fill(theme.bg))
+        .child(ui::row().height(kEdge * height).gradient({.from = theme.bg, .to = theme.bg.faded(0)}));
+}
+
 }  // namespace
 
 ui::Element landscape(const LandscapeOptions& options, const ui::Context& cx) {
@@ -127,15 +145,7 @@ ui::Element landscape(const LandscapeOptions& options, const ui::Context& cx) {
                  .absolute(0, ui::Length(), 0, 0)
                  .height(0.29f * height)
                  .gradient({.from = theme.bg.faded(0), .to = theme.bg}));
-    if (cx.motion())
-        root.add(ui::row()
-                     .absolute(0, 0, 0, 0)
-                     .fill(theme.bg)
-                     .opacity(0)
-                     .animate({.name = "sky-in", .seconds = 0.95f, .change = [](ui::Look& look, float t) {
-                                   const float u = std::clamp((t - 0.62f) / 0.38f, 0.0f, 1.0f);
-                                   look.opacity = t >= 1 ? 0 : 1 - u * u * (3 - 2 * u);
-                               }}));
+    if (cx.motion()) root.add(cover(height, theme));
     return std::move(root).on_move(mark(&Memory::hover)).on_press(mark(&Memory::press));
 }
 

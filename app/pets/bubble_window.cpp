@@ -7,6 +7,7 @@
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "ui/paint/outline.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 
@@ -274,14 +275,20 @@ Element card_of(const Bubble& bubble) {
     }
 }
 
+float corner_of(const BubbleContent& content) {
+    return content.kind == Kind::line || content.kind == Kind::caption ? 17 : 20;
+}
+
 // Clicks beside the card go to what lies below.
 void follow_card(PetBubble& own) {
+    constexpr float kShadow = 18;
     const auto now = own.window->box_of("pet-card");
     if (!now || now == own.card) return;
-    const float shadow = own.has_shadow ? 18 : 0;
     own.card = now;
-    own.window->set_shape(
-        {{now->x - shadow, now->y - shadow, now->width + 2 * shadow, now->height + 2 * shadow}});
+    own.window->set_shape(own.has_shadow
+                              ? std::vector<ui::Box>{{now->x - kShadow, now->y - kShadow,
+                                                      now->width + 2 * kShadow, now->height + 2 * kShadow}}
+                              : ui::rounded_parts(*now, corner_of(own.content)));
 }
 
 }  // namespace
@@ -313,15 +320,14 @@ ui::Element bubble_view(PetHome& home, PetCx& cx, const std::string& pet) {
     follow_keys(cx, *window);
 
     const Bubble bubble{home, cx, pet, own, theme};
-    Element card =
-        card_of(bubble)
-            .max_width(kWidest - 2 * kMargin)
-            .id("pet-card")
-            .rigid()
-            .radius(own.content.kind == Kind::line || own.content.kind == Kind::caption ? 17.0f : 20.0f)
-            .fill(theme.surface_high)
-            .border(1, theme.tint_soft)
-            .shadow({.y = 4, .blur = 16, .colour = ui::kBlack.faded(theme.dark ? 0.45f : 0.18f)});
+    Element card = card_of(bubble)
+                       .max_width(kWidest - 2 * kMargin)
+                       .id("pet-card")
+                       .rigid()
+                       .radius(corner_of(own.content))
+                       .fill(theme.surface_high)
+                       .border(1, theme.tint_soft)
+                       .shadow({.y = 4, .blur = 16, .colour = ui::kBlack.faded(theme.dark ? 0.45f : 0.18f)});
     const std::string shown = std::to_string(own.shown_ms);
     // It points at its pet.
     const float share = std::clamp(own.tail / kBubbleWidth, 0.0f, 1.0f);

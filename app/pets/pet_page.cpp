@@ -175,7 +175,7 @@ Element form(MainWindow& window, Cx& cx, const PetHome& home) {
     const Theme& theme = cx.theme();
     const PetRecord& pet = *home.edited;
     const auto field = [&](const ui::Entity<ui::TextInput>& input) {
-        return ui::row().width(kField).child(ui::text_field_box(ui::text_input(input, cx), theme).grow());
+        return ui::row().width(kField).child(settings_field(input, cx).grow());
     };
     std::vector<Element> rows;
     rows.push_back(wardrobe("pet-look", pet.look, cx, [weak = cx.weak()](const std::string& look) {

@@ -1,6 +1,7 @@
 #include "ui/paint/outline.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "ui/paint/image_qt.h"
 
@@ -34,6 +35,17 @@ std::vector<Box> visible_parts(const Image& image) {
         }
         for (size_t i = above; i < first; ++i) ++parts[i].height;
         parts.resize(first);
+    }
+    return parts;
+}
+
+std::vector<Box> rounded_parts(const Box& box, float radius) {
+    const float round = std::floor(std::min(radius, box.height / 2));
+    std::vector<Box> parts{{box.x, box.y + round, box.width, box.height - 2 * round}};
+    for (float line = 0; line < round; ++line) {
+        const float up = round - line - 0.5f, in = std::round(round - std::sqrt(round * round - up * up));
+        for (float y : {box.y + line, box.y + box.height - line - 1})
+            parts.push_back({box.x + in, y, box.width - 2 * in, 1});
     }
     return parts;
 }
