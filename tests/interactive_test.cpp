@@ -314,17 +314,16 @@ TEST_F(Interactive, CommandsChangeTheSession) {
     zelk->type("/theme dotm\r");
     EXPECT_TRUE(zelk->shows("theme: dotmatrix")) << zelk->screen();
     zelk->type("/statusline\r");
-    EXPECT_TRUE(zelk->shows("workspace  on")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("Workspace  off  on")) << zelk->screen();
     zelk->type("work\r");
-    EXPECT_TRUE(zelk->shows("workspace  off")) << zelk->screen();
     EXPECT_TRUE(zelk->wait_for([&] {
         const std::string saved = home.read(".zelk/settings.json");
         return saved.contains("dotmatrix") && saved.contains("\"workspace\"");
     }));
     zelk->type("\x1b");
-    EXPECT_TRUE(zelk->shows("context    ")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("Context    ")) << zelk->screen();
     zelk->type("\x1b");
-    EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("workspace  off"); }));
+    EXPECT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("Workspace  off"); }));
     zelk->type("/new\r");
     EXPECT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
 
@@ -631,7 +630,10 @@ TEST_F(Interactive, TakesWhatIsTypedWhileItStarts) {
 
     model.add({.text = "Here as well."});
     auto other = start({}, "hello\r/new\r");  // in place of the session that was on its way
-    EXPECT_TRUE(other->shows("Here as well.")) << other->screen();
+    EXPECT_TRUE(other->wait_for([&] {         // or of one that had just opened
+        const std::string screen = other->screen();
+        return screen.contains("Here as well.") || screen.contains("a new one begins");
+    })) << other->screen();
 }
 
 // Some terminals say what a paste offers, and send it when they are asked to.

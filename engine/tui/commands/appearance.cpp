@@ -38,9 +38,13 @@ const bool* segment_of(const config::Settings& settings, std::string_view name) 
 
 ListView list_of_segments(const Face& face) {
     std::vector<ListView::Item> items;
-    for (const char* name : {"context", "session", "workspace"}) {
-        const bool on = *segment_of(face.settings->now()->settings, name);
-        items.push_back({.name = name, .cells = {{.text = on ? "on" : "off", .searched = true}}});
+    for (std::string name : {"Context", "Session", "Workspace"}) {
+        const std::string key = lower_ascii(name);
+        const bool on = *segment_of(face.settings->now()->settings, key);
+        ListView::Cell choices{.text = "off  on", .searched = true, .whole = true};
+        choices.marked_at = on ? 5 : 0;
+        choices.marked = on ? 2 : 3;
+        items.push_back({.name = std::move(name), .cells = {std::move(choices)}, .value = key});
     }
     return {std::move(items), {.none = "no matching settings"}, {}};
 }
@@ -52,11 +56,11 @@ public:
         : Menu("Status line", list_of_segments(face),
                [&face](const ListView::Item& chosen) {
                    const auto now = face.settings->now();
-                   const bool shown = *segment_of(now->settings, chosen.name);
-                   face.changes.request(
-                       {.agent = face.agents.shown_id(),
-                        .about = "statusline",
-                        .values = config::UserChange().set("status_line." + chosen.name, !shown)});
+                   const std::string& name = std::get<std::string>(chosen.value);
+                   const bool shown = *segment_of(now->settings, name);
+                   face.changes.request({.agent = face.agents.shown_id(),
+                                         .about = "statusline",
+                                         .values = config::UserChange().set("status_line." + name, !shown)});
                }),
           face_(face) {
         name_keys(kHints);

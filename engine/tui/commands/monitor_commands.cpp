@@ -44,6 +44,12 @@ std::string events_of(const Monitors::Shown& one) {
     return fmt::format("{} of {} events", one.events, kMostEvents);
 }
 
+std::string schedule_of(const Monitors::Shown& one) {
+    std::string text = one.every.empty() ? "" : "every " + one.every;
+    if (!one.until.empty()) text += (text.empty() ? "until " : " · until ") + one.until;
+    return text.empty() ? fmt::format("{}/{}", one.events, kMostEvents) : text;
+}
+
 // All of them; then one, with what it does and how to end it.
 class MonitorPanel : public Layer {
 public:
@@ -127,8 +133,7 @@ private:
             items.push_back(
                 {.name = one.id,
                  .cells = {{.text = printable(one.label), .searched = true},
-                           {.text = (one.every.empty() ? "" : "every " + one.every + ", ") + events_of(one),
-                            .look = &Theme::dim},
+                           {.text = schedule_of(one), .look = &Theme::dim},
                            {.text = std::string(word(one.kind)), .searched = true, .whole = true}},
                  .value = one.id,
                  .aliases = {one.text, one.every, one.until}});
