@@ -240,9 +240,14 @@ float panel_share(MainWindow& window, Cx& cx) {
     }
     ui::Slide& sidebar = window.memory.of<SidebarMemory>().panel;
     const auto screen = cx.window();
-    if (screen && panel.slide.is_open() && sidebar.is_open() &&
-        screen->width() < kSidebarWidth + kLeastBeside + kLeastWidth)
+    const bool is_tight =
+        screen && panel.slide.is_open() && screen->width() < kSidebarWidth + kLeastBeside + kLeastWidth;
+    if (is_tight && sidebar.is_open()) {
+        panel.sidebar_gave_way = panel.sidebar_was_open;
         (panel.sidebar_was_open ? sidebar : panel.slide).open(false);
+    } else if (!is_tight && std::exchange(panel.sidebar_gave_way, false)) {
+        sidebar.open(true);
+    }
     panel.sidebar_was_open = sidebar.is_open();
     return panel.slide.share(cx);
 }

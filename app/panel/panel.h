@@ -21,6 +21,7 @@ struct PanelMemory {
     OpenTab shown;
     std::optional<float> width;  // as the person wants it; a narrow window gives less
     bool sidebar_was_open = true;
+    bool sidebar_gave_way = false;  // to the panel; it comes back when there is room again
     ui::Scroll strip, menu;
 };
 

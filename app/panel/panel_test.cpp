@@ -70,6 +70,11 @@ TEST_F(Panel, TheConversationStaysUsableInANarrowWindow) {
     settle();
     EXPECT_GE(window->box_of("main")->width, 418);
     EXPECT_EQ(window->find("sidebar"), nullptr);
+    window->key("ctrl-j");
+    settle();
+    EXPECT_NE(window->find("sidebar"), nullptr) << "there is room for it again";
+    window->key("ctrl-j");
+    settle();
     window->key("ctrl-b");  // now that one is wanted
     settle();
     EXPECT_EQ(window->find("panel"), nullptr);
