@@ -23,19 +23,6 @@ private:
     size_t value_ = 1;
 };
 
-// Files that only turns changed which have been taken back since.
-std::unordered_set<std::string> taken_back(const ThreadState& thread) {
-    std::unordered_set<std::string> paths;
-    for (const bool undone : {true, false})
-        for (const auto& [ord, record] : thread.checkpoints)
-            for (const FileChange& change : record.changes)
-                if (record.undone.has_value() == undone) {
-                    std::string path = record.root + "/" + change.path;
-                    undone ? void(paths.insert(std::move(path))) : void(paths.erase(path));
-                }
-    return paths;
-}
-
 }  // namespace
 
 const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, const GitStatus& git,
@@ -50,22 +37,16 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
             .add(file.lines.removed * 8 + file.running * 4u + file.failed * 2u + file.deleted);
     for (const ChangedFile& file : git.files)
         hash.add(file.path).add(file.status).add(file.added).add(file.removed);
-    if (thread)
-        for (const auto& [ord, record] : thread->checkpoints) hash.add(ord * 2 + record.undone.has_value());
     if (std::exchange(made_of_, hash.value()) == hash.value()) return entries_;
 
     entries_.clear();
     task_lines_ = {};
-    const auto undone = thread ? taken_back(*thread) : std::unordered_set<std::string>();
     std::unordered_map<std::string_view, const ChangedFile*> in_git;
     for (const ChangedFile& file : git.files) in_git.emplace(file.path, &file);
     std::unordered_set<std::string> known;
     for (const TouchedFile& file : touched) {
         std::string path(relative_to(folder, file.path));
         const auto found = in_git.find(path);
-        if (found == in_git.end() &&
-            undone.contains(file.path.starts_with('/') ? file.path : folder + "/" + file.path))
-            continue;
         if (!known.insert(path).second) continue;
         const bool gone = found != in_git.end() && found->second->status.contains('D');
         entries_.push_back({.path = std::move(path),

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "app/state/transcript.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/json/json.h"
 #include "base/text/line_diff.h"
 
@@ -29,11 +31,22 @@ std::string path_of(const ToolCallItem& call) {
     return !call.diffs.empty() && !call.diffs[0].path.empty() ? call.diffs[0].path : tool_call_subject(call);
 }
 
-void add_call(std::vector<TouchedFile>& files, const ToolCallItem& call) {
+// Whether the turn of the call was taken back. A turn may have several messages, but one record: the first's.
+bool is_undone(const ThreadState& thread, size_t messages, std::string_view path) {
+    const auto next = thread.checkpoints.lower_bound(messages);
+    if (next == thread.checkpoints.begin()) return false;
+    const CheckpointRecord& record = std::prev(next)->second;
+    return record.undone && std::ranges::any_of(*record.undone, [&](const FileChange& change) {
+               return normal_path(thread.folder, path) == join_path(record.root, change.path);
+           });
+}
+
+void add_call(std::vector<TouchedFile>& files, const ToolCallItem& call, const ThreadState& thread,
+              size_t messages) {
     const bool changes =
         call.kind == "edit" || call.kind == "move" || call.kind == "delete" || !call.diffs.empty();
     const std::string path = changes ? path_of(call) : std::string();
-    if (path.empty()) return;
+    if (path.empty() || is_undone(thread, messages, path)) return;
     auto file = std::ranges::find(files, path, &TouchedFile::path);
     if (file == files.end()) file = files.insert(files.end(), TouchedFile{.path = path});
     const LineTotals lines = count_lines(call);
@@ -47,17 +60,30 @@ void add_call(std::vector<TouchedFile>& files, const ToolCallItem& call) {
 }  // namespace
 
 const std::vector<TouchedFile>& TouchedFiles::of(const ThreadState& thread) {
-    if (thread_ != thread.id || over_ > thread.items.size()) *this = {}, thread_ = thread.id;
+    std::vector<uint64_t> undone;
+    for (const auto& [ord, record] : thread.checkpoints)
+        if (record.undone) undone.push_back(ord);
+    if (thread_ != thread.id || over_ > thread.items.size() || undone != undone_) {
+        *this = {};
+        thread_ = thread.id;
+        undone_ = std::move(undone);
+    }
     const size_t before = over_;
     for (; over_ < thread.items.size(); ++over_) {
-        const auto* call = std::get_if<ToolCallItem>(&thread.items[over_]);
+        const TranscriptItem& item = thread.items[over_];
+        const auto* call = std::get_if<ToolCallItem>(&item);
         if (call && !call->ended()) break;
-        if (call) add_call(known_, *call);
+        if (call) add_call(known_, *call, thread, messages_);
+        messages_ += std::holds_alternative<UserMessage>(item);
     }
     if (over_ == before && over_ == thread.items.size()) return files_;  // nothing is new
     files_ = known_;
-    for (size_t i = over_; i < thread.items.size(); ++i)
-        if (const auto* call = std::get_if<ToolCallItem>(&thread.items[i])) add_call(files_, *call);
+    size_t messages = messages_;
+    for (size_t i = over_; i < thread.items.size(); ++i) {
+        if (const auto* call = std::get_if<ToolCallItem>(&thread.items[i]))
+            add_call(files_, *call, thread, messages);
+        messages += std::holds_alternative<UserMessage>(thread.items[i]);
+    }
     return files_;
 }
 

@@ -18,15 +18,17 @@ struct TouchedFile {
     bool running = false, failed = false, deleted = false;  // of the last call
 };
 
-// The files of one task, in the order in which they were first touched. Calls that are over are compared
-// once.
+// The files of one task, in the order in which they were first touched, without what was undone. Calls that
+// are over are compared once.
 class TouchedFiles {
 public:
     const std::vector<TouchedFile>& of(const ThreadState& thread);
 
 private:
     std::string thread_;
+    std::vector<uint64_t> undone_;    // turns
     size_t over_ = 0;                 // items, whose files are…
+    size_t messages_ = 0;             // of the person, among them
     std::vector<TouchedFile> known_;  // …these
     std::vector<TouchedFile> files_;
 };
