@@ -4,6 +4,8 @@
 #include "app/glide/glide_page.h"
 #include "app/voice/voice.h"
 #include "app/window/window_test.h"
+#include "base/process/child.h"
+#include "tests/desktop_room/desktop_room.h"
 #include "tests/sound_room/sound_room.h"
 
 namespace zelk::app {
@@ -54,6 +56,25 @@ TEST_F(GlideTest, AnswersAndActsOnlyAfterAYes) {
     ASSERT_TRUE(sees("glide-turn-3", "Waiting."));
     EXPECT_TRUE(model.requests().back().http.body.contains("User: wait a bit\\nGlide: Allow Glide"));
     EXPECT_EQ(window->text_of("glide-error"), "");
+}
+
+TEST_F(GlideTest, WhatItPointsAtIsSeenAfterItsAnswer) {
+    const test::DesktopRoom room;
+    open_page();
+    window->click("glide-enable-cu");
+    model.add({.text = R"({"say":"There.","actions":[{"op":"highlight","x":0.5,"y":0.5,"w":0.2,"h":0.2}]})"});
+    window->type("where is it");
+    window->key("enter");
+    ASSERT_TRUE(sees("glide-turn-1", "There."));
+    const auto is_seen = [] {
+        const auto found =
+            run({.argv = {"xdotool", "search", "--onlyvisible", "--name", "Zelk Computer Use Overlay"}}, {});
+        return found && found->end.ok();
+    };
+    ASSERT_TRUE(window->wait_for(is_seen));
+    const Deadline faded = Deadline::in_ms(1'000);  // if it were hidden
+    while (!faded.passed()) ASSERT_TRUE(is_seen());
+    stop_desktop_workers();
 }
 
 TEST_F(GlideTest, StopEndsTheQuestionAtOnce) {
