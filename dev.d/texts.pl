@@ -54,6 +54,8 @@ sub texts_of_code {
                 $texts{$text} = $file if !$compared && $text =~ /[a-z]/ && $text !~ $names;
             }
         }
+        # Words within a sentence: {"hour", "1h", {…}}, {"offline", "it could not be reached"}
+        $texts{$1 // $2} = $file while $code =~ /\{"([a-z]+)", "[^"]*\d[^"]*", \{|\{"\w*", "([a-z]+(?: [a-z-]+)+)"\}/g;
         # The crew's roles: "crew:scout", "Scout", "Finds the code and facts"
         while ($code =~ /"crew:\w+",\s*"(\w+)",\s*"([^"]+)"/g) { $texts{$_} = $file for $1, $2 }
     }

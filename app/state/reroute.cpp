@@ -1,6 +1,7 @@
 #include "app/state/reroute.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "app/config/model_route.h"
@@ -43,10 +44,11 @@ std::string_view trouble(std::string_view cause) {
         {"daily_limit", "its daily limit is reached"},
         {"content_filter", "its content filter stopped the answer"},
         {"unreadable", "its answer ended early"},
-        {"refused", "the key was refused"}};
+        {"refused", "the key was refused"},
+        {"", "it does not answer"}};
     const auto found =
         std::ranges::find(kCauses, cause, &std::pair<std::string_view, std::string_view>::first);
-    return found == std::end(kCauses) ? "it does not answer" : found->second;
+    return (found == std::end(kCauses) ? std::prev(found) : found)->second;
 }
 
 }  // namespace

@@ -58,7 +58,8 @@ Element action(std::string id, std::string label, const Theme& theme) {
 
 Element details(MainWindow& window, Cx& cx, const Tide& tide) {
     const Theme& theme = cx.theme();
-    Element line = ui::row().gap(8).wrap().align(ui::Align::center).text_size(12, 18).colour(theme.text_faint);
+    Element line =
+        ui::row().gap(8).wrap().align(ui::Align::center).text_size(12, 18).colour(theme.text_faint);
     if (const std::string_view folder = folder_label(tide.workspace); !folder.empty())
         line.add(ui::text(printable(folder)).ellipsis());
     line.add(

@@ -206,7 +206,7 @@ Result<void> run_tide_in_child(const AppStore& store, const std::string& id, con
     std::string_view words = trim(run.err);
     constexpr std::string_view kBefore = "zelk tides:";
     while (words.starts_with(kBefore)) words = trim(words.substr(kBefore.size()));
-    return fail("TideFailed", words.empty() ? "The Tide could not run" : std::string(words));
+    return fail("TideFailed", words.empty() ? translate("The Tide could not run") : std::string(words));
 }
 
 bool TideBackoff::holds(const std::string& id, int64_t now_ms) const {
