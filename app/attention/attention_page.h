@@ -47,7 +47,7 @@ struct AttentionMemory {
     std::string notice;
 
     ui::Entity<ui::TextInput> new_task, new_table, new_row, filter_value;
-    ui::Scroll page_scroll, board_scroll;
+    ui::Scroll page_scroll;
 
     // What shows of long lists, worked out once for each change of the above.
     struct Line {

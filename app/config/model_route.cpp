@@ -35,10 +35,6 @@ Result<void> change(background::AppStore& store, const std::function<void(std::v
 
 std::vector<std::string> model_route(const background::AppStore& store) { return read(store.pref(kRoute)); }
 
-Result<void> save_model_route(background::AppStore& store, const std::vector<std::string>& models) {
-    return change(store, [&](std::vector<std::string>& now) { now = models; });
-}
-
 Result<void> toggle_route_model(background::AppStore& store, std::string_view model) {
     return change(store, [&](std::vector<std::string>& models) {
         if (auto found = std::ranges::find(models, model); found != models.end())

@@ -10,7 +10,6 @@
 namespace zelk::app {
 
 std::vector<std::string> model_route(const background::AppStore& store);
-Result<void> save_model_route(background::AppStore& store, const std::vector<std::string>& models);
 Result<void> toggle_route_model(background::AppStore& store, std::string_view model);  // at the end, or gone
 Result<void> raise_route_model(background::AppStore& store, std::string_view model);   // by one place
 

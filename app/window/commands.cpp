@@ -12,6 +12,7 @@
 #include "app/state/turn.h"
 #include "app/window/palette.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 #include "ui/application.h"
 
 namespace zelk::app {
@@ -195,11 +196,7 @@ void take_focus(ui::Focus place) {
 
 std::string shown_keys(const Command& command, std::string_view joint) {
     std::vector<std::string> words;
-    for (std::string_view key : split(command.keys, '-')) {
-        std::string word(key);
-        if (!word.empty() && word[0] >= 'a' && word[0] <= 'z') word[0] = static_cast<char>(word[0] - 32);
-        words.push_back(std::move(word));
-    }
+    for (std::string_view key : split(command.keys, '-')) words.push_back(capitalized(key));
     return join(words, joint);
 }
 

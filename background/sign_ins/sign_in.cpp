@@ -74,10 +74,6 @@ constexpr SignIn kSignIns[] = {{"mimo", sign_in_mimo},
 
 }  // namespace
 
-bool is_sign_in_provider(std::string_view id) {
-    return std::ranges::find(kSignIns, id, &SignIn::id) != std::end(kSignIns);
-}
-
 bool can_sign_in(std::string_view id) {
     const AccountPlaces places = account_places();
     auto knows = [](std::string_view client, TestSwitch test) {

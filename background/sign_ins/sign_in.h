@@ -9,9 +9,6 @@
 // Providers that people sign in to, in place of pasting a key.
 namespace zelk::background {
 
-// "mimo", "copilot", "kimi-code", "openrouter", "ollama-cloud".
-bool is_sign_in_provider(std::string_view id);
-
 // Whether this build can: some want to know who we are there. Also for the accounts that `zelk login` signs
 // in to ("codex", "grok", "google"). Where it can't, the provider takes a key.
 bool can_sign_in(std::string_view id);

@@ -63,11 +63,6 @@ bool drop_end(std::string_view& text, std::span<const std::string_view> marks) {
     return false;
 }
 
-std::string capitalised(std::string text) {
-    size_t first = first_characters(text, 1).size();
-    return upper_letters(std::string_view(text).substr(0, first)) + text.substr(first);
-}
-
 // "see [the docs](https://…)" reads "see the docs".
 std::string without_link_targets(std::string_view text) {
     std::string out;
@@ -213,7 +208,7 @@ std::string compose_title(const std::vector<std::string>& words, std::string_vie
     std::string_view text = joined;
     while (drop_end(text, kWordEnds)) {}
     text = trim(text);
-    return text.empty() ? std::string() : capitalised(std::string(text));
+    return text.empty() ? std::string() : capitalized(text);
 }
 
 std::string_view mode_title_prefix(std::string_view command) {
@@ -224,7 +219,7 @@ std::string_view mode_title_prefix(std::string_view command) {
 std::string command_only_title(std::string_view command) {
     std::string lower = lower_ascii(command);
     auto mode = std::ranges::find(kModes, lower, &Mode::command);
-    return mode == kModes.end() ? capitalised(std::move(lower)) : std::string(mode->alone);
+    return mode == kModes.end() ? capitalized(lower) : std::string(mode->alone);
 }
 
 }  // namespace zelk::background

@@ -174,12 +174,6 @@ Result<std::string> query_value(std::string_view query, std::string_view name) {
     return fail("MissingQueryParameter");
 }
 
-Result<std::string> required_query_value(std::string_view query, std::string_view name) {
-    auto value = TRY(query_value(query, name));
-    if (value.empty()) return fail("EmptyQueryValue");
-    return value;
-}
-
 Result<std::string> decode_form_value(std::string_view text) {
     std::string out;
     out.reserve(text.size());  // once: the value may be a secret, and must leave no copies behind

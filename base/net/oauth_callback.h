@@ -42,9 +42,8 @@ Result<void> write_redirect_reply(Connection& connection, std::string_view addre
 Result<void> write_preflight_reply(Connection& connection, std::string_view origin);
 
 // Of a query (without its "?") or a form body; the first of that name. MissingQueryParameter,
-// InvalidPercentEncoding; for a required one also EmptyQueryValue.
+// InvalidPercentEncoding.
 Result<std::string> query_value(std::string_view query, std::string_view name);
-Result<std::string> required_query_value(std::string_view query, std::string_view name);
 Result<std::string> decode_form_value(
     std::string_view text);  // TruncatedPercentEncoding, InvalidPercentDigit
 

@@ -95,7 +95,6 @@ TEST(OAuthCallback, ReadsQueries) {
     EXPECT_EQ(query_value("x&b=2", "b").value(), "2");
     EXPECT_EQ(query_value("a=1", "c").error(), "MissingQueryParameter");
     EXPECT_EQ(query_value("b=%4", "b").error(), "InvalidPercentEncoding");
-    EXPECT_EQ(required_query_value("b=", "b").error(), "EmptyQueryValue");
     EXPECT_EQ(decode_form_value("%4").error(), "TruncatedPercentEncoding");
     EXPECT_EQ(decode_form_value("%4x").error(), "InvalidPercentDigit");
     EXPECT_EQ(decode_form_value("%+1").error(), "InvalidPercentDigit");

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <deque>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 namespace zelk {
@@ -27,18 +26,10 @@ public:
     };
     Kept read() const {
         std::lock_guard lock(mutex_);
-        return kept();
-    }
-    // For crashes: nothing while another thread holds the lock.
-    std::optional<Kept> try_read() const {
-        std::unique_lock lock(mutex_, std::try_to_lock);
-        if (!lock) return {};
-        return kept();
+        return {{entries_.begin(), entries_.end()}, count_};
     }
 
 private:
-    Kept kept() const { return {{entries_.begin(), entries_.end()}, count_}; }
-
     const size_t room_;
     mutable std::mutex mutex_;
     std::deque<T> entries_;

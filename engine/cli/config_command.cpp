@@ -21,6 +21,7 @@
 #include "engine/config/key_table.h"
 #include "engine/config/run_overrides.h"
 #include "engine/config/setting_sources.h"
+#include "engine/config/setting_value.h"
 #include "engine/config/settings_schema.h"
 #include "engine/config/shortcuts.h"
 #include "engine/config/typed_value.h"
@@ -159,11 +160,8 @@ std::string listing(const config::SettingSources& sources, const Request& reques
 std::optional<std::string> default_value(const std::string& key, const std::string& workspace) {
     auto loaded = config::load_settings(workspace, {.ignore_provider = true});
     const config::Settings settings = loaded ? loaded->settings : config::Settings();
-    if (auto tool = config::placed_tool(key))
-        return json::quoted(contains(settings.tools_on_demand, *tool) ? "on_demand" : "always");
-    const config::Setting* setting = config::find_setting(key);
-    std::string value = setting && setting->member->show ? setting->member->show(settings) : "";
-    return value.empty() ? std::nullopt : std::optional(std::move(value));
+    auto value = config::setting_value(settings, key);
+    return value && !value->empty() ? value : std::nullopt;
 }
 
 Result<int> get(const Request& request, const config::SettingSources& sources, const std::string& workspace) {

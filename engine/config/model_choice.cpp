@@ -51,10 +51,10 @@ LaunchChoice resolve_launch_choice(const LaunchRequest& request) {
         else if (request.provider_source == ChoiceSource::profile)
             choice.model_not_kept = {request.model, request.provider, Reason::provider_from_profile};
         else
-            choice.kept = {request.model, *request.provider, true};
+            choice.kept = {request.model, *request.provider};
     } else if (request.provider && request.provider_source == ChoiceSource::flag) {
         if (!request.provider_model.empty())
-            choice.kept = {request.provider_model, *request.provider, false};
+            choice.kept = {request.provider_model, *request.provider};
         else
             choice.provider_not_kept = {*request.provider,
                                         has_model ? std::optional(request.model_source) : std::nullopt};

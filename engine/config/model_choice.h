@@ -36,7 +36,6 @@ struct LaunchChoice {
     struct Kept {
         std::string model;
         ProviderRef provider;
-        bool model_asked_for{};
     };
     std::optional<Kept> kept;
     struct ModelNotKept {

@@ -29,16 +29,4 @@ std::optional<std::string> setting_value(const Settings& settings, std::string_v
     return std::nullopt;
 }
 
-bool same_setting_key(std::string_view a, std::string_view b) {
-    if (a == b) return true;
-    auto one = shortcut_chord(a), other = shortcut_chord(b);
-    if (!one || !other) return false;
-    // What follows the chord is a member of what it is bound to: shortcuts.ctrl+1.model.
-    auto chord_of = [](std::string_view text) {
-        while (!parse_chord(text) && text.find('.') != text.npos) text = text.substr(0, text.rfind('.'));
-        return text;
-    };
-    return same_shortcut(chord_of(*one), chord_of(*other));
-}
-
 }  // namespace zelk::config

@@ -12,7 +12,4 @@ namespace zelk::config {
 // are in their files.
 std::optional<std::string> setting_value(const Settings& settings, std::string_view key);
 
-// Whether two dotted keys name the same setting: "shortcuts.Ctrl+K" is "shortcuts.ctrl+k".
-bool same_setting_key(std::string_view a, std::string_view b);
-
 }  // namespace zelk::config

@@ -127,8 +127,6 @@ TEST(SettingValue, IsWhatARunUses) {
     // Whatever can be changed can be shown.
     for (const Setting& setting : all_settings())
         EXPECT_TRUE(!setting.is(kPreference) || setting_value(settings, setting.key)) << setting.key;
-    EXPECT_TRUE(same_setting_key("shortcuts.CTRL+1.model", "shortcuts.ctrl+1"));
-    EXPECT_FALSE(same_setting_key("shortcuts.f5", "shortcuts.f6"));
 }
 
 TEST(SettingsKeys, AnUnknownPartComesWithWhatCouldStandThere) {

@@ -70,11 +70,9 @@ std::string SlackServer::give_token(std::string_view form) {
         return refusal("invalid_code_verifier");
     code_.clear();
     access_ = "xoxb-" + std::to_string(++given_);
-    std::string answer = R"({"ok":true,"access_token":")" + access_ + "\"";
-    if (rotates_) {
-        refresh_ = "xoxe-" + std::to_string(given_);
-        answer += R"(,"refresh_token":")" + refresh_ + R"(","expires_in":43200)";
-    }
+    refresh_ = "xoxe-" + std::to_string(given_);
+    std::string answer = R"({"ok":true,"access_token":")" + access_ + R"(","refresh_token":")" + refresh_ +
+                         R"(","expires_in":43200)";
     if (!renewal)
         answer += R"(,"token_type":"bot","scope":"app_mentions:read","app_id":"A1","bot_user_id":"U1",)"
                   R"("team":{"id":"T1"},"authed_user":{"id":"W2"},"is_enterprise_install":false)";

@@ -24,7 +24,6 @@ public:
     void answer_once(const std::string& path, std::string body);  // in place of the right answer
     int count(std::string_view path) const;                       // of requests
     bool accepts(std::string_view access_token) const;
-    void stop_rotating() { rotates_ = false; }
 
 private:
     std::string answer(const http::ServerRequest& request);
@@ -35,7 +34,6 @@ private:
     std::vector<std::string> asked_;
     std::string code_, challenge_, access_ = "xoxb-0", refresh_;
     int given_ = 0;
-    bool rotates_ = true;
     std::unique_ptr<http::Server> server_;
 };
 

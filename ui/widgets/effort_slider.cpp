@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 #include "ui/paint/canvas.h"
 #include "ui/widgets/motion.h"
 
@@ -120,11 +121,10 @@ private:
 }  // namespace
 
 std::string effort_name(std::string_view label) {
-    std::string name = lower_ascii(trim(label));
+    const std::string name = lower_ascii(trim(label));
     if (name == "extra_high" || name == "extra high" || name == "xhigh") return "Extra";
     if (name == "ultracode" || name == "ultra") return "Ultracode";
-    if (!name.empty() && name[0] >= 'a' && name[0] <= 'z') name[0] = static_cast<char>(name[0] - 'a' + 'A');
-    return name;
+    return capitalized(name);
 }
 
 Element effort_slider(EffortSlider slider, const Context& cx) {

@@ -6,6 +6,7 @@
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
+#include "base/text/letters.h"
 #include "base/text/redaction/secrets.h"
 #include "engine/policy/outcomes.h"
 
@@ -134,9 +135,7 @@ tools::DualText unknown_tool_text(std::string_view name, const tools::ToolSet& o
 tools::DualText gone_tool_text(std::string_view name, std::string_view noun) {
     tools::DualText text;
     text.quote(name) += " is no longer available. Use toolbox search to find current tools.";
-    text.user = printable(noun) + " is no longer available.";
-    if (text.user[0] >= 'a' && text.user[0] <= 'z')
-        text.user[0] = static_cast<char>(text.user[0] - 'a' + 'A');
+    text.user = capitalized(printable(noun)) + " is no longer available.";
     return text;
 }
 

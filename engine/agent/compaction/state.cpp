@@ -235,10 +235,6 @@ std::string compaction_state_text(const CompactionState& state) {
     return text;
 }
 
-bool is_handoff(std::string_view summary) {
-    return summary.starts_with(kCompactorMarker) || summary.starts_with("<context_handoff>");
-}
-
 std::optional<CompactionState> read_compaction_state(std::string_view summary) {
     if (!summary.starts_with(kCompactorMarker)) return std::nullopt;
     auto document = json::Document::parse(std::string(summary.substr(kCompactorMarker.size())),

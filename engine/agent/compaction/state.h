@@ -71,9 +71,6 @@ inline constexpr std::string_view kCompactorMarker = "zelk-compactor-v1\n";
 // The highest numbers that entries have taken, by kind: R, F, D, S, O.
 std::array<uint64_t, 5> highest_numbers(const CompactionState& state);
 
-// Whether a summary stands for all that came before it.
-bool is_handoff(std::string_view summary);
-
 // The state as a summary is stored.
 std::string compaction_state_text(const CompactionState& state);
 

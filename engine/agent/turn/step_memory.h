@@ -22,7 +22,7 @@ struct StepMemory {
     unsigned silent_tool_steps{};  // in a row
     bool summary_requested{}, empty_reply_nudged{};
 
-    bool first_answer_checked{}, ultrafast_noted{}, asked_for_language{};
+    bool ultrafast_noted{}, asked_for_language{};
     uint64_t input_used{};  // tokens of all requests, for a turn with an input limit
 };
 

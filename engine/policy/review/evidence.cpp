@@ -6,7 +6,6 @@
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
-#include "base/text/enum_words.h"
 #include "base/text/utf8.h"
 #include "engine/policy/review/quote.h"
 
@@ -138,17 +137,6 @@ ReviewEvidence::Proof ReviewEvidence::check(std::string_view given, bool action_
     const std::string words(persons_words);
     if (Quote::stands_in({&words, 1}, match)) return Proof::evidence_from_user;
     return Quote::stands_in(subject.texts, match) ? Proof::evidence_in_action : Proof::ok;
-}
-
-std::string_view proof_word(ReviewEvidence::Proof proof) {
-    using Proof = ReviewEvidence::Proof;
-    static constexpr auto kWords =
-        enum_words<Proof>({{Proof::ok, "ok"},
-                           {Proof::missing_evidence, "missing_evidence"},
-                           {Proof::evidence_not_in_source, "evidence_not_in_source"},
-                           {Proof::evidence_from_user, "evidence_from_user"},
-                           {Proof::evidence_in_action, "evidence_in_action"}});
-    return kWords[proof];
 }
 
 }  // namespace zelk::policy

@@ -42,6 +42,5 @@ private:
     size_t room_;
     std::string shown_;
 };
-std::string_view proof_word(ReviewEvidence::Proof proof);
 
 }  // namespace zelk::policy

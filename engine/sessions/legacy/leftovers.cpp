@@ -161,15 +161,13 @@ Result<std::vector<KeptFolder>> list_kept_folders(SessionStore& store, bool& com
         const auto conversion = conversion_of(store, id);
         if (conversion) {
             const ConversionNote noted = conversion->value_or(ConversionNote());
-            kept.push_back({id, why_converted_stays(noted), noted.left_out_total > 0});
+            kept.push_back({id, why_converted_stays(noted)});
         } else if (conversion.error() == "NotFound") {
             kept.push_back({id, why_never_converted(store, *sessions, parent_in(*folder)), false});
         } else {
             kept.push_back(
-                {id,
-                 fmt::format("zelk can't read its converted copy ({}), so this folder stays as it is",
-                             conversion.error().name),
-                 false});
+                {id, fmt::format("zelk can't read its converted copy ({}), so this folder stays as it is",
+                                 conversion.error().name)});
         }
     }
     return kept;

@@ -29,7 +29,6 @@ void sweep_old_folders(SessionStore& store);
 // converted.
 struct KeptFolder {
     std::string id, reason;
-    bool holds_left_out_files{};
 };
 // Until `stop` says so; `complete` is false then.
 Result<std::vector<KeptFolder>> list_kept_folders(SessionStore& store, bool& complete,

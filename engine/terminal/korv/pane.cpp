@@ -86,11 +86,6 @@ Result<void> PaneManager::rename_pane(std::optional<std::string_view> label) {
     return send("pane.rename", "\"pane_id\":" + json::quoted(pane_) + named("label", label));
 }
 
-Result<void> PaneManager::rename_agent(std::optional<std::string_view> name) {
-    std::lock_guard lock(mutex_);
-    return send("agent.rename", "\"target\":" + json::quoted(pane_) + named("name", name));
-}
-
 Result<void> PaneManager::leave() {
     std::lock_guard lock(mutex_);
     return send("pane.clear_agent_authority", pane_and_source());

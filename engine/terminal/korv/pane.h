@@ -22,7 +22,6 @@ public:
     // NameTooLong, and errors of the connection. An answer is waited for, a moment, and not read.
     Result<void> name_session(std::string_view session_id);
     Result<void> rename_pane(std::optional<std::string_view> label);
-    Result<void> rename_agent(std::optional<std::string_view> name);
     Result<void> leave();
 
 private:

@@ -5,12 +5,10 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/letters.h"
 
 namespace zelk::tools {
 namespace {
-
-bool is_upper(char c) { return c >= 'A' && c <= 'Z'; }
-bool is_lower(char c) { return c >= 'a' && c <= 'z'; }
 
 // "create_issue", "createIssue" and "getHTMLPage" as people write them.
 std::string as_words(std::string_view name) {
@@ -45,9 +43,7 @@ std::string_view without_server(std::string_view tool, std::string_view server) 
 std::string mcp_phrase(std::string_view server, std::string_view tool) {
     const std::string words = as_words(without_server(tool, server));
     if (words.empty()) return {};
-    std::string phrase(server);
-    if (!phrase.empty() && is_lower(phrase[0])) phrase[0] = static_cast<char>(phrase[0] & ~0x20);
-    return printable(phrase + " to " + words);
+    return printable(capitalized(server) + " to " + words);
 }
 
 std::string mcp_phrase_of(std::string_view name) {

@@ -13,6 +13,7 @@
 #include "base/text/code_language.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/letters.h"
 #include "engine/tools/wording/titles.h"
 #include "engine/tui/activity/call_groups.h"
 #include "engine/tui/activity/command_names.h"
@@ -368,7 +369,7 @@ public:
         for (size_t kind : order_)
             deeds.push_back(tools::deed(static_cast<CallKind>(kind), calls_[kind], things_[kind].size()));
         if (deeds.empty()) deeds.push_back(nothing_done());
-        if (deeds[0][0] >= 'a' && deeds[0][0] <= 'z') deeds[0][0] = static_cast<char>(deeds[0][0] - 32);
+        deeds[0] = capitalized(deeds[0]);
         if (deeds.size() > 3) {
             deeds.resize(3);
             deeds.emplace_back("and more");

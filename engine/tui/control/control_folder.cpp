@@ -120,8 +120,6 @@ Result<Folder> open_root(const std::string& path) {
 
 }  // namespace
 
-std::string_view control_word(Op op) { return kOps[op]; }
-
 Result<std::string> control_root(std::string_view named, const std::string& here) {
     named = trim(named);
     while (named.ends_with('/')) named.remove_suffix(1);

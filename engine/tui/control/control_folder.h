@@ -29,7 +29,6 @@ struct ControlCommand {
     bool if_idle{};      // a prompt
     bool now{};          // to quit, whatever runs
 };
-std::string_view control_word(ControlCommand::Op op);
 
 // What came of it; no reason: it is done.
 struct ControlOutcome {

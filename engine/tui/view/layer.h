@@ -72,7 +72,6 @@ private:
         Over over{};
         bool there = true, drawn = false;
     };
-    void draw_in(Picture& picture, Layer& composer, Size terminal, const Theme& theme);
 
     std::vector<Entry> entries_;  // the highest last
     bool secret_{}, refused_paste_{};

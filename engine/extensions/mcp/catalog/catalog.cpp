@@ -7,6 +7,7 @@
 #include "base/sync/thread.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
 
@@ -175,8 +176,8 @@ SignInHint hint_for(const ServerEntry& entry, bool interactive) {
 }  // namespace
 
 std::string login_step(const ServerState& server, bool interactive) {
-    std::string action = login_action(server.entry.name, hint_for(server.entry, interactive));
-    action[0] = static_cast<char>(action[0] & ~0x20);
+    const std::string action =
+        capitalized(login_action(server.entry.name, hint_for(server.entry, interactive)));
     return server.status.sign_in.empty() ? action : server.status.sign_in + ". " + action;
 }
 
