@@ -1,7 +1,6 @@
 #include "app/browser/browser_tab.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -14,6 +13,7 @@
 #include "app/state/composer.h"
 #include "app/state/links.h"
 #include "app/window/main_window.h"
+#include "base/files/file_kind.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"
 #include "base/text/cut.h"
@@ -28,11 +28,6 @@ namespace {
 using ui::Element, ui::Theme;
 
 constexpr ui::Colour kAmber = ui::rgb(0xec9a2b);
-
-bool is_file(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
-}
 
 TaskPages::Known page_of(const MainWindow& window) {
     return TaskPages::of_window().of(window.app.current_thread_id);

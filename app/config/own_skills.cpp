@@ -7,6 +7,7 @@
 
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -20,16 +21,6 @@ namespace {
 
 constexpr std::string_view kSkillFile = "SKILL.md", kCarried = ".zelk-bundled";
 
-bool exists(const std::string& path) {
-    struct stat status{};
-    return ::lstat(path.c_str(), &status) == 0;
-}
-
-bool is_file(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
-}
-
 }  // namespace
 
 std::vector<OwnSkill> own_skills() {
@@ -40,7 +31,7 @@ std::vector<OwnSkill> own_skills() {
     if (!names) return skills;
     for (const std::string& name : *names) {
         const std::string path = join_path(root, name), file = join_path(path, kSkillFile);
-        if (name.starts_with('.') || !is_file(file) || exists(join_path(path, kCarried))) continue;
+        if (name.starts_with('.') || !is_file(file) || is_there(join_path(path, kCarried))) continue;
         const Fd opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
         struct stat status{};
         auto text = opened && ::fstat(opened.get(), &status) == 0
@@ -60,7 +51,7 @@ Result<void> add_own_skill(const std::string& folder, const Cancel& cancel) {
     if (!source || !is_file(join_path(*source, kSkillFile)))
         return fail("NoSkill", "That folder has no SKILL.md");
     const std::string root = make_skill_folder(), name(file_name(*source));
-    if (exists(join_path(root, name)))
+    if (is_there(join_path(root, name)))
         return fail("SkillExists", "A skill named " + name + " is already installed");
     auto installed = extensions::install_skills(root, {.source = *source}, cancel);
     if (!installed)

@@ -7,6 +7,7 @@
 #include "app/settings/outcome.h"
 #include "app/state/composer.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/folder.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
@@ -22,11 +23,6 @@ namespace {
 using ui::Element, ui::Theme;
 
 std::string helpers_folder() { return state_path("agents"); }
-
-bool is_file(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
-}
 
 struct Helper {
     std::string name, description;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/members.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -47,13 +48,6 @@ Result<NamedServer> repository_server(std::string_view path) {
 std::string_view github_host() { return config::kGitHubOrigin.substr(config::kGitHubOrigin.find("//") + 2); }
 
 // Manifests
-
-std::vector<std::string> texts_of(json::Value list) {
-    std::vector<std::string> texts;
-    for (json::Value item : list.items())
-        if (item.string()) texts.emplace_back(item.text());
-    return texts;
-}
 
 std::optional<ServerDefinition> launch(json::Value object) {
     const std::string_view program = trim_white_space(object["command"].text());

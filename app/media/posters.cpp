@@ -9,6 +9,7 @@
 #include "app/window/main_window.h"
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/home.h"
 #include "base/process/child.h"
 
@@ -23,11 +24,6 @@ struct PosterMemory {
     };
     std::unordered_map<std::string, Poster> by_video;
 };
-
-bool is_file(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
-}
 
 }  // namespace
 

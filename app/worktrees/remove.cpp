@@ -12,6 +12,7 @@
 
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/folder.h"
 #include "base/files/path.h"
 #include "base/git/config.h"
@@ -26,11 +27,6 @@ namespace zelk::app {
 namespace {
 
 std::string branch_ref(const std::string& branch) { return "refs/heads/" + branch; }
-
-bool is_there(const std::string& path) {
-    struct stat status{};
-    return ::lstat(path.c_str(), &status) == 0;
-}
 
 // Under this name lies a worktree that goes: nobody works in it any more, and nobody finds half of it.
 std::string aside(const std::string& root) {

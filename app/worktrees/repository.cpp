@@ -9,6 +9,7 @@
 #include "app/sidebar/projects.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/run.h"
@@ -48,11 +49,6 @@ Result<Command> command_of(const GitCaller& caller, const std::string& folder, G
 Result<GitOutput> checked(Result<GitOutput> output) {
     if (output && output->code != 0) return git_failure(*output);
     return output;
-}
-
-bool exists(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0;
 }
 
 }  // namespace

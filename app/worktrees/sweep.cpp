@@ -1,7 +1,6 @@
 #include "app/worktrees/sweep.h"
 
 #include <poll.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +10,7 @@
 #include "app/worktrees/remove.h"
 #include "base/contains.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/repository.h"
@@ -76,21 +76,16 @@ bool has_task(const std::string& root) {
     });
 }
 
-bool stands_at(const std::string& path) {
-    struct stat status{};
-    return ::lstat(path.c_str(), &status) == 0;
-}
-
 // Whether somebody has worked there all the same. Git locks a worktree until it is whole.
 bool holds_work(const GitCaller& person, const WorktreeRecord& record) {
-    if (!stands_at(record.repo)) return stands_at(record.root);  // as on a disk that comes later
+    if (!is_there(record.repo)) return is_there(record.root);  // as on a disk that comes later
     const auto repository = git::repository_at(record.root);
-    if (!repository || stands_at(repository->git_dir + "/locked")) return false;
+    if (!repository || is_there(repository->git_dir + "/locked")) return false;
     const auto report = removal_report(person, record);
     if (!report) return true;  // it may well, and what git can't tell today it tells tomorrow
     return report->unique_commits > 0 || report->detached_commits > 0 ||
            std::ranges::any_of(report->changed, [&](const std::string& path) {
-               return stands_at(join_path(record.root, path));
+               return is_there(join_path(record.root, path));
            });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/error_words.h"
+#include "base/json/members.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
@@ -47,30 +48,19 @@ std::optional<std::vector<std::string>> cells_of(json::Value input) {
     return cells;
 }
 
-void write_id(json::Writer& out, std::string_view key, std::optional<int64_t> id) {
-    out.key(key);
-    id ? out.value(*id) : out.null();
-}
-
 void write_task(json::Writer& out, const AttentionTask& task) {
     out.begin_object().member("id", task.id).member("title", task.title).member("status", task.status);
     out.member("priority", task.priority);
-    write_id(out, "page_id", task.page_id);
+    write_or_null(out, "page_id", task.page_id);
     out.member("due_date", task.due_date).member("tags", task.tags).member("notes", task.notes);
     out.member("created_by", task.created_by).member("updated_ms", task.updated_ms).end_object();
 }
 
 void write_page(json::Writer& out, const AttentionPage& page) {
     out.begin_object().member("id", page.id).member("title", page.title).member("icon", page.icon);
-    write_id(out, "parent_id", page.parent_id);
+    write_or_null(out, "parent_id", page.parent_id);
     out.member("content_md", page.content_md).member("pinned", page.pinned);
     out.member("updated_ms", page.updated_ms).end_object();
-}
-
-void write_texts(json::Writer& out, std::string_view key, const std::vector<std::string>& texts) {
-    out.key(key).begin_array();
-    for (const std::string& text : texts) out.value(text);
-    out.end_array();
 }
 
 void write_table(json::Writer& out, const AttentionTable& table, const std::vector<AttentionRow>& rows) {

@@ -1,7 +1,6 @@
 #include "background/cli_bridge/agent_programs.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +10,7 @@
 #include <optional>
 
 #include "base/error_words.h"
+#include "base/files/file_kind.h"
 #include "base/files/folder.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
@@ -34,11 +34,6 @@ const std::vector<AgentModel>& claude_models() {
         {"claude-sonnet-5-6", "Claude Sonnet 5.6"}, {"claude-sonnet-5-5", "Claude Sonnet 5.5"},
         {"claude-haiku-5-5", "Claude Haiku 5.5"}};
     return all;
-}
-
-bool is_program(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && (status.st_mode & 0111) != 0;
 }
 
 // Of a node version manager, the newest first.

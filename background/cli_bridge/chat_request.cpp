@@ -166,11 +166,6 @@ private:
     bool said_something_ = false;
 };
 
-bool is_folder(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-}
-
 // Who names no folder works in an empty one of ours.
 std::expected<std::string, CliFailure> working_folder(const std::string& told) {
     if (!told.empty()) {

@@ -9,6 +9,7 @@
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/characters.h"
 #include "base/text/interface_language.h"
@@ -71,12 +72,6 @@ std::optional<size_t> word_in(const std::string_view (&words)[N], std::string_vi
     return found == std::end(words) ? std::nullopt : std::optional<size_t>(found - std::begin(words));
 }
 
-void write_texts(json::Writer& out, std::string_view key, const std::vector<std::string>& texts) {
-    out.key(key).begin_array();
-    for (const std::string& text : texts) out.value(text);
-    out.end_array();
-}
-
 std::string_view word_of(RelayPass pass) { return kPasses[static_cast<size_t>(pass)]; }
 
 void write_step(json::Writer& out, const RelayStep& step) {
@@ -96,12 +91,6 @@ void write_leg(json::Writer& out, const RelayLeg& leg) {
 
 uint64_t number(json::Value value) { return value.unsigned_().value_or(0); }
 RelayPass pass_of(json::Value value) { return RelayPass(word_in(kPasses, value.text()).value_or(0)); }
-std::vector<std::string> texts_of(json::Value value) {
-    std::vector<std::string> texts;
-    for (json::Value item : value.items())
-        if (item.string()) texts.emplace_back(item.text());
-    return texts;
-}
 
 std::optional<RelayStep> read_step(json::Value value, size_t mates) {
     const auto mate = value["mate"].unsigned_();

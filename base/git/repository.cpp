@@ -30,11 +30,6 @@ bool is_head(std::string_view head) {
     return digits == 40 || digits == 64;
 }
 
-bool is_folder(const std::string& path) {
-    struct stat status;
-    return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-}
-
 std::optional<Repository> with_git_dir(std::string git_dir) {
     if (!is_head(read_pointer(git_dir + "/HEAD"))) return {};
     std::string common = read_pointer(git_dir + "/commondir");

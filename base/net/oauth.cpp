@@ -4,6 +4,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
@@ -63,13 +64,6 @@ bool read_address(json::Value value, std::string& address) {
     if (!value || value.is(json::Kind::null)) return true;
     address = value.text();
     return Url::parse(address).has_value();
-}
-
-std::vector<std::string> texts_of(json::Value list) {
-    std::vector<std::string> texts;
-    for (json::Value item : list.items())
-        if (auto text = item.string()) texts.emplace_back(*text);
-    return texts;
 }
 
 }  // namespace

@@ -6,13 +6,13 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
 
 #include <cerrno>
 #include <cstdlib>
 #include <map>
 #include <mutex>
 
+#include "base/files/file_kind.h"
 #include "base/free_with.h"
 #include "base/trace/trace.h"
 
@@ -70,11 +70,6 @@ bool has_hashed_names(const std::string& folder) {
             return true;
     }
     return false;
-}
-
-bool is_file(const char* path) {
-    struct stat status{};
-    return ::stat(path, &status) == 0 && S_ISREG(status.st_mode);
 }
 
 }  // namespace

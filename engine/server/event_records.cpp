@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/crypto/random.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
 #include "base/text/enum_words.h"
@@ -21,20 +22,6 @@ using json::Writer;
 using Kind = Moment::Kind;
 
 constexpr size_t kMostItems = 128, kMostBytes = 65'536, kMostSchemaBytes = 8192;
-
-void write_or_null(Writer& out, std::string_view name, std::string_view text) {
-    if (text.empty())
-        out.key(name).null();
-    else
-        out.member(name, text);
-}
-template <typename T>
-void write_number(Writer& out, std::string_view name, const std::optional<T>& number) {
-    if (number)
-        out.member(name, *number);
-    else
-        out.key(name).null();
-}
 
 // What of the conversation's texts goes into one record: they share a number of bytes.
 class Budget {
@@ -147,7 +134,7 @@ void write_request(Writer& out, Budget& budget, const Moment& moment) {
     out.member("modelCallId", moment.number).key("parentCallId").null();
     out.member("purpose", kPurposes[request.purpose]).member("model", request.model);
     out.member("toolChoice", kChoices[request.tool_choice]);
-    write_number(out, "maxOutputTokens", request.max_output_tokens);
+    write_or_null(out, "maxOutputTokens", request.max_output_tokens);
     out.member("messageCount", request.messages.size());
 
     const size_t tools = budget.cap(request.tools.size());
@@ -200,11 +187,11 @@ void write_reply(Writer& out, Budget& budget, const Moment& moment) {
     write_or_null(out, "generationId", reply.response_id);
     write_or_null(out, "provider", reply.served_by);
     out.key("usage").begin_object();
-    write_number(out, "inputTokens", reply.usage.input);
-    write_number(out, "outputTokens", reply.usage.output);
-    write_number(out, "cacheReadTokens", reply.usage.cache_read);
-    write_number(out, "cacheWriteTokens", reply.usage.cache_write);
-    write_number(out, "reasoningTokens", reply.usage.reasoning);
+    write_or_null(out, "inputTokens", reply.usage.input);
+    write_or_null(out, "outputTokens", reply.usage.output);
+    write_or_null(out, "cacheReadTokens", reply.usage.cache_read);
+    write_or_null(out, "cacheWriteTokens", reply.usage.cache_write);
+    write_or_null(out, "reasoningTokens", reply.usage.reasoning);
     out.end_object().key("toolCalls").begin_array();
     const auto& calls = reply.message.tool_calls;
     for (size_t i = 0; i < budget.cap(calls.size()); ++i)

@@ -6,6 +6,7 @@
 
 #include "base/contains.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 
@@ -75,12 +76,6 @@ Result<ImageEvidence> read_entry(json::Value entry) {
     if (id < 1) return fail("InvalidImageId");
     evidence.image_id = static_cast<uint64_t>(id);
     return evidence;
-}
-
-void write_texts(json::Writer& out, std::string_view name, const std::vector<std::string>& texts) {
-    out.key(name).begin_array();
-    for (const std::string& text : texts) out.value(text);
-    out.end_array();
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/json/json.h"
@@ -33,11 +34,6 @@ constexpr std::string_view kProjectFile = ".zelk.json";
 
 std::string label_of(const SettingsProblem& problem) {
     return problem.in_project_file ? std::string(kProjectFile) : config::user_settings_label();
-}
-
-bool exists(const std::string& path) {
-    struct stat status{};
-    return !path.empty() && ::stat(path.c_str(), &status) == 0;
 }
 
 bool is_link(const std::string& path) {

@@ -5,6 +5,7 @@
 
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/sync/date.h"
 #include "base/text/display.h"
@@ -34,11 +35,6 @@ State state_of(const HookSet& set, const HookSet::Hook& hook) {
     return trust == HookTrust::trusted   ? State::trusted
            : trust == HookTrust::changed ? State::changed
                                          : State::waiting;
-}
-
-void write_or_null(json::Writer& out, std::string_view key, std::string_view text) {
-    out.key(key);
-    text.empty() ? out.null() : out.value(text);
 }
 
 void write_hook(json::Writer& out, const HookSet& set, const HookSet::Hook& found) {

@@ -6,6 +6,7 @@
 #include "base/crypto/hash.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
@@ -43,13 +44,6 @@ std::string source_text(const ServerEntry& entry) {
 }
 std::string_view transport_text(Transport transport) {
     return transport == Transport::stdio ? "stdio" : transport == Transport::http ? "http" : "sse";
-}
-
-void write_or_null(json::Writer& out, std::string_view key, std::string_view text) {
-    if (text.empty())
-        out.key(key).null();
-    else
-        out.member(key, text);
 }
 
 void write_server(json::Writer& out, const ServerState& server, const Context& context) {

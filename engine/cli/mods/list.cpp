@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/resolve_path.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
@@ -29,11 +30,6 @@ std::optional<SourceRecord> source_of(const std::string& link) {
     auto folder = path ? Folder::open(*path) : std::unexpected(path.error());
     auto record = folder ? read_source_record(*folder) : std::unexpected(folder.error());
     return record ? std::move(*record) : std::nullopt;
-}
-
-void write_or_null(json::Writer& out, std::string_view key, const std::optional<std::string>& text) {
-    out.key(key);
-    text ? out.value(*text) : out.null();
 }
 
 void write_source(json::Writer& out, const std::optional<SourceRecord>& record) {

@@ -1,13 +1,13 @@
 #include "engine/extensions/hooks/run_log.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -21,10 +21,6 @@ constexpr std::string_view kLog = "hooks.jsonl", kOlderLog = "hooks.jsonl.1";
 constexpr off_t kLargest = 1 << 20;
 constexpr size_t kMostReadBytes = 16 << 20;
 
-void write_optional(json::Writer& out, std::string_view key, const std::optional<std::string>& text) {
-    out.key(key);
-    text ? out.value(*text) : out.null();
-}
 std::optional<std::string> if_any(const std::string& text) {
     return text.empty() ? std::nullopt : std::optional(text);
 }
@@ -34,12 +30,12 @@ std::string log_line(const HookEventRecord& record, const HookRunResult& result)
     std::string line;
     json::Writer out(line);
     out.begin_object().member("time_ms", wall_ms()).member("event", event_name(record.event));
-    write_optional(out, "match", if_any(record.match_target));
+    write_or_null(out, "match", if_any(record.match_target));
     out.member("surface", surface_word(record.surface));
-    write_optional(out, "session_id", record.session_id);
+    write_or_null(out, "session_id", record.session_id);
     out.member("ran", result.ran).member("decision", decision_word(result));
-    write_optional(out, "decided_by", if_any(result.decided_by));
-    write_optional(out, "reason", if_any(std::string(first_characters(result.reason, kMostReason))));
+    write_or_null(out, "decided_by", if_any(result.decided_by));
+    write_or_null(out, "reason", if_any(std::string(first_characters(result.reason, kMostReason))));
     out.key("changed").begin_array();
     for (const HookNotice& notice : result.notices)
         if (notice.kind == HookNotice::Kind::trust_changed) out.value(notice.label);

@@ -163,7 +163,7 @@ Result<std::vector<KeptFolder>> list_kept_folders(SessionStore& store, bool& com
             const ConversionNote noted = conversion->value_or(ConversionNote());
             kept.push_back({id, why_converted_stays(noted)});
         } else if (conversion.error() == "NotFound") {
-            kept.push_back({id, why_never_converted(store, *sessions, parent_in(*folder)), false});
+            kept.push_back({id, why_never_converted(store, *sessions, parent_in(*folder))});
         } else {
             kept.push_back(
                 {id, fmt::format("zelk can't read its converted copy ({}), so this folder stays as it is",

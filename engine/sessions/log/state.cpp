@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "engine/sessions/log/words.h"
 
@@ -92,11 +93,6 @@ struct Fold {
     void operator()(const TurnCancelling&) { state.cancelling = true; }
 };
 
-void optional_number(json::Writer& writer, std::string_view key, const std::optional<uint64_t>& number) {
-    writer.key(key);
-    number ? writer.value(*number) : writer.null();
-}
-
 void write_child(json::Writer& writer, const ChildState& child) {
     writer.begin_object().member("id", child.id).member("work_id", child.work_id);
     writer.member("open", child.open).member("seq", child.seq);
@@ -179,7 +175,7 @@ std::string state_json(const SessionState& state) {
     std::string out;
     json::Writer writer(out, json::Writer::Style::store);
     writer.begin_object();
-    optional_number(writer, "open_turn", state.open_turn);
+    write_or_null(writer, "open_turn", state.open_turn);
     if (state.cancelling) writer.member("open_turn_cancelling", true);
     if (state.continues) writer.member("open_turn_continues", true);
     writer.member("last_turn", state.last_turn).member("committed", state.committed);
@@ -197,8 +193,8 @@ std::string state_json(const SessionState& state) {
     writer.key("children").begin_array();
     for (const ChildState& child : state.children) write_child(writer, child);
     writer.end_array();
-    optional_number(writer, "last_compaction_seq", state.last_compaction_seq);
-    optional_number(writer, "compaction_offset", state.compaction_offset);
+    write_or_null(writer, "last_compaction_seq", state.last_compaction_seq);
+    write_or_null(writer, "compaction_offset", state.compaction_offset);
     if (state.inputs) {
         writer.key("open_inputs")
             .begin_object()

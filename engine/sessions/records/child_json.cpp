@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/enum_words.h"
 #include "base/text/utf8.h"
@@ -21,11 +22,6 @@ constexpr auto kPermissions = enum_words<PermissionMode>(
 constexpr auto kStops = enum_words<ChildStop>({{ChildStop::user_stop, "user_stop"},
                                                {ChildStop::zelk_quit, "zelk_quit"},
                                                {ChildStop::user_close, "user_close"}});
-
-void text_or_null(json::Writer& out, std::string_view key, const std::string& text) {
-    out.key(key);
-    text.empty() ? out.null() : out.value(text);
-}
 
 bool is_word(std::string_view text, bool starts_with_letter) {
     auto fits = [](char c) {
@@ -52,12 +48,12 @@ std::string child_spawn_json(const ChildSpawn& spawn) {
         text.clear();
         json::Writer out(text, json::Writer::Style::store);
         out.begin_object();
-        text_or_null(out, "agent", spawn.agent);
+        write_or_null(out, "agent", spawn.agent);
         out.member("fingerprint", spawn.fingerprint);
-        text_or_null(out, "profile", spawn.profile);
+        write_or_null(out, "profile", spawn.profile);
         out.member("report", kReports[spawn.report]).key("by");
         spawn.by == ChildStarter::user ? out.value("user") : out.null();
-        text_or_null(out, "purpose", spawn.purpose);
+        write_or_null(out, "purpose", spawn.purpose);
         if (!spawn.replaces.empty()) out.member("replaces", spawn.replaces);
         if (spawn.permission_mode && kept != replaces_only) {
             const bool with_messages = spawn.root.messages && kept == all;

@@ -10,6 +10,7 @@
 #include "base/crypto/hash.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/put_in_place.h"
@@ -67,11 +68,6 @@ std::string rules_in(const std::string& text) {
     if (!editor) return text;
     editor->remove({"remote"});
     return std::string(editor->text());
-}
-
-bool is_program(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_mode & 0111;
 }
 
 // Why the person's own runner can't be started; empty: it can.

@@ -1,7 +1,6 @@
 #include "engine/tools/search/line_search.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,6 +9,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/text/utf8.h"
 #include "engine/tools/paths.h"
@@ -71,11 +71,6 @@ void look_into(const LineSearch& search, FileText& memory, const std::string& pa
     if (found.lines == LineCounts()) return;
     for (size_t kind = 0; kind < found.lines.size(); ++kind) totals.lines[kind] += found.lines[kind];
     totals.files.push_back(std::move(found));
-}
-
-bool is_folder(const std::string& path) {
-    struct stat status;
-    return ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/crypto/hash.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/utf8.h"
 
@@ -20,11 +21,6 @@ constexpr string_view kReasons[]{
 constexpr string_view kWhy[]{"sensitive", "too_large", "file_limit", "missing", "submodule"};
 constexpr string_view kHeads[]{"unknown", "unborn", "commit"};
 constexpr string_view kIndexes[]{"", "copied", "rebuilt", "persisted"};
-
-void write_or_null(json::Writer& out, string_view key, string_view text) {
-    out.key(key);
-    text.empty() ? out.null() : out.value(text);
-}
 
 void write_left_out(json::Writer& out, const std::vector<LeftOutFile>& files) {
     std::array<size_t, std::size(kWhy)> counts{};

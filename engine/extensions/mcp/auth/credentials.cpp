@@ -10,6 +10,7 @@
 #include "base/files/home.h"
 #include "base/files/stamped_lock.h"
 #include "base/json/edit.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/net/oauth_endpoint.h"
 #include "base/sync/deadline.h"
@@ -78,26 +79,19 @@ struct Store {  // for changes: nobody else makes one meanwhile
     Result<void> write() const { return replace_file(folder, kStoreFile, entries.text()); }
 };
 
-void write_optional(json::Writer& out, std::string_view name, std::string_view text) {
-    if (text.empty())
-        out.key(name).null();
-    else
-        out.member(name, text);
-}
-
 Secret record_text(const SavedSignIn& saved) {
     std::string text;
     json::Writer out(text);
     out.begin_object().member("access", saved.access.reveal());
-    write_optional(out, "refresh", saved.refresh.reveal());
+    write_or_null(out, "refresh", saved.refresh.reveal());
     if (saved.expires_at_ms)
         out.member("expires_at_ms", *saved.expires_at_ms);
     else
         out.key("expires_at_ms").null();
     out.member("skew_ms", saved.early_ms).member("token_endpoint", saved.token_endpoint);
-    write_optional(out, "revocation_endpoint", saved.revocation_endpoint);
+    write_or_null(out, "revocation_endpoint", saved.revocation_endpoint);
     out.member("resource", saved.resource).member("client_id", saved.client.id);
-    write_optional(out, "client_secret", saved.client.secret.reveal());
+    write_or_null(out, "client_secret", saved.client.secret.reveal());
     out.member("method", kClientMethods[saved.client.method]).key("scope").begin_array();
     for (const std::string& scope : saved.scopes) out.value(scope);
     out.end_array().key("step_up").begin_array();
@@ -210,7 +204,7 @@ void change_lost(const Folder& folder, const SignInKey& key, const std::optional
         out.begin_object()
             .member("key", digest)
             .member("kind", what->problem == LoginProblem::login_refused ? kLoginRefused : kRenewalRefused);
-        write_optional(out, "code", utf8_prefix(what->code, kMostLostCodeBytes));
+        write_or_null(out, "code", utf8_prefix(what->code, kMostLostCodeBytes));
         out.member("status", what->status).member("at_ms", what->at_ms).end_object();
     }
     out.end_array().end_object();

@@ -90,7 +90,7 @@ void write_files(json::Writer& out, std::string_view name, const Files& files) {
     out.end_object();
 }
 
-void write_texts(json::Writer& out, std::string_view name, const Texts& texts) {
+void write_paths(json::Writer& out, std::string_view name, const Texts& texts) {
     out.key(name).begin_array();
     for (const std::string& text : texts) out.value(path_as_text(text));
     out.end_array();
@@ -151,10 +151,10 @@ std::string manifest_text(const Manifest& manifest) {
     json::Writer out(text);
     out.begin_object();
     if (!manifest.generation.empty()) out.member("generation", manifest.generation);
-    write_texts(out, "pending_back", manifest.pending_back);
+    write_paths(out, "pending_back", manifest.pending_back);
     write_files(out, "files", manifest.files.entries());
     write_files(out, "brought", manifest.brought);
-    write_texts(out, "skipped", manifest.skipped);
+    write_paths(out, "skipped", manifest.skipped);
     for (const auto& [name, digest] :
          {std::pair<std::string_view, const std::string&>("excludes", manifest.excludes),
           {"bring_back_roots", manifest.bring_back_roots},
