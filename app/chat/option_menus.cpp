@@ -8,6 +8,7 @@
 #include "app/config/letters.h"
 #include "app/state/page.h"
 #include "app/state/session_options.h"
+#include "app/window/open_menu.h"
 #include "background/cli_bridge/cli_bridge.h"
 #include "background/providers/model_words.h"
 #include "base/contains.h"
@@ -27,20 +28,6 @@ using ui::Element, ui::Theme;
 const ConfigChoice* choice_of(const ConfigOption& option) {
     auto found = std::ranges::find(option.choices, option.current_value, &ConfigChoice::value);
     return found == option.choices.end() ? nullptr : &*found;
-}
-
-auto close_menu(Cx& cx) {
-    return cx.listen([](MainWindow& window, Cx& now) {
-        window.open_menu.clear();
-        now.notify();
-    });
-}
-
-auto toggle_menu(Cx& cx, std::string key) {
-    return cx.listen([key = std::move(key)](MainWindow& window, Cx& now) {
-        window.open_menu = window.open_menu == key ? "" : key;
-        now.notify();
-    });
 }
 
 void take_choice(MainWindow& window, Cx& cx, const std::string& option, std::string value) {

@@ -8,6 +8,7 @@
 #include "app/state/folder_state.h"
 #include "app/state/page.h"
 #include "app/state/threads.h"
+#include "app/window/open_menu.h"
 #include "app/worktrees/start_task.h"
 #include "base/files/home.h"
 #include "base/text/interface_language.h"
@@ -38,11 +39,8 @@ void begin_in(MainWindow& window, const std::string& folder) {
 Element chip(MainWindow& window, Cx& cx, const std::string& key, std::string label,
              const std::function<std::vector<Element>()>& rows) {
     const bool open = window.open_menu == key;
-    Element pill = ui::dropdown_pill("chip-" + key, std::move(label), open, cx.theme())
-                       .on_click(cx.listen([key](MainWindow& in, Cx& now) {
-                           in.open_menu = in.open_menu == key ? "" : key;
-                           now.notify();
-                       }));
+    Element pill =
+        ui::dropdown_pill("chip-" + key, std::move(label), open, cx.theme()).on_click(toggle_menu(cx, key));
     if (open)
         pill.add(ui::menu_popover(key, rows(), cx.theme(), window.menu_scroll, act(cx, [](MainWindow&) {})));
     return pill;

@@ -5,7 +5,7 @@
 
 #include "app/config/letters.h"
 #include "base/contains.h"
-#include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {
@@ -14,18 +14,9 @@ namespace {
 constexpr std::string_view kRoute = "route";
 constexpr size_t kLongestSummary = 120;
 
-std::vector<std::string> read(const std::string& json) {
-    std::vector<std::string> models;
-    auto stored = json::Document::parse(json);
-    if (!stored) return models;
-    for (json::Value model : stored->root().items())
-        if (auto text = model.string()) models.emplace_back(*text);
-    return models;
-}
-
 Result<void> change(background::AppStore& store, const std::function<void(std::vector<std::string>&)>& act) {
     return store.change([&](background::StoreEdit& edit) {
-        std::vector<std::string> models = read(edit.pref(kRoute));
+        std::vector<std::string> models = json::read_texts(edit.pref(kRoute));
         act(models);
         edit.set_list(kRoute, models);
     });
@@ -33,7 +24,9 @@ Result<void> change(background::AppStore& store, const std::function<void(std::v
 
 }  // namespace
 
-std::vector<std::string> model_route(const background::AppStore& store) { return read(store.pref(kRoute)); }
+std::vector<std::string> model_route(const background::AppStore& store) {
+    return json::read_texts(store.pref(kRoute));
+}
 
 Result<void> toggle_route_model(background::AppStore& store, std::string_view model) {
     return change(store, [&](std::vector<std::string>& models) {

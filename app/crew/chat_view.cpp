@@ -7,6 +7,7 @@
 #include "app/crew/crew_words.h"
 #include "app/crew/mentions.h"
 #include "app/crew/relay_run.h"
+#include "app/window/open_menu.h"
 #include "background/crew/words.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
@@ -296,10 +297,7 @@ Element first_card(const CrewMemory& crew, Cx& cx) {
         .padding(16)
         .gap(16)
         .radius(20)
-        .on_press_outside(cx.listen([](MainWindow& in, Cx& now) {
-            in.open_menu.clear();
-            now.notify();
-        }))
+        .on_press_outside(close_menu(cx))
         .child(setting(
             "Teammates can write first",
             "About a relay that ended or edits left uncommitted. Three a day at most, and no model is "

@@ -7,6 +7,7 @@
 #include "app/crew/mentions.h"
 #include "app/sidebar/projects.h"
 #include "app/state/composer.h"
+#include "app/window/open_menu.h"
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -125,11 +126,7 @@ Element project_menu(MainWindow& window, Cx& cx) {
                                });
                            now.notify();
                        })));
-    return ui::menu_popover(kProjectMenu, std::move(rows), theme, window.menu_scroll,
-                            cx.listen([](MainWindow& in, Cx& now) {
-                                in.open_menu.clear();
-                                now.notify();
-                            }))
+    return ui::menu_popover(kProjectMenu, std::move(rows), theme, window.menu_scroll, close_menu(cx))
         .width(230);
 }
 

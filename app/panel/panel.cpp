@@ -8,6 +8,7 @@
 #include "app/state/folder_state.h"
 #include "app/studio/add_menu.h"
 #include "app/window/main_window.h"
+#include "app/window/open_menu.h"
 #include "app/window/title_bar.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -126,11 +127,7 @@ Element add_menu(MainWindow& window, Cx& cx) {
                            })));
     }
     for (Element& row : document_menu(window, cx)) rows.push_back(std::move(row));
-    return ui::menu_popover("rt-add-menu", std::move(rows), theme, memory_of(window).menu,
-                            cx.listen([](MainWindow& in, Cx& now) {
-                                in.open_menu.clear();
-                                now.notify();
-                            }),
+    return ui::menu_popover("rt-add-menu", std::move(rows), theme, memory_of(window).menu, close_menu(cx),
                             {.shift = {0, 4}})
         .min_width(0)
         .width(196)

@@ -7,6 +7,7 @@
 #include "app/chat/pictures.h"
 #include "app/state/composer.h"
 #include "app/window/main_window.h"
+#include "app/window/open_menu.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
@@ -134,18 +135,11 @@ Element picker(MainWindow& window, Cx& cx, const SimulatorMemory& memory, const 
                        .text_size(12)
                        .child(ui::text(label).ellipsis())
                        .child(ui::icon("chevron-down", 10, theme.text_faint))
-                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                           in.open_menu = in.open_menu == kMenu ? "" : kMenu;
-                           now.notify();
-                       }));
+                       .on_click(toggle_menu(cx, kMenu));
     if (window.open_menu != kMenu) return pill;
     std::vector<Element> rows;
     for (size_t i = 0; i < memory.devices.size(); ++i) rows.push_back(device_row(memory, cx, i));
-    pill.add(ui::menu_popover("sim-dev-list", std::move(rows), theme, memory.menu,
-                              cx.listen([](MainWindow& in, Cx& now) {
-                                  in.open_menu.clear();
-                                  now.notify();
-                              }),
+    pill.add(ui::menu_popover("sim-dev-list", std::move(rows), theme, memory.menu, close_menu(cx),
                               {.shift = {0, 4}})
                  .width(250)
                  .max_height(300));

@@ -13,6 +13,7 @@
 #include "app/state/turn.h"
 #include "app/voice/voice.h"
 #include "app/window/main_window.h"
+#include "app/window/open_menu.h"
 #include "background/notes/memories.h"
 #include "base/net/proxy.h"
 #include "base/text/cut.h"
@@ -82,10 +83,7 @@ Element language_menu(MainWindow& window, Cx& cx) {
                        }));
     if (open)
         chip.add(ui::menu_popover(
-            kMenu, std::move(rows), theme, window.menu_scroll, cx.listen([](MainWindow& in, Cx& now) {
-                in.open_menu.clear();
-                now.notify();
-            }),
+            kMenu, std::move(rows), theme, window.menu_scroll, close_menu(cx),
             {.of = ui::Overlay::bottom_right, .own = ui::Overlay::top_right, .shift = {0, 6}}));
     return chip;
 }

@@ -5,6 +5,7 @@
 #include "app/settings/outcome.h"
 #include "app/state/threads.h"
 #include "app/window/main_window.h"
+#include "app/window/open_menu.h"
 #include "background/engine/launch.h"
 #include "background/providers/model_list.h"
 #include "background/providers/model_words.h"
@@ -149,11 +150,7 @@ Element remove_button(MainWindow& window, Cx& cx, const std::string& id) {
                     .hover({.fill = theme.red.faded(0.22f)})
                     .colour(theme.red)
               : ui::icon_button("rm-provider-" + id, "trash", 15, theme).tooltip(translate("Remove"));
-    if (armed)
-        button = std::move(button).on_press_outside(cx.listen([](MainWindow& in, Cx& now) {
-            in.open_menu.clear();
-            now.notify();
-        }));
+    if (armed) button = std::move(button).on_press_outside(close_menu(cx));
     return std::move(button).on_click(
         cx.listen([id, armed](MainWindow& in, Cx& now, ui::PointerEvent& event) {
             event.stop();

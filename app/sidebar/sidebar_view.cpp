@@ -11,6 +11,7 @@
 #include "app/state/threads.h"
 #include "app/tides/tides_page.h"
 #include "app/window/main_window.h"
+#include "app/window/open_menu.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
@@ -121,10 +122,7 @@ Element add_project_menu(Cx& cx) {
         ui::popover_surface(theme)
             .id("addproj-pop")
             .width(200)
-            .on_press_outside(cx.listen([](MainWindow& in, Cx& now) {
-                in.open_menu.clear();
-                now.notify();
-            }))
+            .on_press_outside(close_menu(cx))
             .child(menu_item("ap-open", "folder", "Open folder", theme).on_click(choose(ask_for_project)))
             .child(
                 menu_item("ap-new", "folder-add", "New project", theme).on_click(choose(ask_for_new_project)))

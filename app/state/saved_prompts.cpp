@@ -6,7 +6,7 @@
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "background/notes/secret_text.h"
-#include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
@@ -17,20 +17,10 @@ namespace {
 constexpr std::string_view kPrompts = "saved_prompts";
 constexpr size_t kMostPrompts = 200, kLabelLength = 80;
 
-// Whatever isn't a text is passed over.
-std::vector<std::string> read(const std::string& json) {
-    std::vector<std::string> prompts;
-    auto stored = json::Document::parse(json);
-    if (!stored) return prompts;
-    for (json::Value prompt : stored->root().items())
-        if (auto text = prompt.string()) prompts.emplace_back(*text);
-    return prompts;
-}
-
 // Other windows keep some at the same time.
 Result<void> change(App& app, const std::function<void(std::vector<std::string>&)>& act) {
     return app.backstage->store.change([&](background::StoreEdit& edit) {
-        std::vector<std::string> prompts = read(edit.pref(kPrompts));
+        std::vector<std::string> prompts = json::read_texts(edit.pref(kPrompts));
         act(prompts);
         edit.set_list(kPrompts, prompts);
     });
@@ -39,7 +29,7 @@ Result<void> change(App& app, const std::function<void(std::vector<std::string>&
 }  // namespace
 
 std::vector<std::string> saved_prompts(const background::AppStore& store) {
-    return read(store.pref(kPrompts));
+    return json::read_texts(store.pref(kPrompts));
 }
 
 std::string prompt_preview(std::string_view prompt) {

@@ -5,6 +5,7 @@
 #include "app/config/letters.h"
 #include "app/tides/tide_words.h"
 #include "app/tides/tides_page.h"
+#include "app/window/open_menu.h"
 #include "background/tides/schedule.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -171,19 +172,6 @@ Element pill(std::string id, std::string_view icon, std::string label, bool acti
         .child(ui::icon(icon, 12))
         .child(ui::text(std::move(label)).text_size(13, 18))
         .child(ui::icon("chevron-down", 10, theme.text_muted));
-}
-
-auto toggle_menu(Cx& cx, std::string_view menu) {
-    return cx.listen([menu](MainWindow& in, Cx& now) {
-        in.open_menu = in.open_menu == menu ? std::string() : std::string(menu);
-        now.notify();
-    });
-}
-auto close_menu(Cx& cx) {
-    return cx.listen([](MainWindow& in, Cx& now, ui::PointerEvent&) {
-        in.open_menu.clear();
-        now.notify();
-    });
 }
 
 const IntervalOption& chosen_interval(const TidesMemory& memory) {

@@ -7,6 +7,7 @@
 #include "app/review/review_tab.h"
 #include "app/state/composer.h"
 #include "app/window/commands.h"
+#include "app/window/open_menu.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 
@@ -17,20 +18,6 @@ using ui::Element, ui::Theme;
 
 constexpr std::string_view kExtras = "extras";
 constexpr ui::Overlay kBelow{.of = ui::Overlay::bottom_right, .own = ui::Overlay::top_right, .shift = {0, 4}};
-
-auto toggle(Cx& cx, std::string_view menu) {
-    return cx.listen([menu](MainWindow& window, Cx& now) {
-        window.open_menu = window.open_menu == menu ? "" : menu;
-        now.notify();
-    });
-}
-
-auto close(Cx& cx) {
-    return cx.listen([](MainWindow& window, Cx& now) {
-        window.open_menu.clear();
-        now.notify();
-    });
-}
 
 Element counts(const LineTotals& lines, const Theme& theme) {
     return ui::row()
@@ -63,10 +50,10 @@ std::optional<Element> more_button(MainWindow& window, Cx& cx) {
     if (rows.empty()) return std::nullopt;
     Element button = ui::icon_button("tb-more", "more", 16, theme)
                          .tooltip(translate("More"))
-                         .on_click(toggle(cx, kExtras));
+                         .on_click(toggle_menu(cx, kExtras));
     if (window.open_menu == kExtras)
-        button.add(
-            ui::menu_popover("extras-menu", std::move(rows), theme, window.menu_scroll, close(cx), kBelow));
+        button.add(ui::menu_popover("extras-menu", std::move(rows), theme, window.menu_scroll, close_menu(cx),
+                                    kBelow));
     return button;
 }
 

@@ -20,4 +20,9 @@ std::vector<std::string> texts_of(Value list) {
     return texts;
 }
 
+std::vector<std::string> read_texts(const std::string& json) {
+    const auto stored = Document::parse(json);
+    return stored ? texts_of(stored->root()) : std::vector<std::string>();
+}
+
 }  // namespace zelk::json

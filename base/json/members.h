@@ -18,6 +18,7 @@ void write_or_null(Writer& out, std::string_view key, const std::optional<T>& it
 }
 
 void write_texts(Writer& out, std::string_view key, const std::vector<std::string>& texts);
-std::vector<std::string> texts_of(Value list);  // without what is no text
+std::vector<std::string> texts_of(Value list);                 // without what is no text
+std::vector<std::string> read_texts(const std::string& json);  // of a whole text, which need not be JSON
 
 }  // namespace zelk::json

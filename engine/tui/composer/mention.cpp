@@ -9,7 +9,9 @@ namespace {
 
 using std::string_view;
 
-std::string unescaped(string_view text) {
+}  // namespace
+
+std::string without_escapes(string_view text) {
     std::string out;
     for (size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '\\' && i + 1 < text.size()) ++i;
@@ -17,8 +19,6 @@ std::string unescaped(string_view text) {
     }
     return out;
 }
-
-}  // namespace
 
 std::optional<MentionQuery> mention_at(string_view text, size_t cursor) {
     for (size_t at = 0; (at = text.find('@', at)) < cursor;) {
@@ -34,7 +34,7 @@ std::optional<MentionQuery> mention_at(string_view text, size_t cursor) {
         if (cursor < mention->path || !mention->ends_word) return std::nullopt;
         if (mention->closed && cursor == mention->end) return std::nullopt;
         string_view typed = text.substr(mention->path, cursor - mention->path);
-        return MentionQuery{*mention, mention->quoted ? unescaped(typed) : std::string(typed)};
+        return MentionQuery{*mention, mention->quoted ? without_escapes(typed) : std::string(typed)};
     }
     return std::nullopt;
 }

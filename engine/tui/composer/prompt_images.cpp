@@ -33,15 +33,6 @@ bool is_image_name(string_view name) {
         kEndings, [&](string_view ending) { return equal_ignoring_case(name.substr(dot), ending); });
 }
 
-std::string without_escapes(string_view text) {
-    std::string out;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '\\' && i + 1 < text.size()) ++i;
-        out += text[i];
-    }
-    return out;
-}
-
 bool is_quoted(string_view text) {
     return text.size() >= 2 && (text[0] == '"' || text[0] == '\'') && text.back() == text[0];
 }
