@@ -61,6 +61,12 @@ constexpr Kind kKinds[] = {
 
 std::string real(const std::string& path) { return real_path(path).value_or(path); }
 
+// In "worktrees/shop-0a1b2c3d/7q2k0m" a task works on a project of the person's.
+bool is_in_worktree(std::string_view workspace, const std::string& profile) {
+    const std::string all = join_path(profile, "worktrees");
+    return is_inside(workspace, all) && relative_to(all, workspace).contains('/');
+}
+
 }  // namespace
 
 std::optional<FolderRefusal> classify_folder_refusal(std::string_view workspace, std::string_view home,
@@ -71,7 +77,8 @@ std::optional<FolderRefusal> classify_folder_refusal(std::string_view workspace,
     if (workspace.empty()) return std::nullopt;
     if (workspace == "/") return FolderRefusal::filesystem_root;
     if (!home.empty() && home != workspace && is_inside(home, workspace)) return FolderRefusal::holds_home;
-    if (!profile.empty() && is_inside(workspace, profile)) return FolderRefusal::inside_profile;
+    if (!profile.empty() && is_inside(workspace, profile) && !is_in_worktree(workspace, std::string(profile)))
+        return FolderRefusal::inside_profile;
     return std::nullopt;
 }
 

@@ -18,7 +18,9 @@ TEST(FolderTrust, StopsAtFoldersThatHoldMoreThanAProject) {
     for (const Case& c :
          {Case{"///", Refusal::filesystem_root}, Case{"/home", Refusal::holds_home}, Case{"/home/ann", {}},
           Case{"/home/an", {}}, Case{"/home/ann/src/", {}}, Case{"/home/ann/.zelk/", Refusal::inside_profile},
-          Case{"/home/ann/.zelk/skills", Refusal::inside_profile}, Case{"/home/ann/.zelkx", {}}})
+          Case{"/home/ann/.zelk/skills", Refusal::inside_profile}, Case{"/home/ann/.zelkx", {}},
+          Case{"/home/ann/.zelk/worktrees/shop", Refusal::inside_profile},
+          Case{"/home/ann/.zelk/worktrees/shop/1", {}}})
         EXPECT_EQ(classify_folder_refusal(c.workspace, "/home/ann/", "/home/ann/.zelk"), c.refused)
             << c.workspace;
     EXPECT_EQ(classify_folder_refusal("/srv", "", ""), std::nullopt);
