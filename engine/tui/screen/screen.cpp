@@ -37,12 +37,15 @@ namespace {
 constexpr int kLeastRows = 5;
 constexpr int64_t kMostCells = 262144;
 constexpr int kAnswerMs = 200, kPositionMs = 100, kPasteModesMs = 30'000;
+constexpr int kSureMs = 1500;       // for one that has always answered: without it our rows aren't found
 constexpr int kLateMs = 500;        // so long after a question its answer may still come
 constexpr int kTypingRests = 1000;  // what comes after such a pause is the start of something
 constexpr size_t kMostHeld = 4096;
 constexpr int kPatienceWithKey = 30;  // once something was typed: a terminal that is silent delays no key
 // A size that is dragged about has come to rest. The multiplexer tells of it every quarter of a second.
 constexpr std::chrono::milliseconds kSettle{100}, kSettleInTmux{300};
+// A terminal reads a frame in pieces, and may get its new size in between.
+constexpr int64_t kReadMs = 25, kReadPerMs = 256;
 constexpr size_t kMostWords = 4096;        // of a row
 constexpr size_t kMostReplay = 128 << 10;  // of a loaded conversation goes to the scrollback
 
@@ -201,6 +204,7 @@ struct Screen::State {
     std::string ours;  // what gives the terminal our colours; empty: it has its own
     std::string keys;  // came while we waited for an answer
     Deadline answers_by, late_answers_by;
+    bool answers{};  // it has said where its cursor is
     bool hung_up{};
     int typed_ahead{};  // bytes from before the terminal was ours: it had made line feeds of the enter key
 
@@ -234,6 +238,15 @@ struct Screen::State {
     size_t cut{};                       // so much of the first row's text is in the scrollback too
     std::string last_words;             // that went there
     int laid_out_for{};                 // columns
+    // The same before each frame that pushed rows out, for as long as the terminal may still read it.
+    struct Books {
+        Deadline read_by;
+        size_t first{}, text_above{}, cut{};
+        Place anchor;
+        std::string last_words;
+        int laid_out_for{};
+    };
+    std::vector<Books> unread;
     int repeated{};  // rows that a new size pushed into the scrollback twice, as far as no others came since
     bool starts_below = true;  // what shows now stays, and the conversation begins under it
     bool skips_to_end{};       // of what stays: the conversation goes on
@@ -300,6 +313,7 @@ struct Screen::State {
     void clear_from(int row, std::string& frame);
     void repaint_all();
     void start_below(std::string& frame, int blank_rows = 0);
+    void doubt_unread();
 };
 
 void Screen::State::stop_hearing() {
@@ -389,7 +403,7 @@ void Screen::State::wait_for_answers(int ms, bool (*enough)(const Replies&)) {
         }
         bool first_key = keys.empty();
         keys += replies.take({buffer, static_cast<size_t>(count)});
-        if (first_key && !keys.empty()) end = end.or_earlier(Deadline::in_ms(kPatienceWithKey));
+        if (first_key && !keys.empty() && !answers) end = end.or_earlier(Deadline::in_ms(kPatienceWithKey));
     }
 }
 
@@ -426,6 +440,7 @@ void Screen::State::clear_from(int row, std::string& frame) {
 void Screen::State::place(std::string& frame) {
     placed = true;
     if (auto at = std::exchange(replies.position, std::nullopt)) {
+        answers = true;
         top = std::min(at->row, size.rows - 1);
         if (at->column > 0) {
             frame += "\r\n";
@@ -450,9 +465,11 @@ bool Screen::State::size_holds() {
 // After a new size: rows may have been broken anew, or have left the top. The cursor
 // still stands in our rows. False when there is yet another size.
 bool Screen::State::find_again(std::string& frame) {
-    expect_answers(kPositionMs);
+    const int patience = answers ? kSureMs : kPositionMs;
+    expect_answers(patience);
     send("\x1b[6n");
-    wait_for_answers(kPositionMs, [](const Replies& all) { return all.positions_due() == 0; });
+    wait_for_answers(patience, [](const Replies& all) { return all.positions_due() == 0; });
+    answers = replies.position.has_value();
     if (!size_holds()) return false;
     relocate = false;
 
@@ -491,7 +508,24 @@ bool Screen::State::find_again(std::string& frame) {
     return true;
 }
 
+// Of frames that the terminal read with another size than they were made for, rows may be lost: they come
+// again.
+void Screen::State::doubt_unread() {
+    const auto doubtful = std::ranges::find_if(
+        unread, [&](const Books& books) { return !books.read_by.passed() || !pending.empty(); });
+    if (doubtful != unread.end()) {
+        first = doubtful->first;
+        text_above = doubtful->text_above;
+        cut = doubtful->cut;
+        anchor = doubtful->anchor;
+        last_words = std::move(doubtful->last_words);
+        laid_out_for = doubtful->laid_out_for;
+    }
+    unread.clear();
+}
+
 void Screen::State::start_below(std::string& frame, int blank_rows) {
+    unread.clear();
     int end = top;
     while (end < size.rows && places[end].row != Place::kNowhere) ++end;
     end += blank_rows;
@@ -644,6 +678,8 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         (conversation != &wanted || wanted.block_start(anchor.block) >= wanted.size())) {
         start_below(frame);
     }
+    std::optional<Books> before;
+    if (!starts_below) before = {{}, first, text_above, cut, anchor, last_words, laid_out_for};
     find_first(wanted, anew);
     bool grew = anew || wanted.size() - first > remaining;
     if (starts_below) repeated = 0;
@@ -749,6 +785,11 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     Cursor at = picture.cursor.value_or(Cursor{.column = 0, .row = bottom_skips});
     at.row = std::clamp(bottom_row + at.row - bottom_skips, 0, size.rows - 1);
     at.column = std::clamp(at.column, 0, size.columns - 1);
+    if (left > 0 && before) {
+        std::erase_if(unread, [](const Books& books) { return books.read_by.passed(); });
+        before->read_by = Deadline::in_ms(kReadMs + static_cast<int64_t>(frame.size()) / kReadPerMs);
+        unread.push_back(std::move(*before));
+    }
     end_frame(std::move(frame), at, picture.cursor.has_value());
 }
 
@@ -823,6 +864,7 @@ void Screen::State::begin_taken() {
     places.assign(size.rows, {});
     placed = cursor_shown = false;
     starts_below = true;
+    unread.clear();
     replies.attributes = false;
     expect_answers(kAnswerMs);
     typed_ms = monotonic_ms();  // the next question can wait
@@ -959,6 +1001,7 @@ bool Screen::resized() {
     tape::resize(size->columns, size->rows);
     state.debounced_resizes += state.unsettled;
     state.relocate = state.placed;
+    state.doubt_unread();
     if (state.alternate) state.alternate->clear();
     if (!state.placed) {
         state.rows.assign(size->rows, {});
@@ -1126,6 +1169,7 @@ void Screen::go_on(const Rows& conversation, const Shown& shown) {
         conversation.left = {block, first - conversation.block_start(block)};
     }
     state.starts_below = state.wants = true;
+    state.unread.clear();
     // What was typed meanwhile may stand there.
     const bool as_left = state.top == shown.end || state.top == shown.end + 1;
     if (!state.placed || state.relocate || !as_left || shown.top < 0 || shown.top > shown.end) return;
