@@ -3,6 +3,7 @@
 
 #include "app/studio/board/board.cpp"
 #include "app/studio/board/board_svg.cpp"
+#include "app/studio/read_document.cpp"
 
 // A board that can be read is written so that it reads the same again, and has a picture.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

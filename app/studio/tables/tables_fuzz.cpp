@@ -1,6 +1,7 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "app/studio/read_document.cpp"
 #include "app/studio/tables/cells.cpp"
 #include "app/studio/tables/chart_points.cpp"
 #include "app/studio/tables/formula.cpp"
