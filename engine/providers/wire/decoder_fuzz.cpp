@@ -1,7 +1,10 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "engine/providers/gateway/decoder.h"
 #include "engine/providers/wire/format.h"
+#include "engine/providers/wire/gemini_decoder.h"
+#include "engine/providers/wire/responses_decoder.h"
 
 // The first byte chooses format, piece size and kind of request; the rest is the body of the answer. Whatever
 // comes, the answer ends in a reply or a named failure, and what the reply carries can be sent back.
@@ -24,13 +27,19 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::function<void(const StreamEvent&)> sink = [&](const StreamEvent& event) {
         streamed += event.text.size();
     };
-    auto decoder = wire::make_decoder(protocol, {request, provider, sink, Cancel::never(), {}});
+    const wire::StreamCall call{request, provider, sink, Cancel::never(), {}};
+    const int service = choice / 16 % 4;  // that has a format of its own; 0: a declared connection
+    auto decoder = service == 0   ? wire::make_decoder(protocol, call)
+                   : service == 1 ? make_gateway_decoder(call)
+                   : service == 2 ? wire::make_gemini_decoder(call)
+                                  : wire::make_responses_decoder(call, wire::kCodexLimits);
     for (size_t at = 0; at < body.size() && decoder->add(body.substr(at, piece)); at += piece) {}
     auto reply = decoder->finish();
     if (!reply) {
         if (reply.error().error.name.empty()) std::abort();
         return 0;
     }
+    if (service != 0) return 0;
     // Calls that can't be repeated are the agent's to mend; all else must be fit for the next request.
     for (const ToolCall& call : reply->message.tool_calls)
         if (call.argument_integrity != ToolCall::Arguments::valid) return 0;
