@@ -22,7 +22,12 @@ Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
                       folder = resolve_project_root(window.app.worktrees.records, thread.folder);
     Element line = ui::row().gap(7).align(ui::Align::center).padding(8, 0).text_size(13.5f);
     if (thread.running) line.add(ui::pulse(ui::icon("loading", 13, theme.accent), "hdr-run", 0.35f, 0.9f));
-    if (window.store && !folder.empty())
+    // Beside the panel of a small window there is only room for the title.
+    constexpr float kLeastForBoth = 520;
+    const auto screen = cx.window();
+    const float panel = window.memory.of<PanelMemory>().slide.is_open() ? panel_width(window, cx) : 0;
+    const bool has_room = !screen || screen->width() - panel >= kLeastForBoth;
+    if (window.store && !folder.empty() && has_room) {
         line.add(ui::row()
                      .id("hdr-project")
                      .rigid()
@@ -39,7 +44,8 @@ Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
                          now.notify();
                      }))
                      .child(ui::text(project_display_name(*window.store, folder))));
-    line.add(ui::text("/").colour(theme.text_faint).rigid());
+        line.add(ui::text("/").colour(theme.text_faint).rigid());
+    }
     line.add(ui::text(name).ellipsis().weight(ui::Weight::medium).colour(theme.text));
     return ui::fade_in(std::move(line), "hdr-" + name, 4).fill_rest();
 }
