@@ -84,7 +84,7 @@ Result<void> read_files(GitStatus& all, const std::string& folder, const git::Re
         ChangedFile file{.path = std::string(path), .status = letters};
         const Counts count = counts[file.path];
         if (files.size() == kMostFiles) {
-            ++all.unlisted;
+            all.unlisted.insert(to_valid_utf8(file.path));
             all.unlisted_added += count.added;
             all.unlisted_removed += count.removed;
             continue;

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 namespace zelk::app {
@@ -12,7 +13,7 @@ struct ChangedFile {
 };
 struct GitStatus {
     std::vector<ChangedFile> files;
-    size_t unlisted = 0;  // changed files that are too many to show, and their lines
+    std::unordered_set<std::string> unlisted;  // changed files that are too many to show, and their lines
     uint64_t unlisted_added = 0, unlisted_removed = 0;
     std::string branch;  // empty: none
     std::vector<std::string> branches;

@@ -70,8 +70,8 @@ TEST(Git, SaysWhatChangedInAFolder) {
         commit_all(folder, "Third", never).error().text.contains("trunk"));  // there is nothing to commit
     for (int i = 0; i < 125; ++i) home.write("work/many/" + std::to_string(i), "x");
     status = *read_git_status(folder, never);
-    EXPECT_EQ(status.files.size() + status.unlisted, 125u);
-    EXPECT_EQ(status.unlisted, 5u);
+    EXPECT_EQ(status.files.size() + status.unlisted.size(), 125u);
+    EXPECT_EQ(status.unlisted.size(), 5u);
     remove_path_tree(home / "work/many");
     home.write("work/fresh.txt", "not yet");
     home.write("work/sub/new name.txt", "4\n");

@@ -30,7 +30,7 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
     static const std::vector<TouchedFile> kNone;
     const std::vector<TouchedFile>& touched = thread ? touched_.of(*thread) : kNone;
     Hash hash;
-    hash.add(folder).add(touched.size());
+    hash.add(folder).add(touched.size()).add(git.unlisted.size());
     for (const TouchedFile& file : touched)
         hash.add(file.path)
             .add(file.lines.added)
@@ -41,6 +41,7 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
 
     entries_.clear();
     task_lines_ = {};
+    unlisted_ = git.unlisted.size();
     std::unordered_map<std::string_view, const ChangedFile*> in_git;
     for (const ChangedFile& file : git.files) in_git.emplace(file.path, &file);
     std::unordered_set<std::string> known;
@@ -48,6 +49,7 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
         std::string path(relative_to(folder, file.path));
         const auto found = in_git.find(path);
         if (!known.insert(path).second) continue;
+        unlisted_ -= git.unlisted.count(path);
         const bool gone = found != in_git.end() && found->second->status.contains('D');
         entries_.push_back({.path = std::move(path),
                             .added = file.lines.added,

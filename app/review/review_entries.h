@@ -20,14 +20,15 @@ public:
     const std::vector<ReviewEntry>& of(const ThreadState* thread, const GitStatus& git,
                                        const std::string& folder);
 
-    size_t of_task() const { return of_task_; }  // the first so many
+    size_t of_task() const { return of_task_; }    // the first so many
+    size_t unlisted() const { return unlisted_; }  // how many more differ from the last commit
     const LineTotals& task_lines() const { return task_lines_; }
 
 private:
     TouchedFiles touched_;
     size_t made_of_ = 0;  // a hash
     std::vector<ReviewEntry> entries_;
-    size_t of_task_ = 0;
+    size_t of_task_ = 0, unlisted_ = 0;
     LineTotals task_lines_;
 };
 

@@ -84,7 +84,7 @@ Element counts(uint64_t added, uint64_t removed, const Theme& theme) {
 Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entries) {
     const Theme& theme = cx.theme();
     const GitStatus& git = window.app.git;
-    const size_t files = entries.size() + git.unlisted;
+    const size_t files = entries.size() + window.memory.of<ReviewMemory>().entries.unlisted();
     LineTotals all{.added = git.unlisted_added, .removed = git.unlisted_removed};
     const ReviewEntry* edited = nullptr;
     for (const ReviewEntry& entry : entries) {
@@ -195,7 +195,7 @@ void plan_rows(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entri
         if (diff.rows.size() > kMostLines) plan.push_back({Row::more, i, 0, of});
         if (diff.rows.empty()) plan.push_back({Row::none, i, 0, of});
     }
-    if (const size_t unlisted = window.app.git.unlisted; unlisted > 0)
+    if (const size_t unlisted = memory.entries.unlisted(); unlisted > 0)
         plan.push_back({Row::unlisted, 0, unlisted, 0});
     const auto [old_end, new_end] = std::ranges::mismatch(memory.plan, plan);
     const auto same = static_cast<size_t>(new_end - plan.begin());
@@ -327,7 +327,8 @@ Element list_row(MainWindow& window, Cx& cx, size_t i) {
 
 TabHead review_head(MainWindow& window, Cx&, std::string_view) {
     go_on_undoing(window);
-    return {translate("Review"), "tab-review", entries_of(window).size() + window.app.git.unlisted};
+    const size_t listed = entries_of(window).size();
+    return {translate("Review"), "tab-review", listed + window.memory.of<ReviewMemory>().entries.unlisted()};
 }
 
 void refresh_review(MainWindow& window, Cx&, std::string_view) {

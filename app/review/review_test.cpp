@@ -18,6 +18,19 @@ TEST(ReviewDiff, NumbersTheLinesOfADifference) {
     EXPECT_EQ(all, "@0,0 fn main() {\n 10,10 same\n-11,0 old\n+0,11 new\n@0,0 \n-3,0 a\n@0,0 \n+0,1 b\n");
 }
 
+TEST(ReviewEntries, CountEachFileOnce) {
+    ThreadState thread{.id = "t", .folder = "/work"};
+    ToolCallItem call{.kind = "edit", .status = "completed"};
+    call.diffs.push_back({.path = "/work/late.txt", .new_text = "1\n"});
+    thread.items.emplace_back(std::move(call));
+    GitStatus git;
+    git.files.push_back({.path = "early.txt", .status = "M"});
+    git.unlisted = {"late.txt", "later.txt"};  // too many to show
+    ReviewEntries entries;
+    EXPECT_EQ(entries.of(&thread, git, "/work").size(), 2u);
+    EXPECT_EQ(entries.unlisted(), 1u);
+}
+
 class Review : public MainWindowTest {
 protected:
     void in_git(std::vector<std::string> words) {

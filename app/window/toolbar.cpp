@@ -83,7 +83,7 @@ std::optional<Element> changes_button(MainWindow& window, Cx& cx) {
     const App& app = window.app;
     auto& changes = window.memory.of<ReviewMemory>().entries;
     changes.of(current_thread(app), app.git, current_folder(app));
-    const size_t files = std::max(app.git.files.size() + app.git.unlisted, changes.of_task());
+    const size_t files = std::max(app.git.files.size() + app.git.unlisted.size(), changes.of_task());
     if (files == 0) return std::nullopt;
     const Theme& theme = cx.theme();
     const bool open = panel_shows(window, "review");
