@@ -106,21 +106,9 @@ Element add_menu(MainWindow& window, Cx& cx) {
         if (!tab.offered) continue;
         const bool chosen = tab.word == memory_of(window).shown.word;
         TabHead head = tab.head(window, cx, {});
-        rows.push_back(ui::row()
-                           .id("rt-pick", i)
-                           .height(30)
-                           .rigid()
-                           .padding(10, 0)
-                           .gap(8)
-                           .align(ui::Align::center)
-                           .radius(8)
-                           .cursor(ui::Cursor::hand)
-                           .text_size(12.5f)
-                           .colour(chosen ? theme.text : theme.text_soft)
-                           .fill(chosen ? theme.tint_soft : ui::Colour{})
-                           .hover({.fill = theme.tint_faint})
-                           .child(ui::icon(head.icon, 13, theme.text_muted))
-                           .child(ui::text(std::move(head.label)).ellipsis())
+        Element row = menu_line(head.icon, std::move(head.label), theme).id("rt-pick", i);
+        if (chosen) row = std::move(row).colour(theme.text).fill(theme.tint_soft);
+        rows.push_back(std::move(row)
                            .on_click(cx.listen([word = tab.word](MainWindow& in, Cx& now) {
                                in.open_menu.clear();
                                show_panel_tab(in, now, {std::string(word), {}});

@@ -91,23 +91,6 @@ void choose_document(MainWindow& window, Cx& cx) {
     cx.notify();
 }
 
-Element menu_line(std::string id, std::string_view icon, std::string label, const Theme& theme) {
-    return ui::row()
-        .id(std::move(id))
-        .height(30)
-        .rigid()
-        .padding(10, 0)
-        .gap(8)
-        .align(ui::Align::center)
-        .radius(8)
-        .cursor(ui::Cursor::hand)
-        .text_size(12.5f)
-        .colour(theme.text_soft)
-        .hover({.fill = theme.tint_faint})
-        .child(ui::icon(icon, 13, theme.text_muted))
-        .child(ui::text(std::move(label)).ellipsis());
-}
-
 // Looking through a project.
 
 constexpr size_t kMostRecent = 6;
@@ -176,6 +159,22 @@ void look_for_recent_documents(MainWindow& window, Cx& cx) {
                             });
 }
 
+Element menu_line(std::string_view icon, std::string label, const Theme& theme) {
+    return ui::row()
+        .height(30)
+        .rigid()
+        .padding(10, 0)
+        .gap(8)
+        .align(ui::Align::center)
+        .radius(8)
+        .cursor(ui::Cursor::hand)
+        .text_size(12.5f)
+        .colour(theme.text_soft)
+        .hover({.fill = theme.tint_faint})
+        .child(ui::icon(icon, 13, theme.text_muted))
+        .child(ui::text(std::move(label)).ellipsis());
+}
+
 std::vector<Element> document_menu(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     std::vector<Element> rows;
@@ -185,7 +184,7 @@ std::vector<Element> document_menu(MainWindow& window, Cx& cx) {
             const StudioKind& kind = studio_kind(kTemplates[i].kind);
             if (!kind.open) continue;
             rows.push_back(
-                menu_line("st-new" + std::to_string(i), kind.icon, translate(kTemplates[i].label), theme)
+                menu_line(kind.icon, translate(kTemplates[i].label), theme).id("st-new" + std::to_string(i))
                     .on_click(cx.listen(
                         [i](MainWindow& in, Cx& now) { create_document(in, now, kTemplates[i]); })));
         }
@@ -194,15 +193,15 @@ std::vector<Element> document_menu(MainWindow& window, Cx& cx) {
     const auto& recent = window.memory.of<RecentDocuments>();
     for (size_t i = 0; i < recent.list.size(); ++i) {
         const std::string& path = recent.list[i].path;
-        rows.push_back(menu_line("st-near" + std::to_string(i), studio_kind(recent.list[i].kind).icon,
-                                 document_file_name(path), theme)
+        rows.push_back(menu_line(studio_kind(recent.list[i].kind).icon,
+                                 document_file_name(path), theme).id("st-near" + std::to_string(i))
                            .on_click(cx.listen([path](MainWindow& in, Cx& now) {
                                in.open_menu.clear();
                                open_in_panel(in, now, path);
                                now.notify();
                            })));
     }
-    rows.push_back(menu_line("st-pick", "folder-open", translate("Choose a file"), theme)
+    rows.push_back(menu_line("folder-open", translate("Choose a file"), theme).id("st-pick")
                        .on_click(cx.listen(choose_document)));
     return rows;
 }

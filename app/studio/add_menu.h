@@ -1,5 +1,6 @@
 #pragma once
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "app/panel/tabs.h"
@@ -7,6 +8,9 @@
 #include "base/sync/cancel.h"
 
 namespace zelk::app {
+
+// A row of the panel's menu.
+ui::Element menu_line(std::string_view icon, std::string label, const ui::Theme& theme);
 
 // What the panel's menu offers of documents: new ones, those of the project that changed last, any other
 // file.

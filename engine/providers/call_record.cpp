@@ -21,6 +21,17 @@ std::string storable(std::string_view text) {
 
 }  // namespace
 
+std::string_view purpose_word(ModelRequest::Purpose purpose) {
+    using Purpose = ModelRequest::Purpose;
+    static constexpr auto kPurposes = enum_words<Purpose>({{Purpose::agent, "agent"},
+                                                           {Purpose::compaction, "compaction"},
+                                                           {Purpose::vision, "vision"},
+                                                           {Purpose::title, "title"},
+                                                           {Purpose::permission_review, "permission_review"},
+                                                           {Purpose::auxiliary, "auxiliary"}});
+    return kPurposes[purpose];
+}
+
 std::string_view stop_word(ModelReply::Stop stop) {
     using Stop = ModelReply::Stop;
     static constexpr auto kWords = enum_words<Stop>({{Stop::stop, "stop"},

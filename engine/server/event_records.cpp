@@ -9,6 +9,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/enum_words.h"
 #include "base/text/utf8.h"
+#include "engine/providers/call_record.h"
 
 namespace zelk::server {
 namespace {
@@ -120,19 +121,12 @@ void write_messages(Writer& out, std::string_view name, const std::vector<InputM
 void write_request(Writer& out, Budget& budget, const Moment& moment) {
     using providers::ModelRequest;
     const ModelRequest& request = *moment.request;
-    constexpr auto kPurposes =
-        enum_words<ModelRequest::Purpose>({{ModelRequest::Purpose::agent, "agent"},
-                                           {ModelRequest::Purpose::compaction, "compaction"},
-                                           {ModelRequest::Purpose::vision, "vision"},
-                                           {ModelRequest::Purpose::title, "title"},
-                                           {ModelRequest::Purpose::permission_review, "permission_review"},
-                                           {ModelRequest::Purpose::auxiliary, "auxiliary"}});
     constexpr auto kChoices =
         enum_words<ModelRequest::ToolChoice>({{ModelRequest::ToolChoice::auto_, "auto"},
                                               {ModelRequest::ToolChoice::none, "none"},
                                               {ModelRequest::ToolChoice::required, "required"}});
     out.member("modelCallId", moment.number).key("parentCallId").null();
-    out.member("purpose", kPurposes[request.purpose]).member("model", request.model);
+    out.member("purpose", providers::purpose_word(request.purpose)).member("model", request.model);
     out.member("toolChoice", kChoices[request.tool_choice]);
     write_or_null(out, "maxOutputTokens", request.max_output_tokens);
     out.member("messageCount", request.messages.size());

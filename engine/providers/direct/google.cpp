@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/config/model_choice.h"
+#include "engine/providers/call_record.h"
 #include "engine/providers/direct/google_errors.h"
 #include "engine/providers/direct/google_models.h"
 #include "engine/providers/direct/plan_pause.h"
@@ -37,17 +37,10 @@ PlanPause& plan_pause() {
 }
 
 void tell_pause(std::string_view what, const ModelRequest& request, std::optional<uint32_t> seconds) {
-    constexpr auto kPurposes =
-        enum_words<ModelRequest::Purpose>({{ModelRequest::Purpose::agent, "agent"},
-                                           {ModelRequest::Purpose::compaction, "compaction"},
-                                           {ModelRequest::Purpose::vision, "vision"},
-                                           {ModelRequest::Purpose::title, "title"},
-                                           {ModelRequest::Purpose::permission_review, "permission_review"},
-                                           {ModelRequest::Purpose::auxiliary, "auxiliary"}});
     const char* agent = request.session_id.empty()          ? "none"
                         : request.parent_session_id.empty() ? "main"
                                                             : "subagent";
-    trace("gateway", "{} purpose={} agent={} reset_in_s={}", what, kPurposes[request.purpose], agent,
+    trace("gateway", "{} purpose={} agent={} reset_in_s={}", what, purpose_word(request.purpose), agent,
           seconds ? std::to_string(*seconds) : "null");
 }
 

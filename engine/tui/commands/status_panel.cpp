@@ -7,6 +7,7 @@
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
+#include "engine/tui/accounts/account_lists.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/face.h"
@@ -15,17 +16,6 @@
 
 namespace zelk::tui {
 namespace {
-
-std::string provider_name(const ProviderRef& provider) {
-    switch (provider.kind) {
-        case ProviderKind::codex: return "Codex subscription";
-        case ProviderKind::grok: return "Grok subscription";
-        case ProviderKind::google: return "Google";
-        case ProviderKind::connection: return provider.connection;
-        case ProviderKind::gateway: break;
-    }
-    return {};
-}
 
 std::string endpoint_of(const ProviderRef& provider, const config::Settings& settings) {
     if (provider.kind == ProviderKind::connection) {
@@ -52,7 +42,7 @@ std::vector<Detail> status_of(const AgentTab& tab, const providers::CredentialSt
     add("Title", one_line(tab.title(), 100));  // it may be a whole prompt
     add("Model", model.model);
     add("Effort", model.effort.empty() || model.effort == "auto" ? "default" : model.effort);
-    add("Provider", provider_name(model.provider));
+    if (model.provider.kind != ProviderKind::gateway) add("Provider", provider_name(model.provider));
     add("Endpoint", endpoint_of(model.provider, settings));
     if (model.provider.kind != ProviderKind::gateway) add("Connected", credential.connected);
     add("Auth", credential.source ? std::string(providers::credential_label(*credential.source, settings)) +
