@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "app/attention/attention_page.h"
-#include "app/config/letters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 namespace {
@@ -36,7 +36,7 @@ void sort_tasks(std::vector<size_t>& order, const AttentionMemory& memory) {
         case AttentionMemory::Sort::title: break;
     }
     std::vector<std::string> titles(memory.tasks.size());
-    for (size_t i : order) titles[i] = lower_case(memory.tasks[i].title);
+    for (size_t i : order) titles[i] = lower_letters(memory.tasks[i].title);
     std::ranges::stable_sort(order, std::less{}, [&](size_t i) -> const std::string& { return titles[i]; });
 }
 

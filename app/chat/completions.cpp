@@ -4,7 +4,6 @@
 
 #include "app/chat/composer_view.h"
 #include "app/chat/mention_files.h"
-#include "app/config/letters.h"
 #include "app/state/composer.h"
 #include "app/state/page.h"
 #include "app/state/submit.h"
@@ -12,6 +11,7 @@
 #include "background/engine/engine_files.h"
 #include "base/contains.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "engine/extensions/skills/skill_scan.h"
 
 namespace zelk::app {
@@ -37,7 +37,7 @@ constexpr BuiltIn kBuiltIn[] = {{"sites", "Describe the site; Zelk builds, previ
                                 {"shortcuts", "Keyboard shortcuts", "shortcuts"}};
 
 bool fits(std::string_view query, std::string_view name, std::string_view description = {}) {
-    return lower_case(name).contains(query) || lower_case(description).contains(query);
+    return lower_letters(name).contains(query) || lower_letters(description).contains(query);
 }
 
 std::vector<Completion> commands(const App& app) {

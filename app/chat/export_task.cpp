@@ -17,6 +17,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"

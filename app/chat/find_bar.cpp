@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "app/chat/chat_memory.h"
-#include "app/config/letters.h"
 #include "app/state/transcript.h"
 #include "app/window/commands.h"
 #include "app/window/palette.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
@@ -89,7 +89,7 @@ std::string counter(MainWindow& window, const ThreadState& thread) {
 }  // namespace
 
 const std::vector<size_t>& FoundMessages::in(const ThreadState& thread, std::string_view query) {
-    const std::string wanted = lower_case(trim(query));
+    const std::string wanted = lower_letters(trim(query));
     const bool same = thread.id == thread_ && thread.loaded == loaded_ && wanted == query_ &&
                       searched_ <= thread.items.size();
     if (!same) {
@@ -105,7 +105,8 @@ const std::vector<size_t>& FoundMessages::in(const ThreadState& thread, std::str
     const bool simple = std::ranges::all_of(wanted, [](char c) { return c >= 0; });
     for (size_t i = from; i < searched_; ++i) {
         const std::string* text = said_in(thread.items[i]);
-        if (text && (simple ? lower_ascii(*text) : lower_case(*text)).contains(wanted)) items_.push_back(i);
+        if (text && (simple ? lower_ascii(*text) : lower_letters(*text)).contains(wanted))
+            items_.push_back(i);
     }
     return items_;
 }

@@ -4,7 +4,9 @@
 
 #include "app/config/letters.h"
 #include "background/notes/secret_text.h"
+#include "base/text/characters.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 namespace {
@@ -41,13 +43,13 @@ std::string first_name(std::string_view account) {
         if (account == no) return {};
     if (!is_all_letters(account)) return {};
     std::string_view first = first_characters(account, 1);
-    return upper_case(first).append(account.substr(first.size()));
+    return upper_letters(first).append(account.substr(first.size()));
 }
 
 bool can_be_named(std::string_view project) {
     if (project.empty() || count_characters(project) > 22) return false;
     if (project.find_first_of("\n/\\") != std::string_view::npos) return false;
-    const std::string lower = lower_case(project);
+    const std::string lower = lower_letters(project);
     return lower != "untitled" && lower != "project" && lower != "dynamic" &&
            !background::looks_like_secret(project);
 }

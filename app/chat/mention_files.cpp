@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <set>
 
-#include "app/config/letters.h"
 #include "base/git/repository.h"
 #include "base/git/walk.h"
+#include "base/text/letters.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
@@ -38,7 +38,7 @@ std::vector<std::string> best_mentions(const std::vector<std::string>& files, st
         if (query.empty()) {
             rank += 10 * static_cast<size_t>(std::ranges::count(file, '/'));
         } else {
-            std::string lower = lower_case(file);
+            std::string lower = lower_letters(file);
             std::string_view name = lower;
             while (name.ends_with('/')) name.remove_suffix(1);
             name = name.substr(name.rfind('/') + 1);

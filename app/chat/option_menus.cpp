@@ -5,7 +5,6 @@
 #include "app/chat/composer_view.h"
 #include "app/chat/offered_models.h"
 #include "app/chat/popups.h"
-#include "app/config/letters.h"
 #include "app/state/page.h"
 #include "app/state/session_options.h"
 #include "app/window/open_menu.h"
@@ -15,6 +14,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/widgets/effort_slider.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -49,13 +49,13 @@ auto choose(Cx& cx, std::string option, std::string value) {
 std::string heading(std::string group) {
     constexpr std::string_view kTail = " subscription";
     for (size_t at; (at = group.find(kTail)) != std::string::npos;) group.erase(at, kTail.size());
-    if (lower_case(group) != group) return group;
+    if (lower_letters(group) != group) return group;
     std::ranges::replace(group, '_', '-');
     std::string out;
     for (std::string_view piece : split(group, '-')) {
         if (!out.empty()) out += ' ';
         if (piece == "ai" || piece == "api" || piece == "llm")
-            out += upper_case(piece);
+            out += upper_letters(piece);
         else if (piece == "openrouter")
             out += "OpenRouter";
         else if (piece == "deepseek")
@@ -118,10 +118,10 @@ const ConfigOption* model_option(MainWindow& window, std::optional<ConfigOption>
 }
 
 std::vector<ConfigChoice> matching_models(const MainWindow& window, const ConfigOption& option) {
-    const std::string query = lower_case(trim(window.memory.of<ComposerMemory>().model_search->text()));
+    const std::string query = lower_letters(trim(window.memory.of<ComposerMemory>().model_search->text()));
     std::vector<ConfigChoice> found = offered_models(option, window.memory.of<LiveMemory>().models);
     std::erase_if(found, [&](const ConfigChoice& choice) {
-        return !lower_case(choice.name).contains(query) && !lower_case(choice.value).contains(query);
+        return !lower_letters(choice.name).contains(query) && !lower_letters(choice.value).contains(query);
     });
     return found;
 }

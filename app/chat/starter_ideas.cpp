@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <span>
 
-#include "app/config/letters.h"
 #include "background/notes/secret_text.h"
 #include "base/contains.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 namespace {
@@ -100,7 +101,7 @@ bool is_source(const ChangedFile& file) {
         "node_modules", "dist", "build", "target", "vendor", "out", "Pods", "xcuserdata", "DerivedData"};
     for (std::string_view part : split(file.path, '/'))
         if (part.starts_with('.') || contains(kMadeFolders, part)) return false;
-    const std::string name = lower_case(std::string_view(file.path).substr(file.path.rfind('/') + 1));
+    const std::string name = lower_letters(std::string_view(file.path).substr(file.path.rfind('/') + 1));
     for (std::string_view made : {".min.", ".generated.", ".gen.", ".pb.", "_pb2."})
         if (name.contains(made)) return false;
     static constexpr std::string_view kEndings[] = {
@@ -150,7 +151,7 @@ void add_for_changes(std::vector<StarterIdea>& ideas, const std::vector<ChangedF
                              [](const ChangedFile* file) { return file->added + file->removed; });
     for (size_t i = 0; i < std::min<size_t>(files.size(), 2); ++i) {
         const std::string name = files[i]->path.substr(files[i]->path.rfind('/') + 1);
-        const std::string stem = lower_case(name.substr(0, name.find('.')));
+        const std::string stem = lower_letters(name.substr(0, name.find('.')));
         if (count_characters(stem) > 36) continue;
         StarterIdea idea = idea_for(name, stem);
         if (!contains(ideas, idea.title, &StarterIdea::title)) ideas.push_back(std::move(idea));
@@ -205,7 +206,7 @@ std::vector<StarterIdea> starter_ideas(const IdeaFacts& facts) {
 
     std::vector<std::string> titles;
     for (size_t i = 0; i < std::min<size_t>(facts.recent_titles.size(), 10); ++i)
-        titles.push_back(lower_case(facts.recent_titles[i]));
+        titles.push_back(lower_letters(facts.recent_titles[i]));
     if (facts.known && is_for_phones(facts, titles))
         for (const Words& words : kPhoneIdeas)
             ideas.push_back({std::string(words.title), "In " + project + ", " + std::string(words.prompt)});

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <functional>
 
-#include "app/config/letters.h"
 #include "base/contains.h"
 #include "base/json/members.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {

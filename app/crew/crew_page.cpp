@@ -4,7 +4,6 @@
 
 #include "app/characters/character_pack.h"
 #include "app/characters/sprite.h"
-#include "app/config/letters.h"
 #include "app/crew/crew_chat.h"
 #include "app/crew/crew_files.h"
 #include "app/crew/relay_run.h"
@@ -17,6 +16,7 @@
 #include "base/files/path.h"
 #include "base/text/characters.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
 
@@ -67,7 +67,7 @@ Element relay_row(Cx& cx, const background::RelaySummary& relay, size_t i, bool 
 
 ui::Colour role_colour(background::RoleKind kind) { return ui::rgb(background::role_of(kind).accent); }
 
-std::string first_letter(std::string_view name) { return upper_case(first_characters(name, 1)); }
+std::string first_letter(std::string_view name) { return upper_letters(first_characters(name, 1)); }
 
 Element crew_link(std::string id, std::string label, const Theme& theme) {
     return ui::text(std::move(label))

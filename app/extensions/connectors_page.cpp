@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "app/config/letters.h"
 #include "app/extensions/extensions.h"
 #include "app/settings/blocks.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/widgets/widgets.h"
 
 namespace zelk::app {
@@ -64,7 +64,7 @@ Element state_of(Cx& cx, const ExtensionsMemory& memory, const Connector& connec
 Element connectors_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<ExtensionsMemory>();
-    const std::string words = lower_case(memory.connector_search->text());
+    const std::string words = lower_letters(memory.connector_search->text());
     if (comes_into_sight(cx, "ext-connectors")) read_servers(window, cx);
     Element page =
         ui::column()
@@ -80,7 +80,7 @@ Element connectors_page(MainWindow& window, Cx& cx) {
         const std::string_view category = kConnectors[i].category;
         std::vector<Element> rows;
         for (; i < std::size(kConnectors) && kConnectors[i].category == category; ++i)
-            if (lower_case(kConnectors[i].name).contains(words))
+            if (lower_letters(kConnectors[i].name).contains(words))
                 rows.push_back(settings_icon_row("brands/" + std::string(kConnectors[i].id),
                                                  std::string(kConnectors[i].name), {}, "",
                                                  state_of(cx, memory, kConnectors[i]), theme));

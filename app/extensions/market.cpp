@@ -8,7 +8,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "app/config/letters.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/image_type.h"

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "app/chat/pictures.h"
-#include "app/config/letters.h"
 #include "app/extensions/extensions.h"
 #include "app/settings/blocks.h"
 #include "app/settings/outcome.h"
@@ -87,13 +86,13 @@ bool fits(const MarketItem& item, std::string_view tag, std::string_view words) 
                                              : equal_ignoring_case(item.category, tag);
     if (!tagged || words.empty()) return tagged;
     for (const std::string* text : {&item.name, &item.author, &item.description, &item.category, &item.id})
-        if (lower_case(*text).contains(words)) return true;
+        if (lower_letters(*text).contains(words)) return true;
     return false;
 }
 
 std::vector<MarketItem> visible_items(const MarketMemory& market, std::vector<MarketItem> items,
                                       std::string_view tag) {
-    const std::string words = lower_case(trim_white_space(market.search->text()));
+    const std::string words = lower_letters(trim_white_space(market.search->text()));
     std::erase_if(items, [&](const MarketItem& item) { return !fits(item, tag, words); });
     if (tag == "Top rated") std::ranges::stable_sort(items, std::greater(), &MarketItem::rating);
     if (items.size() > kMostCards) items.resize(kMostCards);
@@ -151,7 +150,7 @@ Element avatar(MainWindow& window, Cx& cx, const MarketItem& item, float size) {
     for (size_t at = 0; at < item.name.size() && letters.size() < 2;) {
         const Utf8Step step = utf8_step(item.name, at);
         if (is_word_character(step.character))
-            letters += upper_case(std::string_view(item.name).substr(at, step.size));
+            letters += upper_letters(std::string_view(item.name).substr(at, step.size));
         at += step.size;
     }
     return ui::row()

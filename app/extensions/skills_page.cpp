@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/config/letters.h"
 #include "app/config/own_skills.h"
 #include "app/extensions/extensions.h"
 #include "app/extensions/market_view.h"
@@ -13,6 +12,7 @@
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
@@ -60,7 +60,7 @@ void ask_for_skill(MainWindow&, Cx& cx) {
 
 // What to say where nothing was installed, or what went wrong.
 Result<std::string> import_skills(const std::string& source, const Cancel& stop) {
-    if (lower_case(source).starts_with("http://"))
+    if (lower_letters(source).starts_with("http://"))
         return fail("InvalidSkillInstallSource", "Use an https or git address");
     extensions::SkillToInstall wanted{.source = source};
     wanted.spares_installed = true;

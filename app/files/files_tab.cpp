@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/config/letters.h"
 #include "app/files/viewer.h"
 #include "app/state/composer.h"
 #include "app/window/main_window.h"
@@ -11,6 +10,7 @@
 #include "base/files/resolve_path.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 
@@ -53,7 +53,7 @@ void find_files(FilesMemory& memory, const std::string& root, const std::string&
     for (const auto& [folder, entries] : memory.listings)
         if (is_inside(folder, root))
             for (const FolderEntry& entry : entries)
-                if (!entry.is_folder && lower_case(entry.name).contains(query)) {
+                if (!entry.is_folder && lower_letters(entry.name).contains(query)) {
                     std::string path = join_path(folder, entry.name);
                     memory.rows.push_back({path, path.size() - entry.name.size(), 0, false});
                 }
@@ -156,7 +156,7 @@ Element files_tab(MainWindow& window, Cx& cx, std::string_view part) {
     const Theme& theme = cx.theme();
     const std::string root = current_folder(window.app);
     if (!memory.listings.contains(root)) read_folder(window, cx, root);
-    const std::string query = lower_case(memory.search->text());
+    const std::string query = lower_letters(memory.search->text());
     plan_rows(memory, root, query);
     Element tab = ui::column()
                       .id("file-tree")

@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <memory>
 
-#include "app/config/letters.h"
 #include "base/contains.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 namespace {
@@ -35,7 +35,7 @@ std::vector<FolderEntry> list_folder(const std::string& path) {
     std::vector<Sorted> found;
     while (const dirent* entry = ::readdir(folder.get()))
         if (!contains(kNeverListed, std::string_view(entry->d_name)))
-            found.push_back({lower_case(entry->d_name), {entry->d_name, is_folder(folder.get(), *entry)}});
+            found.push_back({lower_letters(entry->d_name), {entry->d_name, is_folder(folder.get(), *entry)}});
     std::ranges::stable_sort(found, [](const Sorted& a, const Sorted& b) {
         return a.entry.is_folder != b.entry.is_folder ? a.entry.is_folder : a.key < b.key;
     });

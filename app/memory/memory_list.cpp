@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
-#include "app/config/letters.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 
@@ -18,14 +18,14 @@ bool is_in_scope(const MemoryRecord& memory, MemoryScope scope, std::string_view
 
 std::vector<MemoryRecord> filter_memories(const std::vector<MemoryRecord>& memories, MemoryScope scope,
                                           std::string_view project, std::string_view query) {
-    const std::string wanted = collapse_white_space(lower_case(query));
+    const std::string wanted = collapse_white_space(lower_letters(query));
     const std::vector<std::string_view> terms =
         wanted.empty() ? std::vector<std::string_view>() : split(wanted, ' ');
     std::vector<MemoryRecord> found;
     for (const MemoryRecord& memory : memories) {
         if (!is_in_scope(memory, scope, project)) continue;
         const std::string words =
-            terms.empty() ? "" : lower_case(memory.content + " " + memory.category + " " + memory.tags);
+            terms.empty() ? "" : lower_letters(memory.content + " " + memory.category + " " + memory.tags);
         if (std::ranges::all_of(terms, [&](std::string_view term) { return words.contains(term); }))
             found.push_back(memory);
     }

@@ -108,11 +108,10 @@ Element add_menu(MainWindow& window, Cx& cx) {
         TabHead head = tab.head(window, cx, {});
         Element row = menu_line(head.icon, std::move(head.label), theme).id("rt-pick", i);
         if (chosen) row = std::move(row).colour(theme.text).fill(theme.tint_soft);
-        rows.push_back(std::move(row)
-                           .on_click(cx.listen([word = tab.word](MainWindow& in, Cx& now) {
-                               in.open_menu.clear();
-                               show_panel_tab(in, now, {std::string(word), {}});
-                           })));
+        rows.push_back(std::move(row).on_click(cx.listen([word = tab.word](MainWindow& in, Cx& now) {
+            in.open_menu.clear();
+            show_panel_tab(in, now, {std::string(word), {}});
+        })));
     }
     for (Element& row : document_menu(window, cx)) rows.push_back(std::move(row));
     return ui::menu_popover("rt-add-menu", std::move(rows), theme, memory_of(window).menu, close_menu(cx),

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "app/chat/tool_words.h"
-#include "app/config/letters.h"
 #include "app/window/main_window.h"
 #include "background/providers/model_words.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "app/config/letters.h"
 #include "app/extensions/extensions.h"
 #include "app/import/import_page.h"
 #include "app/memory/memory_page.h"
@@ -15,6 +14,7 @@
 #include "background/store/preferences.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/widgets/motion.h"
 
 namespace zelk::app {
@@ -58,7 +58,7 @@ struct SettingsListMemory {
 };
 
 bool has_words(std::string_view label, std::string_view words) {
-    return lower_case(label).contains(words) || lower_case(translate(label)).contains(words);
+    return lower_letters(label).contains(words) || lower_letters(translate(label)).contains(words);
 }
 
 // What stands on the page under a name that was searched for.
@@ -79,7 +79,7 @@ void open_page(MainWindow& window, std::string_view word, std::string_view sough
 
 // The first that the search found.
 void open_found(MainWindow& window, Cx& cx, const ui::Submitted&) {
-    const std::string words = lower_case(trim(window.memory.of<SettingsListMemory>().search->text()));
+    const std::string words = lower_letters(trim(window.memory.of<SettingsListMemory>().search->text()));
     for (const SettingsPage& page : kPages) {
         const std::vector<const Preference*> found = found_on(page, words);
         if (words.empty() || (found.empty() && !has_words(page.label, words))) continue;
@@ -200,7 +200,7 @@ Element settings_view(MainWindow& window, Cx& cx) {
 Element settings_list(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     auto& memory = window.memory.of<SettingsListMemory>();
-    const std::string words = lower_case(trim(memory.search->text()));
+    const std::string words = lower_letters(trim(memory.search->text()));
     Element list = ui::column().id("settings-list").fill_rest().gap(2).padding(8, 4).scroll_y(memory.scroll);
     list.add(nav_row("back-app", "arrow-left", "Back to app", theme)
                  .on_click(cx.listen([](MainWindow& in, Cx& now) {

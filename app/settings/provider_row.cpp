@@ -1,6 +1,5 @@
 #include "app/settings/provider_row.h"
 
-#include "app/config/letters.h"
 #include "app/settings/blocks.h"
 #include "app/settings/outcome.h"
 #include "app/state/threads.h"
@@ -12,8 +11,10 @@
 #include "background/sign_ins/sign_in.h"
 #include "base/contains.h"
 #include "base/process/opener.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/application.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -203,7 +204,7 @@ Element provider_mark(std::string_view id, std::string_view label, std::string_v
     Element mark = ui::row().size(20, 20).rigid().centred();
     if (!icon.empty()) return std::move(mark).child(ui::icon(icon, 18, theme.text));
     return std::move(mark).child(
-        ui::text(upper_case(first_characters(label, 1))).text_size(12, 18).colour(theme.text_muted));
+        ui::text(upper_letters(first_characters(label, 1))).text_size(12, 18).colour(theme.text_muted));
 }
 
 std::string_view key_instead(std::string_view account) {

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "app/config/letters.h"
 #include "app/sidebar/thread_title.h"
 #include "base/json/json.h"
+#include "base/text/letters.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::app {
@@ -18,7 +18,7 @@ bool says(std::string_view line, std::string_view words, json::Document& record)
     const bool asks = line.contains(R"("type":"user")");
     if ((!asks && !line.contains(R"("type":"assistant")")) || !record.read(line)) return false;
     std::string_view text = record["data"]["text"].text();
-    return lower_case(asks ? strip_context_blocks(text) : text).contains(words);
+    return lower_letters(asks ? strip_context_blocks(text) : text).contains(words);
 }
 
 bool log_says(const sessions::StoredLog& log, std::string_view words, const Cancel& stop) {
@@ -45,7 +45,7 @@ bool log_says(const sessions::StoredLog& log, std::string_view words, const Canc
 std::set<std::string> search_conversations(const std::vector<std::string>& sessions, std::string_view words,
                                            const Cancel& stop) {
     std::set<std::string> found;
-    const std::string wanted = lower_case(words);
+    const std::string wanted = lower_letters(words);
     auto store = sessions::SessionStore::of_home();
     for (const std::string& id : sessions) {
         if (stop.requested()) break;

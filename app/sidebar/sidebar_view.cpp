@@ -1,7 +1,6 @@
 #include "app/sidebar/sidebar_view.h"
 
 #include "app/attention/attention_page.h"
-#include "app/config/letters.h"
 #include "app/crew/crew_page.h"
 #include "app/glide/glide_page.h"
 #include "app/settings/pages.h"
@@ -16,6 +15,7 @@
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/application.h"
 #include "ui/widgets/widgets.h"
 
@@ -36,7 +36,7 @@ void stop_searching(MainWindow& window) {
 // Titles are searched while they are drawn. What was said is in the logs: those are read after a short rest.
 void search_conversations_too(MainWindow& window, Cx& cx) {
     SidebarMemory& sidebar = window.memory.of<SidebarMemory>();
-    std::string words = lower_case(trim(sidebar.search->text()));
+    std::string words = lower_letters(trim(sidebar.search->text()));
     if (words.size() < 3) words.clear();
     if (words == sidebar.said) return;
     sidebar.said = words;

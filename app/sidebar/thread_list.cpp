@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <functional>
 
-#include "app/config/letters.h"
 #include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
@@ -54,11 +54,11 @@ bool fits(const MainWindow& window, const SidebarThread& thread, std::string_vie
         return window.app.archived_threads.contains(thread.id) ==
                window.memory.of<SidebarMemory>().show_archived;
     auto matches = [&](const SidebarThread& each) {
-        return lower_case(each.title).contains(query) ||
+        return lower_letters(each.title).contains(query) ||
                window.memory.of<SidebarMemory>().say_that.contains(each.id);
     };
     return matches(thread) || std::ranges::any_of(thread.children, [&](const SidebarThread& child) {
-               return matches(child) || lower_case(child.agent).contains(query);
+               return matches(child) || lower_letters(child.agent).contains(query);
            });
 }
 
@@ -131,7 +131,7 @@ public:
           cx_(cx),
           theme_(cx.theme()),
           query_(window.memory.of<SidebarMemory>().searching
-                     ? lower_case(trim(window.memory.of<SidebarMemory>().search->text()))
+                     ? lower_letters(trim(window.memory.of<SidebarMemory>().search->text()))
                      : "") {}
 
     Element build() {
@@ -519,7 +519,7 @@ private:
     Element child_row(const SidebarThread& child) {
         const bool selected = app_.page_over.kind == Page::Kind::task && app_.current_thread_id == child.id;
         std::string label = child.agent.empty() ? title_of(child)
-                            : child.title.empty() || lower_case(child.title) == lower_case(child.agent)
+                            : child.title.empty() || lower_letters(child.title) == lower_letters(child.agent)
                                 ? child.agent
                                 : child.agent + " · " + child.title;
         Element row = ui::row()

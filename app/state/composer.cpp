@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "app/config/letters.h"
 #include "app/state/backstage.h"
 #include "base/contains.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 namespace {
@@ -25,13 +25,13 @@ void update_list(Composer& composer) {
     composer.list_query.clear();
     if (text.starts_with('/') && !text.contains(' ')) {
         composer.list = Composer::List::commands;
-        composer.list_query = lower_case(text.substr(1));
+        composer.list_query = lower_letters(text.substr(1));
     } else if (auto word = marked_word(text, '@')) {
         composer.list = Composer::List::files;
-        composer.list_query = lower_case(*word);
+        composer.list_query = lower_letters(*word);
     } else if (auto name = marked_word(text, '$')) {
         composer.list = Composer::List::skills;
-        composer.list_query = lower_case(*name);
+        composer.list_query = lower_letters(*name);
     }
 }
 

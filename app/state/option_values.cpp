@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "app/config/letters.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 
@@ -18,13 +18,13 @@ std::string match_exactly(const ConfigOption& option, std::string_view wish) {
 }
 
 std::string match_loosely(const ConfigOption& option, std::string_view wish) {
-    std::string key = lower_case(wish);
+    std::string key = lower_letters(wish);
     if (key == "yes" || key == "true") key = "on";
     if (key == "no" || key == "false") key = "off";
     for (const ConfigChoice& choice : option.choices)
-        if (lower_case(choice.value) == key || lower_case(choice.name) == key) return choice.value;
+        if (lower_letters(choice.value) == key || lower_letters(choice.name) == key) return choice.value;
     for (const ConfigChoice& choice : option.choices) {
-        const std::string value = lower_case(choice.value), name = lower_case(choice.name);
+        const std::string value = lower_letters(choice.value), name = lower_letters(choice.name);
         if (value.ends_with("/" + key) || (key == "on" && value == "true") ||
             (key == "off" && value == "false") || value.contains(key) || name.contains(key))
             return choice.value;
@@ -34,7 +34,7 @@ std::string match_loosely(const ConfigOption& option, std::string_view wish) {
 
 const ConfigOption* find_fast_option(const std::vector<ConfigOption>& options) {
     auto found = std::ranges::find_if(options, [](const ConfigOption& option) {
-        return option.id.contains("fast") || lower_case(option.name).contains("fast");
+        return option.id.contains("fast") || lower_letters(option.name).contains("fast");
     });
     return found == options.end() ? nullptr : &*found;
 }

@@ -5,11 +5,11 @@
 #include <filesystem>
 #include <set>
 
-#include "app/config/letters.h"
 #include "background/notes/secret_text.h"
 #include "base/contains.h"
 #include "base/files/file.h"
 #include "base/git/run.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"

@@ -2,11 +2,11 @@
 
 #include <functional>
 
-#include "app/config/letters.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "background/notes/secret_text.h"
 #include "base/json/members.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "app/config/letters.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
@@ -14,6 +13,7 @@
 #include "app/state/transcript.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "engine/config/write_settings.h"
 
 namespace zelk::app {
@@ -157,7 +157,7 @@ bool run_settings_command(App& app, std::string_view text) {
     std::string value = is_mode ? match_exactly(*option, wish) : match_loosely(*option, wish);
     if (value.empty()) {  // what was written stays: it may be more than a slip
         app.notice = translate("No {setting} matches \"{value}\"",
-                               {{"setting", lower_case(option->name)}, {"value", cut_end(wish, 80, "…")}});
+                               {{"setting", lower_letters(option->name)}, {"value", cut_end(wish, 80, "…")}});
         return true;
     }
     const std::string id = option->id;

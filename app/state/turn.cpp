@@ -7,7 +7,6 @@
 
 #include "app/checkpoints/turn_checkpoints.h"
 #include "app/config/desktop.h"
-#include "app/config/letters.h"
 #include "app/desktop_control/overlay.h"
 #include "app/memory/changed_memories.h"
 #include "app/sidebar/thread_title.h"
@@ -25,6 +24,7 @@
 #include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 

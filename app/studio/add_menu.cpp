@@ -183,25 +183,27 @@ std::vector<Element> document_menu(MainWindow& window, Cx& cx) {
         for (size_t i = 0; i < std::size(kTemplates); ++i) {
             const StudioKind& kind = studio_kind(kTemplates[i].kind);
             if (!kind.open) continue;
-            rows.push_back(
-                menu_line(kind.icon, translate(kTemplates[i].label), theme).id("st-new" + std::to_string(i))
-                    .on_click(cx.listen(
-                        [i](MainWindow& in, Cx& now) { create_document(in, now, kTemplates[i]); })));
+            rows.push_back(menu_line(kind.icon, translate(kTemplates[i].label), theme)
+                               .id("st-new" + std::to_string(i))
+                               .on_click(cx.listen([i](MainWindow& in, Cx& now) {
+                                   create_document(in, now, kTemplates[i]);
+                               })));
         }
     }
     rows.push_back(ui::menu_section_label(translate("Open"), theme));
     const auto& recent = window.memory.of<RecentDocuments>();
     for (size_t i = 0; i < recent.list.size(); ++i) {
         const std::string& path = recent.list[i].path;
-        rows.push_back(menu_line(studio_kind(recent.list[i].kind).icon,
-                                 document_file_name(path), theme).id("st-near" + std::to_string(i))
+        rows.push_back(menu_line(studio_kind(recent.list[i].kind).icon, document_file_name(path), theme)
+                           .id("st-near" + std::to_string(i))
                            .on_click(cx.listen([path](MainWindow& in, Cx& now) {
                                in.open_menu.clear();
                                open_in_panel(in, now, path);
                                now.notify();
                            })));
     }
-    rows.push_back(menu_line("folder-open", translate("Choose a file"), theme).id("st-pick")
+    rows.push_back(menu_line("folder-open", translate("Choose a file"), theme)
+                       .id("st-pick")
                        .on_click(cx.listen(choose_document)));
     return rows;
 }

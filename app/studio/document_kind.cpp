@@ -1,9 +1,9 @@
 #include "app/studio/document_kind.h"
 
-#include "app/config/letters.h"
 #include "app/studio/read_document.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
@@ -32,7 +32,7 @@ bool json_file_is_table(const std::string& path) {
 }  // namespace
 
 std::optional<DocumentKind> document_kind(const std::string& path) {
-    const std::string name = lower_case(to_valid_utf8(file_name(path)));
+    const std::string name = lower_letters(to_valid_utf8(file_name(path)));
     if (name.ends_with(".zelkboard.json") || name.ends_with(".zelkboard")) return DocumentKind::board;
     const std::string_view ending = file_ending(name);
     if (is_one_of(ending, {"csv", "tsv"})) return DocumentKind::sheet;

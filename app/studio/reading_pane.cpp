@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "app/chat/rows.h"
-#include "app/config/letters.h"
 #include "base/files/path.h"
 #include "base/text/ascii.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 
 namespace zelk::app {
 namespace {
@@ -14,7 +14,7 @@ namespace {
 // As links within a document name a heading: "What's new?" is "#whats-new".
 std::string anchor_of(std::string_view heading) {
     std::string anchor = "#";
-    for (const char c : lower_case(heading))
+    for (const char c : lower_letters(heading))
         if (c == ' ')
             anchor += '-';
         else if (c == '-' || c == '_' || is_letter_or_digit(c) || static_cast<unsigned char>(c) >= 0x80)

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "app/config/letters.h"
 #include "app/tides/tide_words.h"
 #include "app/tides/tides_page.h"
 #include "app/window/open_menu.h"
 #include "background/tides/schedule.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/config/letters.h"
 #include "app/settings/pages.h"
 #include "app/state/composer.h"
 #include "app/state/page.h"
@@ -16,6 +15,7 @@
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "ui/input/text_input.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -187,13 +187,13 @@ Element row_of(Cx& cx, const PaletteItem& item, size_t i, bool chosen) {
 }  // namespace
 
 std::vector<PaletteItem> matching(std::vector<PaletteItem> items, std::string_view query) {
-    const std::string wanted = lower_case(trim(query));
+    const std::string wanted = lower_letters(trim(query));
     if (wanted.empty()) return items;
     const std::vector<std::string_view> words = split(wanted, ' ');
     // 0: it begins like that; 1: one of its words does; 2: it holds them somewhere.
     std::vector<std::pair<int, size_t>> found;
     for (size_t i = 0; i < items.size(); ++i) {
-        const std::string text = lower_case(items[i].label + " " + items[i].keywords);
+        const std::string text = lower_letters(items[i].label + " " + items[i].keywords);
         if (!std::ranges::all_of(words, [&](std::string_view word) { return text.contains(word); })) continue;
         found.emplace_back(text.starts_with(wanted) ? 0 : text.contains(" " + wanted) ? 1 : 2, i);
     }

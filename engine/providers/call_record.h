@@ -9,7 +9,7 @@
 // What is kept of a model call once it has ended, however it ended.
 namespace zelk::providers {
 
-std::string_view stop_word(ModelReply::Stop stop);              // "tool_calls"
+std::string_view stop_word(ModelReply::Stop stop);             // "tool_calls"
 std::string_view purpose_word(ModelRequest::Purpose purpose);  // "permission_review"
 
 // What is wrong with a reply that came whole: "interrupted" (no finish), "invalid_completion" (its finish and
