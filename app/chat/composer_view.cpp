@@ -201,7 +201,7 @@ Element queued(Cx& cx, const ThreadState& thread) {
         .when(more > 0, [&] { return ui::text("+" + std::to_string(more)).colour(theme.text_faint); })
         .child(ui::icon_button("clear-queue", "close", 12, theme)
                    .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                       remove_queued_prompt(in.app, 0);
+                       remove_queued_prompt(in.app);
                        now.notify();
                    })));
 }

@@ -186,24 +186,6 @@ TEST_F(Window, AnswersWhatTheModelAsks) {
     close();
 }
 
-TEST_F(Window, SteersATurnWithWhatWaits) {
-    mode = "ask";
-    open();
-    ASSERT_TRUE(until_ready());
-    model.add({.calls = {{"write_file", R"({"path":"a","content":"a"})"}}});
-    model.add({.text = "In blue, then."});
-    submit_composer_message(*app, "paint it");
-    ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
-    submit_composer_message(*app, "in blue");
-    steer_with_queued(*app, 0);
-    EXPECT_TRUE(shown().queued_prompts.empty());
-    answer_permission(*app, "allow_once");
-    ASSERT_TRUE(until_idle());
-    EXPECT_TRUE(transcript().ends_with("U:in blue|A:In blue, then.|")) << transcript();
-    EXPECT_TRUE(model.requests().back().http.body.contains("in blue"));
-    close();
-}
-
 TEST_F(Window, TakesBackWhatATurnDidAndTellsTheAgent) {
     open();
     ASSERT_TRUE(until_ready());
@@ -310,8 +292,8 @@ TEST_F(Window, QueuesBehindATurnAndStops) {
     EXPECT_EQ(app->composer.text, "for a new one");
 
     select_thread(*app, first);
-    remove_queued_prompt(*app, 1);
-    remove_queued_prompt(*app, 0);
+    remove_queued_prompt(*app);
+    remove_queued_prompt(*app);
     // What waits comes back when the turn is stopped, before what is being typed.
     attach_file(*app, home / "work/notes.txt");
     submit_composer_message(*app, "not sent yet");
@@ -360,7 +342,6 @@ TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     submit_composer_message(*app, "later");
     submit_composer_message(*app, "sooner");
     ASSERT_TRUE(until([&] { return transcript().ends_with("A:Half|"); }));
-    steer_with_queued(*app, 1);  // it isn't heard any more
     kill(shown().connection->pid(), SIGKILL);
     ASSERT_TRUE(until([&] { return !shown().running && shown().queued_prompts.size() == 2; }));
     EXPECT_EQ(transcript(), "U:go|A:Half|E:Session disconnected. Send again to reconnect.|");
@@ -377,7 +358,7 @@ TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {
     model.add({.text = "Back."});
     submit_composer_message(*app, app->composer.text);
     ASSERT_TRUE(until_idle());
-    EXPECT_TRUE(transcript().ends_with("U:sooner|A:Now.|U:later|A:Later.|U:again|A:Back.|")) << transcript();
+    EXPECT_TRUE(transcript().ends_with("U:later|A:Now.|U:sooner|A:Later.|U:again|A:Back.|")) << transcript();
     close();
 }
 

@@ -80,7 +80,7 @@ void tell_the_person(App& app, const ThreadState& thread, bool completed, uint64
     if (completed && backstage.store.flag("sound")) play_completion_sound();
 }
 
-std::string prompt_params(const ThreadState& thread, const QueuedPrompt& prompt, std::string_view more = {}) {
+std::string prompt_params(const ThreadState& thread, const QueuedPrompt& prompt, std::string_view more) {
     return fmt::format(R"({{"sessionId":{},"prompt":{}{}}})", json::quoted(thread.id), prompt.content, more);
 }
 
@@ -208,30 +208,9 @@ void stop_current_task(App& app) {
         answer(request, kNoChoice);
 }
 
-void steer_with_queued(App& app, size_t place) {
+void remove_queued_prompt(App& app) {
     ThreadState* thread = current_thread(app);
-    if (!thread || !thread->running || place >= thread->queued_prompts.size()) return;
-    if (thread->pending_turn && !thread->pending_turn->sent) return;  // there is nothing to steer yet
-    QueuedPrompt prompt = std::move(thread->queued_prompts[place]);
-    remove_queued_prompt(app, place);
-    ask_engine(app, *thread, "session/prompt",
-               prompt_params(*thread, prompt, R"(,"_meta":{"zelk":{"steer":true}})"),
-               [prompt, stops = thread->stops](App& state, ThreadState& heard,
-                                               background::EngineConnection::Reply reply) {
-                   if (reply && (*reply)["result"]["_meta"]["zelk"]["steering"].text() == "absorbed") return;
-                   if (heard.stops != stops) return take_back(state, heard.id, {prompt});
-                   // An engine that is gone gets no new turn: what waits goes with the next message.
-                   if (heard.running || !heard.connection->alive())
-                       heard.queued_prompts.push_front(prompt);
-                   else
-                       begin_turn(state, heard, prompt);
-               });
-}
-
-void remove_queued_prompt(App& app, size_t place) {
-    ThreadState* thread = current_thread(app);
-    if (thread && place < thread->queued_prompts.size())
-        thread->queued_prompts.erase(thread->queued_prompts.begin() + static_cast<ptrdiff_t>(place));
+    if (thread && !thread->queued_prompts.empty()) thread->queued_prompts.pop_front();
 }
 
 void answer_permission(App& app, std::string_view option_id) {

@@ -8,11 +8,8 @@
 // A turn from its prompt to its end, and the questions that come up on the way.
 namespace zelk::app {
 
-void stop_current_task(App& app);  // the turn, what waits behind it, and every open question
-void remove_queued_prompt(App& app, size_t place);
-// Tells the running turn now what waits there. Comes back into the queue when the turn
-// can't hear it any more.
-void steer_with_queued(App& app, size_t place);
+void stop_current_task(App& app);     // the turn, what waits behind it, and every open question
+void remove_queued_prompt(App& app);  // the one that would go next
 
 // The answer to the question that is shown; an empty id refuses without a choice.
 void answer_permission(App& app, std::string_view option_id);

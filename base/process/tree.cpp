@@ -275,20 +275,4 @@ bool end_led_session(pid_t leader, bool leader_too) {
     return any;
 }
 
-Result<void> end_process_tree(pid_t pid, std::string_view identity) {
-    switch (same_process(pid, identity)) {
-        case SameProcess::yes: break;
-        case SameProcess::gone:
-        case SameProcess::another: return fail("ProcessIdentityMismatch");
-        case SameProcess::unknown: return fail("ProcessIdentityIndeterminate");
-    }
-    ProcessTree tree(pid);
-    if (!tree.look()) return fail("ProcessIdentityUnavailable");
-    auto tally = tree.signal(SIGTERM, getpgrp());
-    if (tally.signalled == 0)
-        return fail(tally.incomplete ? "ProcessIdentityIndeterminate" : "ProcessNotFound");
-    if (!tree.wait_until_ended(Deadline::in_ms(250))) tree.signal(SIGKILL, getpgrp());
-    return {};
-}
-
 }  // namespace zelk

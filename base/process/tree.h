@@ -76,9 +76,4 @@ private:
 // Whether there was anything. `leader_too`: of a terminal that still has it.
 bool end_led_session(pid_t leader, bool leader_too = false);
 
-// Ends a process of earlier days with all that it started, TERM first and KILL 250 ms later, if it is still
-// the one with this identity. ProcessIdentityMismatch when it isn't, ProcessIdentityIndeterminate when nobody
-// can tell, ProcessNotFound when there was nothing left to signal.
-Result<void> end_process_tree(pid_t pid, std::string_view identity);
-
 }  // namespace zelk

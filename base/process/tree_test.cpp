@@ -49,14 +49,5 @@ TEST(ProcessTree, EndsPolitelyFirst) {
     EXPECT_EQ(child.wait()->value, SIGKILL);
 }
 
-TEST(ProcessTree, EndsOnlyTheProcessThatWasRecorded) {
-    Child child = family();
-    std::string identity = *process_identity(child.pid());
-    EXPECT_EQ(end_process_tree(child.pid(), *process_identity(getpid())).error(), "ProcessIdentityMismatch");
-    EXPECT_TRUE(end_process_tree(child.pid(), identity));
-    EXPECT_TRUE(child.wait(Deadline::in_ms(5000)));  // of TERM, or by itself once its child is gone
-    EXPECT_EQ(end_process_tree(child.pid(), identity).error(), "ProcessIdentityMismatch");
-}
-
 }  // namespace
 }  // namespace zelk

@@ -113,23 +113,4 @@ Result<std::vector<ShellToken>> shell_tokens(std::string_view command) {
     return Tokenizer(command).run();
 }
 
-bool is_literal_word(std::string_view raw) {
-    char quote = 0;
-    for (size_t i = 0; i < raw.size(); ++i) {
-        char c = raw[i];
-        if (c == '\\' && quote != '\'') {
-            if (++i == raw.size()) return false;
-        } else if (quote == 0 && (c == '\'' || c == '"')) {
-            quote = c;
-        } else if (c == quote) {
-            quote = 0;
-        } else if (quote != '\'' && (c == '$' || c == '`')) {
-            return false;
-        } else if (quote == 0 && std::string_view("*?[~").contains(c)) {
-            return false;
-        }
-    }
-    return quote == 0;
-}
-
 }  // namespace zelk::policy

@@ -22,7 +22,4 @@ Result<std::vector<ShellToken>> shell_tokens(std::string_view command);
 
 Result<void> check_shell_text(std::string_view command);  // the first two of these
 
-// Whether a raw word can only mean its own text: nothing in it would be expanded.
-bool is_literal_word(std::string_view raw);
-
 }  // namespace zelk::policy

@@ -33,12 +33,5 @@ TEST(ShellTokens, ReadsWordsAsAShellDoes) {
     EXPECT_EQ(shell_tokens("x &\\\n> y")->at(1).raw, "&\\\n>");
 }
 
-TEST(ShellTokens, KnowsWhatWouldBeExpanded) {
-    for (std::string_view word : {"a*b", "~/x", "\"$HOME\"", "a[1]", "`x`", "a\\", "'a"})
-        EXPECT_FALSE(is_literal_word(word)) << word;
-    for (std::string_view word : {"'$HOME'", "\"a*b\"", "a\\*b", ""})
-        EXPECT_TRUE(is_literal_word(word)) << word;
-}
-
 }  // namespace
 }  // namespace zelk::policy

@@ -191,19 +191,4 @@ Result<std::vector<std::string>> stored_terminals(const Folder& state) {
     return ids;
 }
 
-void remove_terminal(const Folder& state, std::string_view id) {
-    const auto names = state.names();
-    if (!names) return;
-    const std::string name(id);
-    for (const std::string& each : *names) {
-        const bool its = each == record_name(id) || each == "authority-" + name + ".json" ||
-                         each == "close-transaction-" + name + ".json" || each == "proof-" + name + ".bin" ||
-                         number_in(each, "journal", id, ".bin") ||
-                         number_in(each, "checkpoint", id, ".bin") || number_in(each, "event", id, ".json");
-        if (!its) continue;
-        if (auto removed = state.remove_file(each); !removed)
-            trace("terminal_host", "{} stays: {}", each, removed.error().name);
-    }
-}
-
 }  // namespace zelk::terminal

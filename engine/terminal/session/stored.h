@@ -19,7 +19,5 @@ Result<Mended> mend(const Folder& state, std::string_view id);
 
 // The ids of all that have a record there.
 Result<std::vector<std::string>> stored_terminals(const Folder& state);
-// All of its files. What stays is traced.
-void remove_terminal(const Folder& state, std::string_view id);
 
 }  // namespace zelk::terminal
