@@ -102,6 +102,10 @@ void CommandText::escape(Stream& stream, bool to_stderr, char c) {
 void CommandText::write(std::string_view bytes, bool to_stderr) {
     Stream& stream = streams_[to_stderr];
     while (!bytes.empty()) {
+        if (bytes_ >= most_bytes_ && stream.line == SIZE_MAX && stream.state == Stream::State::text) {
+            dropped_ += static_cast<size_t>(std::ranges::count(bytes, '\n'));
+            return;
+        }
         if (stream.state != Stream::State::text) {
             escape(stream, to_stderr, bytes[0]);
             bytes.remove_prefix(1);

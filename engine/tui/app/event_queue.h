@@ -15,7 +15,7 @@ public:
     int fd() const { return wake_.get(); }
     void wake() const;
     void push(const agent::SessionEvent& event);
-    std::vector<agent::SessionEvent> take();
+    std::vector<agent::SessionEvent> take();  // the first of them, where a command floods
 
 private:
     Fd wake_;
