@@ -52,6 +52,7 @@ CommandText::TextLine* CommandText::line(Stream& stream, bool to_stderr) {
         if (bytes_ >= most_bytes_) return nullptr;
         stream.line = lines_.size();
         lines_.push_back({{}, to_stderr});
+        bytes_ += sizeof(TextLine);
     }
     return &lines_[stream.line];
 }

@@ -16,7 +16,7 @@ class CommandText {
 public:
     CommandText() = default;
     explicit CommandText(size_t most_bytes)
-        : most_bytes_(most_bytes) {}  // lines behind them are only counted
+        : most_bytes_(most_bytes) {}  // of memory; lines behind them are only counted
     void write(std::string_view bytes, bool to_stderr);
     void finish();
     bool empty() const { return lines_.empty(); }

@@ -38,7 +38,7 @@ TEST(CommandText, HasWhatATerminalWouldShow) {
 }
 
 TEST(CommandText, CountsWhatItDoesNotKeep) {
-    CommandText output(10);
+    CommandText output(90);                                      // a line takes 40 besides its text
     for (int i = 0; i < 100; ++i) output.write("50%\r", false);  // a line that is written over takes no room
     output.write("one\ntwo, which is long\nthree\nfour\n", false);
     output.finish();
