@@ -69,6 +69,7 @@ TEST_F(Panel, TheConversationStaysUsableInANarrowWindow) {
     window->key("ctrl-j");
     settle();
     EXPECT_GE(window->box_of("main")->width, 418);
+    EXPECT_EQ(window->find("hdr-project"), nullptr) << "the title needs its room";
     EXPECT_EQ(window->find("sidebar"), nullptr);
     window->key("ctrl-j");
     settle();

@@ -22,12 +22,7 @@ Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
                       folder = resolve_project_root(window.app.worktrees.records, thread.folder);
     Element line = ui::row().gap(7).align(ui::Align::center).padding(8, 0).text_size(13.5f);
     if (thread.running) line.add(ui::pulse(ui::icon("loading", 13, theme.accent), "hdr-run", 0.35f, 0.9f));
-    // Beside the panel of a small window there is only room for the title.
-    constexpr float kLeastForBoth = 520;
-    const auto screen = cx.window();
-    const float panel = window.memory.of<PanelMemory>().slide.is_open() ? panel_width(window, cx) : 0;
-    const bool has_room = !screen || screen->width() - panel >= kLeastForBoth;
-    if (window.store && !folder.empty() && has_room) {
+    if (window.store && !folder.empty() && !is_title_bar_tight(window, cx)) {
         line.add(ui::row()
                      .id("hdr-project")
                      .rigid()
@@ -94,7 +89,7 @@ Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
     const WorktreeRecord* worktree =
         shown ? find_live_worktree(window.app.worktrees.records, thread->folder) : nullptr;
     if (worktree)
-        bar.add(worktree_button(window, cx, *worktree));
+        bar.add(worktree_button(window, cx, *worktree, is_title_bar_tight(window, cx)));
     else if (window.open_menu == kWorktreeMenu)
         window.open_menu.clear();  // it went with the worktree
     if (shown)

@@ -30,6 +30,13 @@ Element counts(const LineTotals& lines, const Theme& theme) {
 
 }  // namespace
 
+bool is_title_bar_tight(MainWindow& window, Cx& cx) {
+    constexpr float kLeastForAll = 520;
+    const auto screen = cx.window();
+    const float panel = window.memory.of<PanelMemory>().slide.is_open() ? panel_width(window, cx) : 0;
+    return screen && screen->width() - panel < kLeastForAll;
+}
+
 std::optional<Element> more_button(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     std::vector<Element> rows;
@@ -62,21 +69,23 @@ std::optional<Element> browser_button(MainWindow& window, Cx& cx) {
     if (const auto screen = cx.window()) Browser::of_window().set_scale(screen->scale());
     if (entry_address(window).empty()) return std::nullopt;
     const Theme& theme = cx.theme();
-    return ui::row()
-        .id("tb-preview")
-        .height(28)
-        .rigid()
-        .padding(8, 0)
-        .gap(5)
-        .align(ui::Align::center)
-        .radius(9)
-        .text_size(12.5f)
-        .cursor(ui::Cursor::hand)
-        .colour(panel_shows(window, "browser") ? theme.text : theme.text_muted)
-        .hover({.fill = theme.tint_faint, .text = theme.text})
-        .on_click(cx.listen([](MainWindow& in, Cx& now) { open_in_browser(in, now, {}); }))
-        .child(ui::icon("globe", 15.5f))
-        .child(ui::text(translate("Browser")));
+    Element button = ui::row()
+                         .id("tb-preview")
+                         .height(28)
+                         .rigid()
+                         .padding(8, 0)
+                         .gap(5)
+                         .align(ui::Align::center)
+                         .radius(9)
+                         .text_size(12.5f)
+                         .cursor(ui::Cursor::hand)
+                         .colour(panel_shows(window, "browser") ? theme.text : theme.text_muted)
+                         .hover({.fill = theme.tint_faint, .text = theme.text})
+                         .on_click(cx.listen([](MainWindow& in, Cx& now) { open_in_browser(in, now, {}); }))
+                         .tooltip(translate("Browser"))
+                         .child(ui::icon("globe", 15.5f));
+    if (!is_title_bar_tight(window, cx)) button.add(ui::text(translate("Browser")));
+    return button;
 }
 
 std::optional<Element> changes_button(MainWindow& window, Cx& cx) {
@@ -103,8 +112,8 @@ std::optional<Element> changes_button(MainWindow& window, Cx& cx) {
                          .on_click(cx.listen(show_changes))
                          .child(ui::icon("file-edit", 15))
                          .child(ui::text(std::to_string(files)));
-    if (const LineTotals& lines = changes.task_lines(); lines.added + lines.removed > 0)
-        button.add(counts(lines, theme));
+    const LineTotals& lines = changes.task_lines();
+    if (lines.added + lines.removed > 0 && !is_title_bar_tight(window, cx)) button.add(counts(lines, theme));
     return button;
 }
 

@@ -232,7 +232,7 @@ std::string short_name(std::string_view branch) {
 
 }  // namespace
 
-Element worktree_button(MainWindow& window, Cx& cx, const WorktreeRecord& record) {
+Element worktree_button(MainWindow& window, Cx& cx, const WorktreeRecord& record, bool is_small) {
     const ui::Theme& theme = cx.theme();
     if (std::exchange(window.app.worktrees.show_menu, false)) window.open_menu = kWorktreeMenu;
     const bool open = window.open_menu == kWorktreeMenu;
@@ -265,7 +265,7 @@ Element worktree_button(MainWindow& window, Cx& cx, const WorktreeRecord& record
         button.add(ui::icon("branch", 14.5f, theme.green()));
     else
         button.add(ui::icon("branch", 14.5f));
-    button.add(ui::text(short_name(record.branch)).ellipsis().max_width(150));
+    if (!is_small) button.add(ui::text(short_name(record.branch)).ellipsis().max_width(150));
     if (open) button.add(Menu(window, cx, record).build());
     return button;
 }
