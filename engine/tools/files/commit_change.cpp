@@ -21,19 +21,6 @@ using Step = std::expected<void, Kind>;
 
 constexpr size_t kPiece = 64 << 10;
 
-std::unexpected<Kind> system_failure(const char* what) {
-    trace("tool", "file change: {} failed: {}", what, error_from_errno(errno).name);
-    return std::unexpected(Kind::io_failure);
-}
-
-// A walk that fails found something else than was approved, or could not look.
-std::unexpected<Kind> walk_failure(const Error& error) {
-    trace("tool", "file change: the way to the file: {}", error.name);
-    for (std::string_view changed : {"PathAlreadyExists", "SymLinkLoop", "FileNotFound", "NotDir", "IsDir"})
-        if (error == changed) return std::unexpected(Kind::traversal_changed);
-    return std::unexpected(Kind::io_failure);
-}
-
 class Commit {
 public:
     Commit(const PreparedChange& change, const Cancel& cancel)
@@ -74,7 +61,29 @@ public:
         return residue;
     }
 
+    std::string_view error() const { return error_; }
+
 private:
+    std::unexpected<Kind> failure(const char* what, std::string_view error) {
+        trace("tool", "file change: {} failed: {}", what, error);
+        error_ = error;
+        return std::unexpected(Kind::io_failure);
+    }
+    std::unexpected<Kind> system_failure(const char* what) {
+        return failure(what, error_from_errno(errno).name);
+    }
+
+    // A walk that fails found something else than was approved, or could not look.
+    std::unexpected<Kind> walk_failure(const Error& error) {
+        for (std::string_view changed :
+             {"PathAlreadyExists", "SymLinkLoop", "FileNotFound", "NotDir", "IsDir"})
+            if (error == changed) {
+                trace("tool", "file change: the way to the file: {}", error.name);
+                return std::unexpected(Kind::traversal_changed);
+            }
+        return failure("going to the file", error.name);
+    }
+
     Step not_cancelled() const {
         return cancel_.requested() ? Step(std::unexpected(Kind::cancelled)) : Step();
     }
@@ -162,10 +171,7 @@ private:
              rest.remove_prefix(std::min(kPiece, rest.size()))) {
             TRY(not_cancelled());
             auto written = write_all(staged_.get(), rest.substr(0, kPiece));
-            if (!written) {
-                trace("tool", "file change: writing failed: {}", written.error().name);
-                return std::unexpected(Kind::io_failure);
-            }
+            if (!written) return failure("writing", written.error().name);
         }
         if (::fsync(staged_.get()) != 0) return system_failure("syncing the new file");
         return {};
@@ -230,6 +236,7 @@ private:
     FileIdentity staged_identity_;
     struct stat old_{};
     std::vector<MadeFolder> made_;
+    std::string_view error_;
 };
 
 }  // namespace
@@ -238,7 +245,7 @@ std::expected<void, CommitFailure> commit_change(const PreparedChange& change, c
     Commit commit(change, cancel);
     Step done = commit.run();
     if (done) return {};
-    return std::unexpected(CommitFailure{done.error(), commit.undo()});
+    return std::unexpected(CommitFailure{done.error(), commit.undo(), commit.error()});
 }
 
 std::string describe(const CommitFailure& failure) {

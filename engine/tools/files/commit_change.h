@@ -23,6 +23,7 @@ struct CommitFailure {
         std::string_view reason;  // not_empty, identity_changed, remove_failed
     };
     std::vector<Residue> residue;
+    std::string_view error{};  // the name of an io_failure
 };
 std::string describe(const CommitFailure& failure);  // for the model
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/error_words.h"
 #include "base/files/resolve_path.h"
 #include "base/text/display.h"
 #include "engine/tools/answer.h"
@@ -36,7 +37,11 @@ public:
             return failure(describe(CommitFailure{.kind = CommitFailure::Kind::binding_mismatch}));
         FileChanges::Old old = changes_ ? FileChanges::read_old(change_) : std::nullopt;
         auto done = commit_change(change_, context.cancel ? *context.cancel : Cancel::never());
-        if (!done) return failure(describe(done.error()));
+        if (!done) {
+            ToolOutput failed = failure(describe(done.error()));
+            if (!done.error().error.empty()) failed.result.display_output = error_notice(done.error().error);
+            return failed;
+        }
         if (changes_) changes_->note(change_, std::move(old), context.session);
 
         std::string path = cut_printable(change_.preview->path, kMaxPath);

@@ -42,10 +42,14 @@ public:
     }
     std::string run(const Cancel& cancel = Cancel::never()) {
         context_.cancel = &cancel;
-        return run_->run(context_).value().result.output;
+        ToolResult result = run_->run(context_).value().result;
+        told_ = std::move(result.display_output);
+        return result.output;
     }
+    const std::string& told() const { return told_; }  // to the person
 
 private:
+    std::string told_;
     ToolContext context_;
     std::unique_ptr<ToolRun> run_;
 };
@@ -145,6 +149,7 @@ TEST(EditTools, LeaveAllAsItWasWhenTheDiskIsFullOrTheTurnIsCancelled) {
     signal(SIGXFSZ, old_action);
     EXPECT_EQ(answer, "file mutation failed before commit");
     EXPECT_EQ(other_answer, answer);
+    EXPECT_EQ(call.told(), "a file-size limit was reached");
 
     Cancel cancelled;
     cancelled.request();
