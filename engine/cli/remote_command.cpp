@@ -46,6 +46,8 @@ int run_remote_serve(const std::vector<std::string>& words) {
         (void)write_err(printable(started.error().text) + "\n");
         return 1;
     }
+    const std::string place = host.contains(':') ? "[" + host + "]" : host;
+    (void)write_err(fmt::format("Running on http://{}:{}, until ctrl+c\n", printable(place), port));
     (void)wait_for_fd(stop.fd(), POLLIN, {}, Cancel::never());
     return (*guard)->status_of(0).value_or(1);
 }
