@@ -383,7 +383,10 @@ private:
             command.reset();
         if (command) {
             if (command->command->argument == CommandEntry::Argument::must && command->argument.empty()) {
-                if (!with_images) prompt().set_text(std::string(command->command->name) + " ");
+                const std::string ready = std::string(command->command->name) + " ";
+                if (words == ready)  // and still without a word
+                    say({}, "usage: " + std::string(command->command->usage), Notice::Tone::error);
+                if (!with_images) prompt().set_text(ready);
                 return;
             }
             composer.take_command(without_key(*command, words));  // up brings commands back too

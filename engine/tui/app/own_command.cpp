@@ -8,6 +8,7 @@
 #include <memory>
 #include <utility>
 
+#include "base/error_words.h"
 #include "base/process/child.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -45,11 +46,18 @@ void show(Face& face, const std::string& about, bool ok, std::string_view text) 
     text = trim(text, "\r\n");
     if (text.empty()) return;
     std::string_view first = text.substr(0, text.find('\n'));
-    if (first.starts_with("NAME ")) first = {};  // columns stand under each other only below the title
+    if (first.contains("  ")) first = {};  // columns stand under each other only below the title
     std::string_view rest = text.substr(first.size());
     if (rest.starts_with('\n')) rest.remove_prefix(1);
-    say(face.agents.shown(), ok ? Tone::info : Tone::error, about, printable(first),
-        printable(rest, Keep::lines));
+    // The title names the command already, and here it is typed with a slash.
+    const std::string command = "zelk " + about, usage = "usage: " + command;
+    if (first.starts_with(command + ": ") || first.starts_with(command + " "))
+        first = trim(first.substr(command.size()), ": ");
+    else if (first.starts_with("/" + about + ": "))
+        first.remove_prefix(about.size() + 3);
+    std::string below = printable(rest, Keep::lines);
+    if (below.starts_with(usage)) below.replace(0, usage.size(), "usage: /" + about);
+    say(face.agents.shown(), ok ? Tone::info : Tone::error, about, printable(first), below);
 }
 
 void run_at_once(Face& face, Jobs& jobs, OwnCommand command) {
@@ -61,7 +69,7 @@ void run_at_once(Face& face, Jobs& jobs, OwnCommand command) {
             *is_over = true;
             if (!result)
                 show(face, command.about, false,
-                     "zelk can't start itself: " + std::string(result.error().name));
+                     "zelk can't start itself: " + error_notice(result.error().name));
             if (result) show(face, command.about, true, result->out);
             if (result) show(face, command.about, false, result->err);
             if (command.ended) command.ended(result && result->end.ok());
@@ -93,7 +101,7 @@ void run_own_command(Face& face, Jobs& jobs, OwnCommand command) {
             };
         };
         auto child = Child::start(own(command, folder));
-        if (!child) return done(false, "zelk can't start itself: " + std::string(child.error().name));
+        if (!child) return done(false, "zelk can't start itself: " + error_notice(child.error().name));
         std::string text;
         for (;;) {
             auto ready = wait_for_fd(child->out().get(), POLLIN,

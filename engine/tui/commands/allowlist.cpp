@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/error_words.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -170,7 +171,7 @@ void run_allowlist(Face& face, std::string_view argument) {
         auto settings = config::load_settings(workspace);
         if (!settings)
             return say(
-                notice(Tone::error, "the settings can't be read: " + std::string(settings.error().name)));
+                notice(Tone::error, "the settings can't be read: " + error_notice(settings.error().name)));
         return say(listing(settings->settings, *view));
     }
     Order order{.workspace = workspace, .change = {.workspace = workspace}, .kind = {}, .rule = {}};

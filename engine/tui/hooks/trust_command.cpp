@@ -114,7 +114,7 @@ private:
             servers += "  " + join(brought.rows, "\n  ") + "\n";
         const bool hooks = seen.has_hooks();
         if (hooks && !servers.empty()) rows += "It also trusts the servers in .mcp.json:\n";
-        say("hook",
+        say(hooks ? "hook" : "mcp",
             (hooks ? "/trust turns on these hooks in " : "/trust trusts the servers in .mcp.json of ") +
                 printable(face_.workspace) + ":",
             Tone::info, rows + servers + "Run /trust yes to trust this folder.");

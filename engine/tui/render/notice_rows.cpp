@@ -24,6 +24,20 @@ std::string_view host_of(std::string_view address) {
     return host.substr(host.find_last_of('@') + 1);
 }
 
+// Where a row that is too long goes on: under its last column, else under its first word.
+size_t hang(std::string_view row, int most) {
+    const size_t start = std::min(row.find_first_not_of(' '), row.size());
+    size_t column = start;
+    for (size_t gap = start; (gap = row.find("  ", gap)) != row.npos;) {
+        gap = std::min(row.find_first_not_of(' ', gap), row.size());
+        if (gap < row.size()) column = gap;
+    }
+    for (const size_t at : {column, start})
+        if (const int width = display_width(row.substr(0, at)); width < most)
+            return static_cast<size_t>(width);
+    return 0;
+}
+
 }  // namespace
 
 // "[Image #3]" becomes a link to the image.
@@ -100,8 +114,12 @@ void notice_rows(const Notice& notice, int columns, const Theme& theme, std::vec
         if (rows[i].size() > 1 && (rows[i][1].text.starts_with("├ ") || rows[i][1].text.starts_with("└ ")))
             rows[i].erase(rows[i].begin());
     if (const std::string_view extra = trim(notice.extra, "\r\n"); !extra.empty() && !notice.folds)
-        wrap(linked_text(extra, theme.dim, false), {.columns = columns, .first = indent, .rest = indent},
-             rows);
+        for (std::string_view row : split(extra, '\n')) {
+            Line rest = indent;
+            append(rest, std::string(hang(row, columns / 2), ' '), {});
+            wrap(linked_text(row, theme.dim, false), {.columns = columns, .first = indent, .rest = rest},
+                 rows);
+        }
 }
 
 void prompt_rows(const UserContent& prompt, int columns, const Theme& theme, std::vector<Line>& rows) {
