@@ -678,8 +678,8 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         (conversation != &wanted || wanted.block_start(anchor.block) >= wanted.size())) {
         start_below(frame);
     }
-    std::optional<Books> before;
-    if (!starts_below) before = {{}, first, text_above, cut, anchor, last_words, laid_out_for};
+    std::optional<Books> books;
+    if (!starts_below) books = {{}, first, text_above, cut, anchor, last_words, laid_out_for};
     find_first(wanted, anew);
     bool grew = anew || wanted.size() - first > remaining;
     if (starts_below) repeated = 0;
@@ -785,10 +785,10 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     Cursor at = picture.cursor.value_or(Cursor{.column = 0, .row = bottom_skips});
     at.row = std::clamp(bottom_row + at.row - bottom_skips, 0, size.rows - 1);
     at.column = std::clamp(at.column, 0, size.columns - 1);
-    if (left > 0 && before) {
-        std::erase_if(unread, [](const Books& books) { return books.read_by.passed(); });
-        before->read_by = Deadline::in_ms(kReadMs + static_cast<int64_t>(frame.size()) / kReadPerMs);
-        unread.push_back(std::move(*before));
+    if (left > 0 && books) {
+        std::erase_if(unread, [](const Books& old) { return old.read_by.passed(); });
+        books->read_by = Deadline::in_ms(kReadMs + static_cast<int64_t>(frame.size()) / kReadPerMs);
+        unread.push_back(std::move(*books));
     }
     end_frame(std::move(frame), at, picture.cursor.has_value());
 }
