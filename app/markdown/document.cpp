@@ -55,11 +55,25 @@ std::string decode(const MD_ATTRIBUTE& attribute) {
     return out;
 }
 
+// Where the next web address begins. Looks at no text twice: a document may be one long list of them.
+size_t find_address(std::string_view text) {
+    size_t at = text.find("http");
+    while (at != text.npos && !text.substr(at + 4).starts_with("://") &&
+           !text.substr(at + 4).starts_with("s://"))
+        at = text.find("http", at + 4);
+    return at;
+}
+
 // The end of the address that begins here: before white space, quotes and brackets, without a last stop.
 size_t address_size(std::string_view text) {
-    size_t size = text.find_first_of(" \t\r\n\"')<>]`");
+    static constexpr std::string_view kEnds[] = {" ", "\t", "\r", "\n", "\"",     "'",      ")",
+                                                 "<", ">",  "]",  "`",  "\u00a0", "\u3000", "\u2028"};
+    const auto ends = [&](size_t at) {
+        return std::ranges::any_of(kEnds, [&](auto end) { return text.substr(at).starts_with(end); });
+    };
+    size_t size = 0;
+    while (size < text.size() && !ends(size)) ++size;
     text = text.substr(0, size);
-    for (std::string_view wide : {"\u00a0", "\u3000", "\u2028"}) text = text.substr(0, text.find(wide));
     while (!text.empty() && std::string_view(",.:;").contains(text.back())) text.remove_suffix(1);
     return text.size();
 }
@@ -401,7 +415,7 @@ private:
 
     void append_with_addresses(std::string_view part) {
         while (true) {
-            size_t at = std::min(part.find("https://"), part.find("http://"));
+            const size_t at = find_address(part);
             if (at == std::string_view::npos) return append_with_powers(part);
             append_with_powers(part.substr(0, at));
             part.remove_prefix(at);

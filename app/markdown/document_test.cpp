@@ -94,6 +94,14 @@ int depth_of(const std::vector<MarkdownBlock>& blocks) {
 }
 
 // Views go down a document as deep as it goes. What lies too deep keeps its words and marks.
+TEST(Markdown, ReadsALongListOfAddressesAtOnce) {
+    std::string text;
+    for (int i = 0; i < 50'000; ++i) text += "https://a.b\u3000";
+    const auto blocks = read_markdown(text);  // takes minutes where each looks at all that follow
+    ASSERT_EQ(blocks.size(), 1u);
+    EXPECT_EQ(blocks[0].words.styles.size(), 50'000u);
+}
+
 TEST(Markdown, NestsNoDeeperThanAnybodyReads) {
     auto repeated = [](std::string_view piece, int times) {
         std::string all;
