@@ -239,6 +239,12 @@ void SecretMask::find_known(std::string_view text, std::vector<Range>& ranges) c
         Range range{at, at + kPiece};
         while (range.end < text.size() && pieces_.contains(piece_of(text.data() + range.end - kPiece + 1)))
             ++range.end;
+        // Another character may begin or end with the same byte.
+        const auto is_inside = [&](size_t place) {
+            return place < text.size() && (text[place] & 0xc0) == 0x80;
+        };
+        while (range.begin > 0 && is_inside(range.begin)) --range.begin;
+        while (is_inside(range.end)) ++range.end;
         at = range.end - 1;
         ranges.push_back(range);
     }

@@ -46,6 +46,12 @@ TEST(SecretMask, FindsWhatIsBrokenWithoutKnowingIt) {
     EXPECT_EQ(mask.mask(R"(C:\new\name \e \)"), R"(C:\new\name \e \)");
 }
 
+TEST(SecretMask, SplitsNoCharacter) {
+    SecretMask mask;
+    mask.learn("PASSWORD=schlüsselbärte");
+    EXPECT_EQ(mask.mask("schlüsselbö, ,ļsselbärte"), "[redacted], ,[redacted]");
+}
+
 TEST(SecretMask, FindsAValueBelowItsLabel) {
     const SecretMask mask;
     EXPECT_EQ(mask.mask("PASSWORD=\nhunter2!abc\nmore of\nit"), "PASSWORD=\n[redacted]\n[redacted] of\nit");
