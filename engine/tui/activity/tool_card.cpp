@@ -181,7 +181,7 @@ void tell_subagent_failure(const ToolCard& card, Headline& line) {
         line.verb = "Couldn't " + (action == "wait"     ? "wait for"
                                    : action == "status" ? "check"
                                    : action.empty()     ? "message"
-                                                        : action);
+                                                        : one_line(action, 60));
     else
         line.verb = action == "message" && how == "Interrupted" ? "Cancelled message to" : std::string(how);
 }

@@ -248,9 +248,14 @@ TEST(Transcript, NeverPrintsWhatATerminalWouldObey) {
     transcript.add_notice(evil);
     transcript.apply(call(ToolActivity::Stage::started, "1", "shell", "Running x"));
     transcript.apply(agent::CommandOutput{.call_id = "1", .bytes = "\x1b[2J\x07\x1b]0;t\x07\xff"});
+    ToolActivity subagent = call(ToolActivity::Stage::failed, "2", "subagent", "Using x");
+    subagent.call.arguments_json = R"({"action":"\u001b[2J"})";
+    transcript.apply(subagent);
     for (size_t i = 0; i < transcript.size(); ++i)
         for (const Span& span : transcript.row(i))
             for (const std::string& text : {span.text, span.link}) EXPECT_EQ(printable(text), text);
+    for (size_t i = 0; i < transcript.parts(); ++i)
+        for (const Line& line : whole_part(transcript, i)) EXPECT_EQ(printable(text_of(line)), text_of(line));
 }
 
 TEST(Transcript, AFailedCallSaysWhy) {
