@@ -47,6 +47,8 @@ std::vector<MarkdownBlock> MarkdownReader::take() { return std::exchange(done_, 
 std::vector<MarkdownBlock> MarkdownReader::rest() const {
     if (!in_block_ && partial_.empty()) return {};
     MarkdownReader copy(*this);
+    // What is still open may name no footnote in the end.
+    if (numbers_) copy.numbers_ = std::make_shared<FootnoteNumbers>(*numbers_);
     copy.done_.clear();
     if (!partial_.empty()) copy.line(partial_, false);
     copy.end_block();

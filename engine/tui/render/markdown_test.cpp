@@ -109,6 +109,15 @@ TEST(MarkdownRows, LongLinesHangBelowTheirText) {
               "  ────────────\n    indented_c\n    ode_line\n  ────────────\n");
 }
 
+TEST(Markdown, AnOpenLineNumbersNoFootnote) {
+    MarkdownReader reader;
+    reader.add("a[^b]\n\n[^c]");
+    EXPECT_EQ(reader.rest().size(), 1u);
+    reader.add(": nobody refers to it\n\n[^b]: c\n");
+    reader.finish();
+    EXPECT_EQ(reader.take().back().text, "1 c");
+}
+
 TEST(Markdown, CodeWithTabsFitsANarrowScreen) {
     MarkdownReader reader;
     reader.add("\t\t\v\t.\n");
