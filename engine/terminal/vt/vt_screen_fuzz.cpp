@@ -21,8 +21,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     whole.feed(bytes);
     for (size_t at = 0, piece = 1 + data[1] % 8; at < bytes.size(); at += piece)
         cut.feed(bytes.substr(at, piece));
-    // But for emoji that only their last part makes one: the screen shows what has come.
-    if (!bytes.contains("\u200d")) {
+    // But for emoji that only their last part makes one, or too wide: the screen shows what has come.
+    if (!bytes.contains("\u200d") && (options.columns > 1 || !bytes.contains("\ufe0f"))) {
         require(whole.text() == cut.text() && whole.take_replies() == cut.take_replies());
         require(whole.scrollback() == cut.scrollback() && whole.modes() == cut.modes());
     }
