@@ -217,14 +217,17 @@ std::string TextInput::shown() const {
 
 ShapedText TextInput::lay_out(const TextStyle& style, float width) const {
     Text text{.text = text_.empty() ? translate(options.placeholder) : shown()};
-    text.wraps = options.many_lines;
+    text.wraps = options.many_lines && !text_.empty();
+    text.max_lines = text_.empty() ? 1 : 0;
+    text.ellipsis = text_.empty();  // nobody can scroll the placeholder
     if (!marked_.empty() && !text_.empty())
         text.runs.push_back(
             {.begin = marked_.begin, .end = std::min(marked_.end, text.text.size()), .underline = true});
     TextStyle lines = style;
     lines.line_height = kLine;
     return shape(text, lines,
-                 text.wraps ? std::max(width - kRoomForCaret, 1.f) : std::numeric_limits<float>::infinity());
+                 text.wraps || text.ellipsis ? std::max(width - kRoomForCaret, 1.f)
+                                             : std::numeric_limits<float>::infinity());
 }
 
 Box TextInput::box_of(TextRange range) const {
