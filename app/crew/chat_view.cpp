@@ -41,27 +41,31 @@ auto names_them(Cx& cx, std::string name) {
     });
 }
 
-Element people(MainWindow& window, Cx& cx, float height) {
+// The usual six stand closer together there, so that all are seen beside the buttons.
+bool is_narrow(CrewRoom room) { return room.width < 700; }
+
+Element people(MainWindow& window, Cx& cx, CrewRoom room) {
+    const bool narrow = is_narrow(room);
     const Theme& theme = cx.theme();
     const CrewMemory& crew = crew_of(window);
-    Element all = ui::row().id("crew-people").fill_rest().gap(2).scroll_x(crew.people);
+    Element all = ui::row().id("crew-people").fill_rest().gap(narrow ? 0 : 2).scroll_x(crew.people);
     for (size_t i = 0; i < crew.files.roster.size(); ++i) {
         const CrewTeammate& teammate = crew.files.roster[i];
         const bool active = is_active(crew, teammate);
         const bool lit = active || (!crew.editing && crew.focused == teammate.id);
         all.add(ui::column()
                     .id("crew-person", i)
-                    .width(62)
+                    .width(narrow ? 42 : 62)
                     .rigid()
                     .align(ui::Align::center)
                     .cursor(ui::Cursor::hand)
                     .on_click(names_them(cx, teammate.name))
                     .child(teammate_figure(window, cx, teammate,
                                            active ? FigurePose::working : FigurePose::portrait,
-                                           "crew-top-" + teammate.id, height < 560 ? 38 : 46))
+                                           "crew-top-" + teammate.id, narrow || room.height < 560 ? 38 : 46))
                     .child(ui::text(teammate.name)
-                               .max_width(60)
-                               .text_size(11.5f, 16)
+                               .max_width(narrow ? 42 : 60)
+                               .text_size(narrow ? 10.5f : 11.5f, 16)
                                .weight(lit ? ui::Weight::semibold : ui::Weight::normal)
                                .colour(lit ? theme.text : theme.text_muted)
                                .ellipsis()));
@@ -345,10 +349,10 @@ Element crew_chat_view(MainWindow& window, Cx& cx, CrewRoom room) {
     Element page = ui::column().fill_rest();
     page.add(ui::row()
                  .rigid()
-                 .gap(8)
-                 .padding(ui::Edges{24, 2, 24, 6})
+                 .gap(is_narrow(room) ? 2 : 8)
+                 .padding(is_narrow(room) ? ui::Edges{14, 2, 8, 6} : ui::Edges{24, 2, 24, 6})
                  .align(ui::Align::center)
-                 .child(people(window, cx, room.height))
+                 .child(people(window, cx, room))
                  .child(project_chooser(window, cx))
                  .child(writes_first_button(window, cx)));
     if (crew.running && crew.running->step) page.add(relay_bar(crew, cx));

@@ -160,6 +160,12 @@ Element crew_page(MainWindow& window, Cx& cx) {
         ui::row()
             .id("crew-page")
             .fill_rest()
+            .on_key(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
+                if (event.key != "escape" || !crew_of(in).editing) return;
+                close_teammate_editor(in, now);
+                crew_of(in).wants_focus = true;
+                event.stop();
+            }))
             .child(crew.relay_view ? relay_view(window, cx, room) : crew_chat_view(window, cx, room));
     const background::CrewTeammate* edited = crew.editing ? crew.teammate(crew.focused) : nullptr;
     if (edited) page.add(teammate_editor(window, cx, *edited));

@@ -164,16 +164,17 @@ void check_server(MainWindow& window, Cx& cx, const std::string& name) {
     memory.busy = name;
     clear_outcome(window);
     struct Found {
-        std::string status;
+        std::string status, error;
         size_t tools = 0;
     };
     cx.run(
           [store = window.store, folder = current_folder(window.app), name](const Cancel&) -> Result<Found> {
-              const std::string answer =
-                  TRY(run_own_command(*store, {"mcp", "show", name, "--json"}, folder));
-              const json::Document server = TRY(json::Document::parse(answer));
-              return Found{std::string(server["status"].string().value_or("unknown")),
-                           server["tools"].size()};
+              // One that doesn't work is told in the same form, with a failure's status.
+              const auto answer = run_own_command(*store, {"mcp", "show", name, "--json"}, folder);
+              const auto server = json::Document::parse(answer ? *answer : answer.error().text);
+              if (!server) return std::unexpected(answer ? server.error() : answer.error());
+              return Found{std::string((*server)["status"].string().value_or("unknown")),
+                           std::string((*server)["error"].text()), (*server)["tools"].size()};
           },
           [name](MainWindow& in, Cx& now, const Result<Found>& found) {
               memory_of(in).busy.clear();
@@ -183,7 +184,9 @@ void check_server(MainWindow& window, Cx& cx, const std::string& name) {
                   if (found) server.tools = found->tools;
                   break;
               }
-              if (found)
+              if (found && !found->error.empty())
+                  say_on_page(in, name + ": " + translate(found->error), true);
+              else if (found)
                   say_on_page(in, translate("{name}: {status} ({count} tools)",
                                             {{"name", name},
                                              {"status", found->status},

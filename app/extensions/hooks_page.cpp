@@ -93,8 +93,9 @@ Element hooks_page(MainWindow& window, Cx& cx) {
     page.add(settings_section("Hooks", std::move(rows), theme));
     std::vector<Element> files;
     files.push_back(file_row("hooks-global", "Your hooks", state_path("hooks.json"), theme));
-    files.push_back(file_row("hooks-project", "This project's hooks",
-                             join_path(current_folder(window.app), ".zelk/hooks.json"), theme));
+    const std::string of_project = join_path(current_folder(window.app), ".zelk/hooks.json");
+    if (of_project != state_path("hooks.json"))  // a task in the home folder has no project
+        files.push_back(file_row("hooks-project", "This project's hooks", of_project, theme));
     return std::move(page).child(settings_section("Hook files", std::move(files), theme));
 }
 

@@ -335,9 +335,8 @@ void quick_install(MainWindow& window, Cx& cx, MarketKind kind) {
     const ui::Entity<ui::TextInput>& input = market_of(window).quick;
     const std::string text(trim_white_space(input->text()));
     if (text.empty() || !window.memory.of<ExtensionsMemory>().busy.empty()) return;
-    if (kind == MarketKind::skills) {
-        install_skill(window, cx, text);
-    } else if (auto server = read_typed_server(text)) {
+    if (kind == MarketKind::skills) return install_skill(window, cx, text);
+    if (auto server = read_typed_server(text)) {
         add_server(window, cx, *server);
     } else {
         show_outcome(window, std::unexpected(server.error()));

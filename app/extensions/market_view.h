@@ -34,7 +34,7 @@ ui::Element market_view(MainWindow& window, Cx& cx, MarketKind kind);
 // Its next page. `asked`: by a click, so that it tells what goes wrong.
 void load_market(MainWindow& window, Cx& cx, MarketKind kind, bool asked = false);
 
-void install_skill(MainWindow& window, Cx& cx, std::string source);  // a git address, or "owner/name"
+void install_skill(MainWindow& window, Cx& cx, const std::string& source);  // a git address, or "owner/name"
 void write_starter_skill(MainWindow& window, Cx& cx, const MarketItem& item);
 bool has_skill(const MainWindow& window, std::string_view name);
 

@@ -104,16 +104,18 @@ bool has_skill(const MainWindow& window, std::string_view name) {
     });
 }
 
-void install_skill(MainWindow& window, Cx& cx, std::string source) {
+void install_skill(MainWindow& window, Cx& cx, const std::string& source) {
     auto& busy = window.memory.of<ExtensionsMemory>().busy;
     if (!busy.empty() || source.empty()) return;
     busy = "import-skill";
     clear_outcome(window);
-    cx.run([source = std::move(source)](const Cancel& stop) { return import_skills(source, stop); },
-           [](MainWindow& in, Cx& now, const Result<std::string>& names) {
+    cx.run([source](const Cancel& stop) { return import_skills(source, stop); },
+           [source](MainWindow& in, Cx& now, const Result<std::string>& names) {
                in.memory.of<ExtensionsMemory>().busy.clear();
                if (names) {
                    in.memory.of<ExtensionsMemory>().skill_source.cell().value.clear();
+                   const auto& quick = in.memory.of<MarketMemory>().quick;
+                   if (trim_white_space(quick->text()) == source) quick.cell().value.clear();
                    say_on_page(in, translate("Skill {name} added", {{"name", *names}}));
                } else {
                    show_outcome(in, std::unexpected(names.error()));

@@ -29,8 +29,8 @@ const std::optional<SettingsOutcome>& shown_outcome(const MainWindow& window) {
 
 void clear_outcome(MainWindow& window) { window.memory.of<OutcomeMemory>().shown.reset(); }
 
-void say_on_page(MainWindow& window, std::string text) {
-    window.memory.of<OutcomeMemory>().shown = SettingsOutcome{false, std::move(text)};
+void say_on_page(MainWindow& window, std::string text, bool failed) {
+    window.memory.of<OutcomeMemory>().shown = SettingsOutcome{failed, std::move(text)};
 }
 
 void show_outcome(MainWindow& window, const Result<void>& done, std::string_view success) {

@@ -16,7 +16,8 @@ struct SettingsOutcome {
 };
 const std::optional<SettingsOutcome>& shown_outcome(const MainWindow& window);
 void clear_outcome(MainWindow& window);
-void say_on_page(MainWindow& window, std::string text);  // how it goes on, in the person's language
+// How it goes on, in the person's language.
+void say_on_page(MainWindow& window, std::string text, bool failed = false);
 
 // An error tells a sentence, or only the reason: that begins with a small letter.
 std::string outcome_sentence(const Error& error);

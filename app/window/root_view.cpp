@@ -114,7 +114,7 @@ void keep_focus(MainWindow& window, Cx& cx, bool composer_shows) {
     const ui::Focus composer = window.memory.of<ComposerMemory>().input->focus, now = screen->focused();
     if (!composer_shows) {
         if (now == composer) screen->focus(ui::Focus::none());
-    } else if (!now && window.open_menu.empty() && !window.memory.of<SidebarMemory>().searching) {
+    } else if (!now && window.open_menu.empty()) {
         window.app.focus_composer = true;
     }
 }

@@ -298,6 +298,7 @@ Result<std::vector<std::string>> install_skills(const std::string& root_path, co
         return install.install(local, std::string(file_name(*folder)));
     }
     if (is_path(source.text)) return fail("SkillInstallFailed", "There is no such folder.");
+    if (source.text.find_first_of(" \t\n") != source.text.npos) return fail("InvalidSkillInstallSource");
     const std::string address =
         is_address(source.text) ? source.text : fmt::format("{}{}.git", repositories, source.text);
     const Staging staging = TRY(Staging::make(root));
