@@ -198,6 +198,7 @@ Element count_badge(size_t count, const Theme& theme) {
         .margin(ui::Edges{2, 0, 2, 0})
         .child(sheet(22, 4, 0, (theme.dark ? ui::kWhite : ui::kBlack).faded(theme.dark ? 0.12f : 0.08f)))
         .child(sheet(23, 0, 4, theme.dark ? ui::kWhite.faded(0.16f) : ui::kWhite)
+                   .border(theme.dark ? 0 : 1, ui::kBlack.faded(0.12f))
                    .centred()
                    .child(ui::text(words)
                               .text_size(13, 18)

@@ -248,7 +248,7 @@ void write_key_of(MainWindow& window, Cx& cx, std::string id) {
     const bool is_listed =
         contains(window.memory.of<SettingsMemory>().providers, id, &ConfiguredProvider::id);
     if (!is_listed) show_engine_outcome(window, background::add_known_provider(id), {});
-    show_provider(window, id);
+    window.memory.of<SettingsMemory>().scroll.to_element("provider-whole/" + id);  // with the key's field
     memory.key_of = std::move(id);
     memory.key.cell().value.clear();
     if (auto on = cx.window()) on->focus(memory.key->focus);
@@ -317,15 +317,16 @@ Element provider_row(MainWindow& window, Cx& cx, const ConfiguredProvider& provi
                         look_for_model(in, now, id);
                         now.notify();
                     }));
-    Element row =
-        ui::column().child(ui::row()
-                               .min_height(46)
-                               .padding(0, 8)
-                               .gap(12)
-                               .align(ui::Align::center)
-                               .child(provider_mark(provider.id, provider.label, provider.model, theme))
-                               .child(std::move(words))
-                               .child(std::move(controls).rigid()));
+    Element row = ui::column()
+                      .id("provider-whole", provider.id)
+                      .child(ui::row()
+                                 .min_height(46)
+                                 .padding(0, 8)
+                                 .gap(12)
+                                 .align(ui::Align::center)
+                                 .child(provider_mark(provider.id, provider.label, provider.model, theme))
+                                 .child(std::move(words))
+                                 .child(std::move(controls).rigid()));
     if (window.memory.of<ProvidersMemory>().key_of == provider.id)
         row.add(key_editor(window, cx, provider.id));
     return row;
