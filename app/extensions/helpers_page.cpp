@@ -112,14 +112,15 @@ Element helpers_page(MainWindow& window, Cx& cx) {
         .child(settings_header("Subagents and rules",
                                "Helpers with a task of their own, and what all agents keep to.", theme))
         .child(settings_section("Subagents", std::move(rows), theme))
-        .child(
-            ui::row()
-                .gap(8)
-                .align(ui::Align::center)
-                .padding(ui::Edges{0, 0, 0, 24})
-                .child(settings_field(window.memory.of<ExtensionsMemory>().agent_name, cx).width(240).rigid())
-                .child(ui::text_button("ag-new", translate("New subagent"), false, theme)
-                           .on_click(cx.listen(create_helper))))
+        .child(ui::row()
+                   .gap(8)
+                   .align(ui::Align::center)
+                   .padding(ui::Edges{0, 0, 0, 24})
+                   .child(settings_field(window.memory.of<ExtensionsMemory>().agent_name, cx, create_helper)
+                              .width(240)
+                              .rigid())
+                   .child(ui::text_button("ag-new", translate("New subagent"), false, theme)
+                              .on_click(cx.listen(create_helper))))
         .child(settings_section("Rules", std::move(rules), theme));
 }
 

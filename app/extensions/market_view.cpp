@@ -429,7 +429,10 @@ Element market_view(MainWindow& window, Cx& cx, MarketKind kind) {
             .rigid()
             .gap(8)
             .align(ui::Align::center)
-            .child(ui::row().fill_rest().child(settings_field(market.quick, cx).fill_rest()))
+            .child(ui::row().fill_rest().child(
+                settings_field(market.quick, cx,
+                               [kind](MainWindow& in, Cx& now) { quick_install(in, now, kind); })
+                    .fill_rest()))
             .child(
                 ui::text_button(named("mkt-quick-inst", kind), translate("Quick install"), true, theme)
                     .on_click(cx.listen([kind](MainWindow& in, Cx& now) { quick_install(in, now, kind); }))));

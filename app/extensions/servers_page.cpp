@@ -128,8 +128,8 @@ Element servers_page(MainWindow& window, Cx& cx) {
     page.add(ui::row()
                  .gap(8)
                  .align(ui::Align::center)
-                 .child(settings_field(memory.server_name, cx).width(150).rigid())
-                 .child(settings_field(memory.server_target, cx).fill_rest())
+                 .child(settings_field(memory.server_name, cx, add_typed_server).width(150).rigid())
+                 .child(settings_field(memory.server_target, cx, add_typed_server).fill_rest())
                  .child(ui::text_button("srv-add", translate("Add"), true, theme)
                             .on_click(cx.listen(add_typed_server))));
     return page;

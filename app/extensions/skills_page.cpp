@@ -79,6 +79,11 @@ Result<std::string> import_skills(const std::string& source, const Cancel& stop)
     return join(*names, ", ");
 }
 
+void install_written_skill(MainWindow& window, Cx& cx) {
+    install_skill(window, cx,
+                  std::string(trim_white_space(window.memory.of<ExtensionsMemory>().skill_source->text())));
+}
+
 Element skill_row(Cx& cx, const OwnSkill& skill, size_t i) {
     const Theme& theme = cx.theme();
     Element actions = ui::row().rigid().gap(2).align(ui::Align::center);
@@ -164,15 +169,11 @@ Element skills_page(MainWindow& window, Cx& cx) {
                    .gap(8)
                    .align(ui::Align::center)
                    .padding(ui::Edges{0, 0, 0, 14})
-                   .child(settings_field(memory.skill_source, cx).fill_rest())
+                   .child(settings_field(memory.skill_source, cx, install_written_skill).fill_rest())
                    .child(ui::text_button("import-skill",
                                           translate(memory.busy == "import-skill" ? "Importing" : "Import"),
                                           true, theme)
-                              .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                  install_skill(in, now,
-                                                std::string(trim_white_space(
-                                                    in.memory.of<ExtensionsMemory>().skill_source->text())));
-                              }))))
+                              .on_click(cx.listen(install_written_skill))))
         .child(ui::row()
                    .gap(8)
                    .child(ui::text_button("add-skill", translate("Add skill folder"), false, theme)

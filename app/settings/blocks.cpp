@@ -84,6 +84,16 @@ Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx) {
     return ui::text_field_box(ui::text_input(input, cx), theme).fill(theme.bg).border(1, theme.tint_faint);
 }
 
+Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx,
+                       std::function<void(MainWindow&, Cx&)> on_enter) {
+    return settings_field(input, cx).on_key_first(
+        cx.listen([enter = std::move(on_enter)](MainWindow& in, Cx& now, ui::KeyEvent& event) {
+            if (event.key != "enter") return;
+            event.stop();
+            enter(in, now);
+        }));
+}
+
 Element text_action(std::string id, std::string label, const Theme& theme) {
     return ui::row()
         .id(std::move(id))

@@ -31,6 +31,9 @@ ui::Element settings_hint(std::string words, const ui::Theme& theme);  // a line
 
 // A text input on the card of a section.
 ui::Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx);
+// The enter key does what the button beside it does.
+ui::Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx,
+                           std::function<void(MainWindow&, Cx&)> on_enter);
 
 // A word that does something, without a frame.
 ui::Element text_action(std::string id, std::string label, const ui::Theme& theme);

@@ -75,6 +75,14 @@ Element swatch(Cx& cx, ThemePart part, uint32_t colour, bool chosen) {
     return dot;
 }
 
+void use_written(MainWindow& window, Cx& cx, ThemePart part) {
+    if (const auto written = parse_colour(window.memory.of<ColourMemory>().hex->text()))
+        choose(window, part, *written);
+    else
+        show_outcome(window, fail("NoColour", "Use a hex color like #4f8cff"));
+    cx.notify();
+}
+
 Element picker(MainWindow& window, Cx& cx, ThemePart part, uint32_t colour) {
     const Theme& theme = cx.theme();
     Element grid = ui::column().gap(5);
@@ -91,15 +99,11 @@ Element picker(MainWindow& window, Cx& cx, ThemePart part, uint32_t colour) {
         ui::row()
             .gap(8)
             .align(ui::Align::center)
-            .child(settings_field(hex, cx).width(160).rigid())
+            .child(settings_field(hex, cx, [part](MainWindow& in, Cx& now) { use_written(in, now, part); })
+                       .width(160)
+                       .rigid())
             .child(ui::text_button("pk-apply", translate("Use this color"), false, theme)
-                       .on_click(cx.listen([part](MainWindow& in, Cx& now) {
-                           if (auto written = parse_colour(in.memory.of<ColourMemory>().hex->text()))
-                               choose(in, part, *written);
-                           else
-                               show_outcome(in, fail("NoColour", "Use a hex color like #4f8cff"));
-                           now.notify();
-                       })))
+                       .on_click(cx.listen([part](MainWindow& in, Cx& now) { use_written(in, now, part); })))
             .child(ui::text(translate("Hex, like #4f8cff")).text_size(12).colour(theme.text_faint));
     return ui::column().padding(0, 12).gap(12).child(std::move(grid)).child(std::move(field));
 }

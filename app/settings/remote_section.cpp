@@ -248,7 +248,7 @@ Element remote_section(MainWindow& window, Cx& cx) {
             .child(ui::row()
                        .gap(8)
                        .align(ui::Align::center)
-                       .child(settings_field(memory.password, cx).grow())
+                       .child(settings_field(memory.password, cx, save_password).grow())
                        .child(button("remote-pw-save", "Save password", false, cx, save_password))));
     rows.push_back(
         settings_row(translate("Pair mobile app"),

@@ -98,7 +98,7 @@ TEST_F(SkillInstallTest, ReadsEverySource) {
              Case{{.source = "owner/nothing"}, "SkillInstallFailed"},
              Case{{.source = "./nothing"}, "SkillInstallFailed"},
              Case{{.source = "http://127.0.0.1:1/x.git"}, "SkillInstallFailed"},
-             Case{{.source = "ext::sh -c true% x/y"}, "SkillInstallFailed"},
+             Case{{.source = "ext::sh -c true% x/y"}, "InvalidSkillInstallSource"},
          })
         EXPECT_EQ(install(c.wanted), c.installed) << c.wanted.source;
     EXPECT_EQ(left(), "docx pdf ") << "nothing else stays";
