@@ -323,6 +323,7 @@ void settle_text(MainWindow& window) {
 
 void submit(MainWindow& window, Cx& cx) {
     settle_text(window);
+    clear_dictation_notice(window);
     submit_composer_message(window.app, window.app.composer.text);
     settle_text(window);
     cx.notify();

@@ -206,6 +206,8 @@ Element voice_composer(MainWindow& window, Cx& cx) {
                    .on_click(cx.listen(accept)));
 }
 
+void clear_dictation_notice(MainWindow& window) { dictation_of(window).notice.clear(); }
+
 std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {
     const std::string& notice = dictation_of(window).notice;
     if (notice.empty()) return std::nullopt;

@@ -21,8 +21,9 @@ bool dictates(const MainWindow& window);
 
 // Stands in place of the composer's card while one dictates.
 ui::Element voice_composer(MainWindow& window, Cx& cx);
-// Above it: why dictation ended or didn't begin.
+// Above it: why dictation ended or didn't begin. It goes when a message is sent.
 std::optional<ui::Element> dictation_notice(MainWindow& window, Cx& cx);
+void clear_dictation_notice(MainWindow& window);
 
 // `base` with the words in place of the selection, parted from the words around them as the language asks
 // for. The caret goes behind them.
