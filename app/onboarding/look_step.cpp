@@ -41,6 +41,8 @@ Element theme_card_of(Cx& cx, std::string_view chosen, std::string_view id, std:
                       Element swatch) {
     const Theme& theme = cx.theme();
     const bool selected = chosen == id;
+    const auto screen = cx.window();
+    const float height = screen && screen->height() < 620 ? 64 : 74;  // the last row's names are seen, too
     return ui::column()
         .id("ob-th-" + std::string(id))
         .fill_rest()
@@ -55,7 +57,7 @@ Element theme_card_of(Cx& cx, std::string_view chosen, std::string_view id, std:
             apply_theme(in);
             now.notify();
         }))
-        .child(ui::row().height(74).rigid().gap(3).child(std::move(swatch)))
+        .child(ui::row().height(height).rigid().gap(3).child(std::move(swatch)))
         .child(ui::text(translate(label))
                    .ellipsis()
                    .text_size(13, 18)
