@@ -103,13 +103,14 @@ void save_own_provider(MainWindow& window, Cx& cx) {
 }
 
 Element own_provider(MainWindow& window, Cx& cx) {
-    if (window.memory.of<ProvidersMemory>().adds_own) return form(window, cx);
+    if (window.memory.of<ProvidersMemory>().adds_own) return form(window, cx).id("own-provider");
     return ui::row()
         .margin(ui::Edges{-8, 0, 0, 0})
         .child(text_action("add-provider", translate("Add a custom provider"), cx.theme())
                    .on_click(cx.listen([](MainWindow& in, Cx& now) {
                        auto& memory = in.memory.of<ProvidersMemory>();
                        memory.adds_own = true;
+                       in.memory.of<SettingsMemory>().scroll.to_element("own-provider");
                        if (auto on = now.window()) on->focus(memory.name->focus);
                        now.notify();
                    })));

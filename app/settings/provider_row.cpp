@@ -239,6 +239,7 @@ void write_key_of(MainWindow& window, Cx& cx, std::string id) {
     auto& memory = window.memory.of<ProvidersMemory>();
     if (id == "codex") {  // no provider of the catalogue has its models
         memory.adds_own = true;
+        window.memory.of<SettingsMemory>().scroll.to_element("own-provider");
         memory.protocol = background::kProtocols[2];
         memory.name.cell().value.set_text("openai");
         memory.url.cell().value.set_text("https://api.openai.com/v1");
