@@ -100,6 +100,17 @@ Element check_box(Cx& cx, const AttentionTask& task, bool done) {
     return box;
 }
 
+// A title needs its room first: the columns beside it give way in a narrow window.
+struct Columns {
+    bool topic_and_source, priority;
+};
+Columns shown_columns(const Cx& cx) {
+    const auto screen = cx.window();
+    const auto place = screen ? screen->box_of("main") : std::nullopt;
+    const float width = place ? place->width : 800;
+    return {width >= 700, width >= 480};
+}
+
 Element cell(std::string words, float width, ui::Colour colour) {
     return ui::text(std::move(words)).width(width).rigid().text_size(12.5f, 18).colour(colour).ellipsis();
 }
@@ -146,6 +157,7 @@ Element task_row(const AttentionMemory& memory, Cx& cx, const AttentionTask& tas
                         },
                         false)));
     const std::string_view topic = trim(task.tags);
+    const Columns columns = shown_columns(cx);
     Element row =
         ui::row()
             .id("attn-task-" + id)
@@ -165,9 +177,14 @@ Element task_row(const AttentionMemory& memory, Cx& cx, const AttentionTask& tas
                                   .text_size(13.5f, 20)
                                   .colour(done ? theme.text_muted : theme.text)
                                   .ellipsis()))
-            .child(cell(topic.empty() ? "—" : std::string(topic), 130, theme.text_muted))
-            .child(cell(priority_label(task.priority), 90, theme.text_muted))
-            .child(cell(translate(task.created_by == "agent" ? "Zelk" : "You"), 80, theme.text_faint))
+            .when(columns.topic_and_source,
+                  [&] { return cell(topic.empty() ? "—" : std::string(topic), 130, theme.text_muted); })
+            .when(columns.priority, [&] { return cell(priority_label(task.priority), 90, theme.text_muted); })
+            .when(columns.topic_and_source,
+                  [&] {
+                      return cell(translate(task.created_by == "agent" ? "Zelk" : "You"), 80,
+                                  theme.text_faint);
+                  })
             .child(std::move(actions).opacity(0).group_hover("attn-row-" + id, {.opacity = 1}));
     return entering(std::move(row), "attn-row-anim-" + std::to_string(memory.generation) + "-" + id,
                     0.18f + 0.022f * static_cast<float>(std::min<size_t>(position, 10)), 0.2f, 6);
@@ -180,6 +197,7 @@ Element stage_header(const AttentionMemory& memory, Cx& cx, const Stage& stage) 
     const auto count = std::ranges::count_if(memory.tasks, [&](const AttentionTask& task) {
         return task.status == status && belongs(task, memory);
     });
+    const Columns columns = shown_columns(cx);
     auto caption = [&](std::string_view words, float width) {
         return ui::text(translate(words)).width(width).rigid().text_size(11.5f, 16).colour(theme.text_faint);
     };
@@ -206,9 +224,9 @@ Element stage_header(const AttentionMemory& memory, Cx& cx, const Stage& stage) 
                               .weight(ui::Weight::medium)
                               .colour(theme.text_muted))
                    .child(ui::text(std::to_string(count)).text_size(12, 18).colour(theme.text_faint)))
-        .child(caption("Topic", 130))
-        .child(caption("Priority", 90))
-        .child(caption("Source", 80))
+        .when(columns.topic_and_source, [&] { return caption("Topic", 130); })
+        .when(columns.priority, [&] { return caption("Priority", 90); })
+        .when(columns.topic_and_source, [&] { return caption("Source", 80); })
         .child(ui::row().width(92).rigid());
 }
 
