@@ -5,6 +5,7 @@
 #include "app/state/links.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "ui/application.h"
 #include "ui/widgets/widgets.h"
 
 namespace zelk::app {
@@ -38,6 +39,9 @@ void begin_page(MainWindow&, Cx& cx) {
             memory.selected_page = made->id;
             memory.pages.insert(memory.pages.begin(), *made);
             edit(memory, *made);
+            memory.page_title.cell().value.select_to(0);  // what is typed takes the place of "Untitled"
+            for (const auto& shown : ui::Application::current().windows())
+                shown->focus(memory.page_title->focus);
         });
 }
 

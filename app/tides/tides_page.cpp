@@ -101,6 +101,7 @@ Element header(MainWindow& window, Cx& cx) {
                      .on_click(cx.listen([](MainWindow& in, Cx& now) {
                          in.memory.of<TidesMemory>().tab = TidesMemory::all;
                          open_tide_form(in, "", {TideTimes::daily, "08:00"});
+                         if (auto on = now.window()) on->focus(in.memory.of<TidesMemory>().prompt->focus);
                          now.notify();
                      })));
     return ui::column()
