@@ -170,8 +170,7 @@ tools::ToolSet with_clients_tools(tools::ToolSet built_in, std::vector<tools::To
 }
 
 std::string moved_text(const std::string& from, const std::string& to) {
-    if (::access(from.c_str(), F_OK) != 0)
-        return printable(from) + " no longer exists · this session now works in " + printable(to);
+    if (::access(from.c_str(), F_OK) != 0) return folder_gone_text(from, to);
     return "this session worked in " + printable(from) + " · it now works in " + printable(to);
 }
 
@@ -191,6 +190,10 @@ std::function<bool(std::string_view)> changes_things(tools::ToolSet tools) {
 }
 
 }  // namespace
+
+std::string folder_gone_text(std::string_view before, std::string_view now) {
+    return printable(before) + " no longer exists · this session now works in " + printable(now);
+}
 
 Result<std::shared_ptr<sessions::OpenSession>> open_saved(sessions::SessionSelector selector,
                                                           const Tell& tell) {

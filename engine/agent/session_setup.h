@@ -58,6 +58,9 @@ struct PreparedSession {
 // and of credentials.
 Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& cancel);
 
+// "~/a no longer exists · this session now works in ~/b"
+std::string folder_gone_text(std::string_view before, std::string_view now);
+
 // "2 prompts you sent before zelk stopped were not delivered": the open inputs of a stored session.
 std::string undelivered_text(size_t prompts);
 

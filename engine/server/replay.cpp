@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/trace/trace.h"
+#include "engine/agent/conversation/history_replay.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/conversation/image.h"
 #include "engine/server/call_cards.h"
@@ -16,10 +17,6 @@
 namespace zelk::server {
 namespace {
 
-constexpr std::string_view kResumePrompt =
-    "<session_resumed>\nzelk stopped before the previous turn finished, because it crashed or its window was "
-    "closed. A tool that was running may have partly run. Check what finished, rerun only what is safe to "
-    "repeat, and continue the previous request.\n</session_resumed>";
 constexpr std::string_view kResumed = "Resuming from unexpected session interruption.";
 constexpr std::string_view kShownResumed = "Resuming the interrupted request";
 
@@ -32,7 +29,7 @@ public:
     }
 
     void user(const UserContent& content) {
-        if (content.text == kResumePrompt) return agent(kShownResumed);
+        if (content.text == agent::kUnfinishedTurn) return agent(kShownResumed);
         if (content.by != UserContent::By::user) return;
         const std::string id = new_message_id();
         if (!content.text.empty()) take_(user_chunk(id, content.text), id);

@@ -258,9 +258,8 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
         history.damaged = replay_all(server);
     if (folder.gone)
         (void)server.client.update(
-            id,
-            agent_chunk(new_message_id(), *folder.gone + " no longer exists · this session now works in " +
-                                              session.agent()->setup.workspace_root));
+            id, agent_chunk(new_message_id(),
+                            agent::folder_gone_text(*folder.gone, session.agent()->setup.workspace_root)));
     if (replay) tell_findings(server, notices);
     tell_undelivered(server, loaded.open_inputs);
     (void)server.client.update(id, session.info());

@@ -124,7 +124,7 @@ private:
             return {};
         }
         trace("ask", "no way into the session's folder: {}", error_from_errno(errno).name);
-        note(printable(folder) + " no longer exists · this session now works in " + printable(workspace_));
+        note(agent::folder_gone_text(folder, workspace_));
         return stored_->store->set(sessions::SessionSettingKey::workspace, json::quoted(workspace_));
     }
 

@@ -10,12 +10,6 @@
 namespace zelk::providers {
 namespace {
 
-std::string grouped(uint64_t number) {
-    std::string text = std::to_string(number);
-    for (size_t at = text.size(); at > 3;) text.insert(at -= 3, ",");
-    return text;
-}
-
 std::string short_number(uint64_t count, bool always_a_digit) {
     if (count < 1000) return std::to_string(count);
     constexpr std::string_view kUnits = "KMBT";
@@ -27,6 +21,12 @@ std::string short_number(uint64_t count, bool always_a_digit) {
 }
 
 }  // namespace
+
+std::string grouped(uint64_t number) {
+    std::string text = std::to_string(number);
+    for (size_t at = text.size(); at > 3;) text.insert(at -= 3, ",");
+    return text;
+}
 
 std::string cents_text(int64_t cents) {
     const auto amount = static_cast<uint64_t>(std::max<int64_t>(cents, 0));

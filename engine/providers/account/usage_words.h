@@ -7,6 +7,7 @@
 // Money, counts and times of a usage report as people read them, for every face alike.
 namespace zelk::providers {
 
+std::string grouped(uint64_t number);             // "1,234,567"
 std::string cents_text(int64_t cents);            // "$1,234.05"
 std::string dollars_text(double dollars);         // the same; "$0.0123" below one
 std::string short_count(uint64_t count);          // "45.7K"

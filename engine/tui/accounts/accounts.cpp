@@ -303,6 +303,10 @@ void Accounts::open_credentials() const {
     });
 }
 
+void Accounts::tell_preparing() const {
+    say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
+}
+
 // Whether nothing stands in the way that needs the login which the new one replaces. What is in the way is
 // told.
 bool Accounts::may_sign_in(Account account) const {
@@ -320,7 +324,7 @@ bool Accounts::may_sign_in(Account account) const {
                           fmt::format("outcome=refused provider={} reason={}",
                                       config::provider_word({.kind = provider}), reason));
     if (reason == "preparation")
-        say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
+        tell_preparing();
     else
         say(Tone::warning, "auth",
             fmt::format("{} sign-in is unavailable until active and queued work finishes.",

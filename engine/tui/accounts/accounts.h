@@ -42,6 +42,7 @@ public:
 private:
     using Tone = Notice::Tone;
     void say(Tone tone, std::string_view about, std::string_view text, std::string_view extra = {}) const;
+    void tell_preparing() const;  // that a provider is on its way, which holds up the errand
     void later(const char* name, std::function<Jobs::Done(const Cancel&)> work) const;
     // The same for what changes a saved login, key or choice: while one is at it, others are refused.
     void change(const char* name, std::function<Jobs::Done(const Cancel&)> work) const;

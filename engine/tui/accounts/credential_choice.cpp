@@ -129,8 +129,7 @@ void Accounts::use_credential(std::optional<Source> source) const {
     if (busy_with(provider.kind) || busy())
         return say(Tone::info, "auth",
                    "Credential switching is unavailable until active and queued work finishes.");
-    if (tab().choosing().running())
-        return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
+    if (tab().choosing().running()) return tell_preparing();
     const unsigned choice = face_.kept<AccountDesk>().choose();
     change("credential",
            [*this, source, choice, provider, settings = face_.settings](const Cancel&) -> Jobs::Done {

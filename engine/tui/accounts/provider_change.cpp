@@ -49,8 +49,7 @@ struct Accounts::Prepared {
 };
 
 void Accounts::activate(const ProviderRef& target, std::optional<Source> signed_in) const {
-    if (tab().choosing().running())
-        return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
+    if (tab().choosing().running()) return tell_preparing();
     const bool same = tab().model().provider.is_same_provider(target);
     if (signed_in && same) {
         renew_models(target.kind);

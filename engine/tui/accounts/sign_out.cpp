@@ -40,8 +40,7 @@ enum KeyFate { none, gone, stays };
 }  // namespace
 
 void Accounts::log_out(std::string_view argument) const {
-    if (tab().choosing().running())
-        return say(Tone::info, "provider", "Provider preparation is still in progress. ctrl+c cancels.");
+    if (tab().choosing().running()) return tell_preparing();
     if (face_.launch.host_managed) return say(Tone::info, "auth", "Authentication is managed by the host.");
     std::optional<Account> named;
     bool disconnect = false;

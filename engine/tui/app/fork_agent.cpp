@@ -195,17 +195,11 @@ void ForkMenu::fork(Children children) {
             for (const Agents::Entry& entry : face.agents.all())
                 busy += entry.parent == id && entry.tab->running();
             const bool beside = tab->child().has_value();
-            open_agent(
-                face, {.saved = saved_session(*made),
-                       .replaces = beside ? 0 : id,
-                       .notice = beside || !busy ? ""
-                                 : busy == 1 ? "stopped 1 running subagent task; the subagent stays in the "
-                                               "previous session"
-                                             : fmt::format("stopped {} running subagent tasks; the subagents "
-                                                           "stay in the previous session",
-                                                           busy),
-                       .forked = beside ? "" : session,
-                       .draft = point.prompt});
+            open_agent(face, {.saved = saved_session(*made),
+                              .replaces = beside ? 0 : id,
+                              .notice = beside || !busy ? std::string() : stopped_subagents_text(busy),
+                              .forked = beside ? "" : session,
+                              .draft = point.prompt});
         };
     };
     if (!tab->jobs().start("fork", std::move(work))) cannot_fork(*tab);

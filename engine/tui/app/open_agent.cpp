@@ -166,14 +166,6 @@ size_t drop_lost_images(std::vector<UserContent>& prompts) {
     return lost;
 }
 
-std::string stopped_subagents_text(size_t count) {
-    return count == 1 ? "stopped 1 running subagent task; the subagent stays in the previous session"
-                      : fmt::format(
-                            "stopped {} running subagent tasks; the subagents stay in the previous "
-                            "session",
-                            count);
-}
-
 struct Prepared {
     agent::PreparedSession session;
     LastTurns shown;  // none: the model has the whole conversation
@@ -338,6 +330,14 @@ Result<std::shared_ptr<Prepared>> prepare(Order order, const std::function<void(
 }
 
 }  // namespace
+
+std::string stopped_subagents_text(size_t count) {
+    return count == 1 ? "stopped 1 running subagent task; the subagent stays in the previous session"
+                      : fmt::format(
+                            "stopped {} running subagent tasks; the subagents stay in the previous "
+                            "session",
+                            count);
+}
 
 sessions::SessionSelector saved_session(std::string id) {
     return {

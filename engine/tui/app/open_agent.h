@@ -30,6 +30,7 @@ struct AgentToOpen {
 // Makes a session ready beside the loop. What shows stays until then, and when it fails.
 void open_agent(Face& face, AgentToOpen wanted);
 sessions::SessionSelector saved_session(std::string id);
+std::string stopped_subagents_text(size_t count);  // of a session whose place another one takes
 
 void show_agent(Face& face, AgentId id);
 

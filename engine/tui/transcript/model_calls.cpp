@@ -6,6 +6,7 @@
 
 #include "base/error_words.h"
 #include "base/text/utf8.h"
+#include "engine/providers/account/usage_words.h"
 
 namespace zelk::tui {
 namespace {
@@ -17,12 +18,6 @@ std::string elapsed(uint64_t ms) {
     if (minutes == 0) return fmt::format("{}.{} s", seconds, ms % 1000 / 100);
     if (minutes < 60) return fmt::format("{}m {}s", minutes, seconds % 60);
     return fmt::format("{}h {}m", minutes / 60, minutes % 60);
-}
-
-std::string grouped(uint64_t count) {
-    std::string digits = std::to_string(count);
-    for (size_t at = digits.size(); at > 3;) digits.insert(at -= 3, ",");
-    return digits;
 }
 
 std::string failure_text(const ModelCallRecord& call, std::string_view model) {
@@ -46,8 +41,8 @@ std::string model_call_text(const ModelCallRecord& call) {
     std::string text(model);
     if (!call.served_by.empty()) text += " via " + call.served_by;
     text += " · " + elapsed(call.elapsed_ms);
-    if (call.input_tokens) text += " · in " + grouped(*call.input_tokens);
-    if (call.output_tokens) text += " · out " + grouped(*call.output_tokens);
+    if (call.input_tokens) text += " · in " + providers::grouped(*call.input_tokens);
+    if (call.output_tokens) text += " · out " + providers::grouped(*call.output_tokens);
     if (call.recovered_on_try) text += fmt::format(" · recovered on try {}", *call.recovered_on_try);
     if (!call.generation_id.empty()) text += " · " + call.generation_id;
     if (call.outcome == Outcome::cancelled) text += " · cancelled";

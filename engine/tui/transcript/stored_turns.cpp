@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/agent/compaction/block.h"
+#include "engine/agent/conversation/history_replay.h"
 #include "engine/tools/toolbox/request.h"
 #include "engine/tools/wording/titles.h"
 #include "engine/tui/transcript/model_calls.h"
@@ -10,11 +11,6 @@
 
 namespace zelk::tui {
 namespace {
-
-constexpr std::string_view kResumed =
-    "<session_resumed>\nzelk stopped before the previous turn finished, because it crashed or its window was "
-    "closed. A tool that was running may have partly run. Check what finished, rerun only what is safe to "
-    "repeat, and continue the previous request.\n</session_resumed>";
 
 class StoredTurn {
 public:
@@ -24,7 +20,7 @@ public:
 
     void add(const Turn& turn) {
         const size_t first = blocks_.size();
-        if (turn.user.text == kResumed)
+        if (turn.user.text == agent::kUnfinishedTurn)
             add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
         else if (!turn.user.text.empty() || !turn.user.images.empty())
             blocks_.push_back({words_of(turn.user)});

@@ -8,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/secrets.h"
+#include "engine/config/connection_checks.h"
 
 // A sign-in to Slack needs the number of a client that Slack knows, and a server may ask for a document that
 // describes us: a build that has them sets them on the compiler's command line.
@@ -104,7 +105,8 @@ struct Lookup {
         const char* found = value(variable);
         if (!found) return false;
         std::string text = std::string(before) + found;
-        if (!is_header_name(name) || !is_header_value(text)) return hold(Held::unusable_variable, variable);
+        if (!config::is_header_name(name) || !is_header_value(text))
+            return hold(Held::unusable_variable, variable);
         launch.headers.push_back({name, std::move(text)});
         return true;
     }

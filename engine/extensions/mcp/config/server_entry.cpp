@@ -7,6 +7,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
+#include "engine/config/connection_checks.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -234,13 +235,6 @@ Result<void> check_endpoint_url(std::string_view url) {
     return {};
 }
 
-bool is_header_name(std::string_view name) {
-    return !name.empty() && std::ranges::all_of(name, [](unsigned char c) {
-        return is_letter_or_digit(c) ||
-               std::string_view("!#$%&'*+-.^_`|~").find(static_cast<char>(c)) != std::string_view::npos;
-    });
-}
-
 bool is_header_value(std::string_view value) {
     return std::ranges::all_of(value, [](unsigned char c) { return c == '\t' || (c >= 0x20 && c != 0x7f); });
 }
@@ -254,7 +248,7 @@ Result<void> check_headers(std::span<const NameValue> headers) {
     for (size_t i = 0; i < headers.size(); ++i) {
         const auto& [name, value] = headers[i];
         auto same = [&](std::string_view other) { return equal_ignoring_case(name, other); };
-        if (!is_header_name(name)) return fail("InvalidHeaderName");
+        if (!config::is_header_name(name)) return fail("InvalidHeaderName");
         if (!is_header_value(value)) return fail("InvalidHeaderValue");
         if (std::ranges::any_of(kOurs, same) ||
             equal_ignoring_case(std::string_view(name).substr(0, 10), "Mcp-Param-"))

@@ -95,7 +95,6 @@ Result<void> check_endpoint_url(std::string_view url);
 // Whether these may be sent with each request. InvalidHeaderName, InvalidHeaderValue, ReservedHeader,
 // DuplicateHeader.
 Result<void> check_headers(std::span<const NameValue> headers);
-bool is_header_name(std::string_view name);
 bool is_header_value(std::string_view value);
 
 bool is_variable_name(std::string_view name);

@@ -6,6 +6,7 @@
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
+#include "engine/config/connection_checks.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -43,7 +44,7 @@ struct HeaderSearch {
 
     Result<void> add(json::Value property, json::Value header, bool reachable) {
         if (!reachable) return zelk::fail("NotReachable");
-        if (!is_header_name(header.text())) return zelk::fail("NotToken");
+        if (!config::is_header_name(header.text())) return zelk::fail("NotToken");
         if (!is_one_of(property["type"].text(), {"string", "integer", "boolean"}))
             return zelk::fail("NotPrimitive");
         for (const ParamHeader& other : found)
