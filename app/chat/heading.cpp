@@ -44,8 +44,8 @@ const Telling* telling_word(std::string_view text) {
 
 }  // namespace
 
-ui::Element heading_with_font_pair(std::string words, ui::Colour colour) {
-    ui::Text text{.text = std::move(words)};
+ui::Element heading_with_font_pair(std::string words, ui::Colour colour, ui::Align lines) {
+    ui::Text text{.text = std::move(words), .align = lines};
     if (const Telling* telling = interface_language() == "en" ? telling_word(text.text) : nullptr) {
         const size_t begin = text.text.find(telling->word), middle = begin + telling->first,
                      end = begin + telling->word.size();

@@ -103,7 +103,7 @@ Element suggestion_card(Cx& cx, const StarterIdea& idea, size_t i) {
 }
 
 Element title(std::string words, bool low, const Theme& theme) {
-    return heading_with_font_pair(std::move(words), theme.text)
+    return heading_with_font_pair(std::move(words), theme.text, ui::Align::center)
         .text_size(low ? 28.f : 36.f, low ? 38.f : 50.f);
 }
 
