@@ -127,8 +127,26 @@ std::optional<Loss> removal(std::string_view program, Words words) {
 
 std::optional<Loss> loss_of(const ShellReading& reading, int depth);
 
+// What is run in the end, however often somebody asks for more rights first.
+Words without_sudo(Words words) {
+    while (!words.empty()) {
+        const bool asks = words[0] == "sudo" || words[0] == "doas";
+        if (!asks && !is_assignment(words[0])) break;
+        words = words.subspan(1);
+        while (asks && !words.empty() && (words[0].starts_with('-') || is_assignment(words[0]))) {
+            const bool ended = words[0] == "--";
+            const bool has_value =
+                is_one_of(words[0], {"-u", "-g", "-h", "-p", "-C", "-T", "-U", "--user", "--group", "--host",
+                                     "--prompt", "--close-from", "--command-timeout", "--other-user"});
+            words = words.subspan(std::min<size_t>(has_value ? 2 : 1, words.size()));
+            if (ended) break;
+        }
+    }
+    return words;
+}
+
 std::optional<Loss> command_loss(Words words, int depth) {
-    while (!words.empty() && is_assignment(words[0])) words = words.subspan(1);
+    words = without_sudo(words);
     if (words.empty()) return std::nullopt;
     std::string_view program = words[0];
     Words rest = words.subspan(1);
@@ -136,17 +154,6 @@ std::optional<Loss> command_loss(Words words, int depth) {
         auto option = std::ranges::find(rest, "-c");
         if (rest.end() - option < 2 || depth == 0) return std::nullopt;
         return loss_of(read_shell(*(option + 1)), depth - 1);
-    }
-    if (program == "sudo" || program == "doas") {
-        while (!rest.empty() && (rest[0].starts_with('-') || is_assignment(rest[0]))) {
-            bool ended = rest[0] == "--";
-            bool has_value =
-                is_one_of(rest[0], {"-u", "-g", "-h", "-p", "-C", "-T", "-U", "--user", "--group", "--host",
-                                    "--prompt", "--close-from", "--command-timeout", "--other-user"});
-            rest = rest.subspan(std::min<size_t>(has_value ? 2 : 1, rest.size()));
-            if (ended) break;
-        }
-        return command_loss(rest, depth);
     }
     program = program_name(program);
     return program == "git" ? git_loss(rest) : removal(program, rest);
