@@ -710,10 +710,11 @@ TEST_F(Interactive, AgentsWorkSideBySide) {
     ASSERT_TRUE(zelk->shows("esc again to interrupt")) << zelk->screen();
     zelk->type("\x1b");
     EXPECT_TRUE(zelk->shows("Cancelled sleep 60")) << zelk->screen();
-    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("•"); })) << zelk->screen();
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("to interrupt"); })) << zelk->screen();
 
     zelk->type("\x18");
     ASSERT_TRUE(zelk->shows("Agents 2")) << zelk->screen();
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("working"); })) << zelk->screen();
     zelk->type("\x1b[B\r");
     EXPECT_TRUE(zelk->shows("┃ half a dr")) << zelk->screen();
 

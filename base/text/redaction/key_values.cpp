@@ -28,7 +28,10 @@ std::string_view quote_at(std::string_view text, size_t at) {
 // Where the value that starts there ends. `quote`: what opened it.
 size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     if (quote.empty()) return std::min(text.find_first_of("\t\n\r \"',;\\]}", at), text.size());
-    if (quote.size() == 2) return std::min({text.find(quote, at), text.find('\n', at), text.size()});
+    if (quote.size() == 2) {
+        const size_t end = std::min(text.find(quote, at), text.size());
+        return std::min(text.substr(0, end).find('\n', at), end);
+    }
     for (; at < text.size() && text[at] != quote[0] && text[at] != '\n'; ++at)
         if (text[at] == '\\') ++at;
     return std::min(at, text.size());
@@ -77,7 +80,7 @@ bool is_sensitive_key(std::string_view name) {
 std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     std::string_view key_quote = quote_at(text, at);
     size_t start = at + key_quote.size(), end = start;
-    while (end < text.size() && is_key_byte(text[end])) ++end;
+    while (end < text.size() && end - start <= kMostKeyBytes && is_key_byte(text[end])) ++end;
     std::string_view key = text.substr(start, end - start);
     if (key.empty() || key.size() > kMostKeyBytes) return std::nullopt;
     if (!key_quote.empty() && quote_at(text, end) != key_quote) return std::nullopt;

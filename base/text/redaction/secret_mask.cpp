@@ -66,7 +66,7 @@ Joined join_lines(std::string_view text) {
     for (size_t at = 0; (at = text.find_first_of("\n\\", at)) != text.npos;) {
         const size_t end = line_end_at(text, at);
         if (end == 0) {
-            ++at;
+            at = text.find_first_not_of('\\', at);
             continue;
         }
         joined.text.append(text, from, at - from);
@@ -128,9 +128,13 @@ std::string without_terminal_sequences(std::string_view text) {
     for (size_t at = 0; at < text.size();) {
         size_t end = at;
         if (text[at] == '\x1b') end = std::max(skip_escape(text, at), at + 1);
-        if (text[at] == '\\') end = skip_written_color(text, at);
         if (text[at] == '\r') ++end;
-        if (end == at) plain += text[end++];
+        if (text[at] == '\\' && (end = skip_written_color(text, at)) == at) {
+            end = std::min(text.find_first_not_of('\\', at), text.size());
+            plain.append(text, at, end - at);
+        } else if (end == at) {
+            plain += text[end++];
+        }
         at = end;
     }
     return plain;
@@ -164,7 +168,7 @@ void SecretMask::find_below_labels(std::string_view text, std::vector<Range>& ra
     for (size_t at = 0; (at = text.find_first_of("\n\\", at)) != text.npos;) {
         const size_t end = line_end_at(text, at);
         if (end == 0) {
-            ++at;
+            at = text.find_first_not_of('\\', at);
             continue;
         }
         const bool is_label = ends_in_secret_label(text.substr(line, at - line));

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 
@@ -64,6 +66,18 @@ TEST(SecretMask, FindsAValueBelowItsLabel) {
     const std::string line(300, 'x');
     EXPECT_EQ(mask.mask("SECRET=\n" + line + "\n" + line + "\n" + line),
               "SECRET=\n[redacted]\n[redacted]\n" + line);
+}
+
+// What repeats itself in one long line must not be read from its beginning again and again.
+TEST(SecretMask, IsThroughALongLineSoon) {
+    const auto start = std::chrono::steady_clock::now();
+    for (std::string_view part :
+         {"-----BEGIN ", "eyJ.", "\\", " --a b", " -p", "x://a@b", R"(\"token\":\"\",)"}) {
+        std::string line;
+        while (line.size() < 1 << 20) line += part;
+        EXPECT_FALSE(SecretMask().mask(line).empty());
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1));
 }
 
 TEST(SecretMask, VouchesForNothingWhenThereAreTooMany) {

@@ -56,9 +56,11 @@ bool starts_word(std::string_view text, size_t at) {
     return at > 1 && text[at - 2] == '\\' && std::string_view("nrt").contains(text[at - 1]);
 }
 
+// What stands before it in its line, as far as one command reaches.
 std::string_view line_before(std::string_view text, size_t at) {
-    size_t start = text.substr(0, at).rfind('\n');
-    return text.substr(0, at).substr(start == text.npos ? 0 : start + 1);
+    constexpr size_t kFar = 4096;
+    const std::string_view before = text.substr(at - std::min(at, kFar), std::min(at, kFar));
+    return before.substr(before.rfind('\n') + 1);
 }
 
 std::optional<SecretSpan> span(size_t start, size_t end, std::string_view rule) {
@@ -157,9 +159,10 @@ std::optional<SecretSpan> curl_user_at(std::string_view text, size_t at) {
 
 // `--password word`, `mysql -pword`
 std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
-    std::string_view line = line_before(text, at);
-    if (text.substr(at).starts_with("-p") && (line.contains("mysql") || line.contains("mariadb")))
-        return span(at + 2, token_end(text, at + 2), "mysql_password");
+    if (text.substr(at).starts_with("-p"))
+        if (const std::string_view line = line_before(text, at);
+            line.contains("mysql") || line.contains("mariadb"))
+            return span(at + 2, token_end(text, at + 2), "mysql_password");
     if (auto word = curl_user_at(text, at)) return word;
     if (!text.substr(at).starts_with("--")) return std::nullopt;
     size_t end = at;
