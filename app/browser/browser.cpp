@@ -318,7 +318,7 @@ std::shared_ptr<BrowserPage> Browser::open(Reach reach, MayLoad may_load,
     }
     state->pages.push_back(inside);
     auto page = std::make_shared<BrowserPage>(inside);
-    if (before) page->go_on_from(std::move(before));
+    if (before) page->go_on_from(before);  // whose end needs the mutex: it is let go behind the lock
     if (state->child) inside->attach();
     return page;
 }

@@ -10,6 +10,7 @@
 #include "app/state/busy_folders.h"
 #include "app/state/folder_state.h"
 #include "app/state/transcript.h"
+#include "app/updates/updates.h"
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -32,7 +33,10 @@ using FolderJob = std::move_only_function<StageDoor::Act(const Cancel&)>;
 void run_next(App& app, const std::string& folder) {
     auto& jobs = app.backstage->folder_jobs;
     const auto queue = jobs.find(folder);
-    if (queue->second.empty()) return void(jobs.erase(queue));
+    if (queue->second.empty()) {
+        jobs.erase(queue);
+        return restart_when_idle(app);
+    }
     FolderJob job = std::move(queue->second.front());
     queue->second.pop_front();
     app.backstage->run([job = std::move(job)](const Cancel& stop) mutable { return job(stop); },

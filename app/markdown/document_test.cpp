@@ -93,7 +93,6 @@ int depth_of(const std::vector<MarkdownBlock>& blocks) {
     return blocks.empty() ? 0 : deepest + 1;
 }
 
-// Views go down a document as deep as it goes. What lies too deep keeps its words and marks.
 TEST(Markdown, ReadsALongListOfAddressesAtOnce) {
     std::string text;
     for (int i = 0; i < 50'000; ++i) text += "https://a.b\u3000";
@@ -102,6 +101,7 @@ TEST(Markdown, ReadsALongListOfAddressesAtOnce) {
     EXPECT_EQ(blocks[0].words.styles.size(), 50'000u);
 }
 
+// Views go down a document as deep as it goes. What lies too deep keeps its words and marks.
 TEST(Markdown, NestsNoDeeperThanAnybodyReads) {
     auto repeated = [](std::string_view piece, int times) {
         std::string all;

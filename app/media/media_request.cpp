@@ -268,12 +268,10 @@ Result<std::string> synthesize_speech(const MediaRequest& request, std::string_v
     const std::string path = place->path + "/" + *name;
     Command command{.argv = {"espeak-ng", "-w", path, "--", std::string(prompt)}};
     const auto spoken = run(std::move(command), {.deadline = Deadline::in_ms(120'000)}, stop);
+    if (!spoken || !spoken->end.ok()) ::unlink(path.c_str());  // half of it
     if (!spoken && spoken.error() != "FileNotFound")
         return refuse("espeak-ng failed: " + error_reason(spoken.error().name));
-    if (!spoken || !spoken->end.ok()) {
-        ::unlink(path.c_str());  // half of it
-        return refuse(kNoEngine);
-    }
+    if (!spoken || !spoken->end.ok()) return refuse(kNoEngine);
     std::string result;
     json::Writer(result)
         .begin_object()

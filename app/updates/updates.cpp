@@ -99,7 +99,9 @@ void install_update(App& app) {
 }
 
 void restart_when_idle(App& app) {
-    if (app.update.kind != Kind::installed || has_running_task(app)) return;
+    if (app.update.kind != Kind::installed || app.update.restarts) return;
+    // What the last turn changed is still being written down: without that it couldn't be undone.
+    if (has_running_task(app) || !app.backstage->folder_jobs.empty()) return;
     app.update.restarts = true;
     if (app.backstage->host.quit) app.backstage->host.quit();
 }

@@ -23,7 +23,7 @@ void check_for_updates(App& app, bool silent);
 void install_update(App& app);
 
 // Closes the window for the version that was installed, unless a task works: it may have begun since. For the
-// end of each turn.
+// end of each turn, and of what is kept of it.
 void restart_when_idle(App& app);
 
 // In place of this process, after the window is gone.

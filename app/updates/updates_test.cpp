@@ -56,8 +56,12 @@ TEST_F(UpdatingWindow, TellsOfNewVersionsAndInstallsNoneWhileTasksRun) {
     restart_when_idle(*app);
     EXPECT_FALSE(app->update.restarts);
     shown().running = false;
+    app->backstage->folder_jobs["/"];  // its changes are being kept
     restart_when_idle(*app);
-    EXPECT_TRUE(app->update.restarts);
+    EXPECT_FALSE(app->update.restarts);
+    app->backstage->folder_jobs.erase("/");
+    restart_when_idle(*app);
+    EXPECT_TRUE(until([&] { return app->update.restarts; }));
     close();
 }
 

@@ -63,8 +63,8 @@ Result<bool> is_there(Database& database, std::string_view table, int64_t id) {
 Result<std::optional<std::string>> text_of_page(Database& database, int64_t id) {
     Statement page = TRY(database.prepare("SELECT content_md FROM attention_pages WHERE id=?1"));
     page.bind(1, id);
-    return TRY(page.next())
-    ? std::optional(page.text(0)) : std::nullopt;
+    if (!TRY(page.next())) return std::nullopt;
+    return page.text(0);
 }
 
 std::unexpected<Error> no_such_record() { return fail("NoSuchRecord", "Query returned no rows"); }
@@ -303,9 +303,9 @@ Result<int64_t> Attention::save_written_page(int64_t id, const PageChange& writt
         if (now) {
             if (!trim(*now).empty() && *now != seen && *now != written.content_md) {
                 Statement keep = TRY(database->prepare(
-                    "INSERT INTO attention_pages(title, icon, parent_id, content_md, updated_ms) SELECT "
-                    "title "
-                    "|| ' (2)', icon, parent_id, content_md, updated_ms FROM attention_pages WHERE id=?1"));
+                    "INSERT INTO attention_pages(title, icon, parent_id, content_md, updated_ms) "
+                    "SELECT title || ' (2)', icon, parent_id, content_md, updated_ms "
+                    "FROM attention_pages WHERE id=?1"));
                 TRY(keep.bind(1, id).run());
             }
             TRY(set(*database, kPages, id, columns));

@@ -105,10 +105,8 @@ Result<Place> place_of(const Folder& folder, std::string_view name) {
     path.append("/").append(name);
     if (const auto status = folder.status(name); status && S_ISLNK(status->st_mode))
         path = TRY(real_path(path));
-    return Place {
-        TRY(Folder::open(std::string(parent_path(path))))
-        , std::string(file_name(path))
-    };
+    Folder there = TRY(Folder::open(std::string(parent_path(path))));
+    return Place{std::move(there), std::string(file_name(path))};
 }
 
 struct ReadFile {
