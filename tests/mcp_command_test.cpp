@@ -86,6 +86,11 @@ TEST_F(McpCommand, AProjectsServerStartsOnlyAfterAYes) {
     EXPECT_NE(run({"list"}).find("waiting for approval"), std::string::npos);
     run({"approve", "theirs"});
     EXPECT_EQ(run({"list"}).find("waiting for approval"), std::string::npos);
+
+    program_.home.write(".zelk/mcp-approved.json", "{");
+    run({"approve", "theirs"});
+    EXPECT_NE(error_.find("mcp-approved.json, beside your settings, can't be read"), std::string::npos);
+    EXPECT_EQ(program_.home.read(".zelk/mcp-approved.json"), "{") << "other projects' are in it";
 }
 
 TEST_F(McpCommand, MistakesAreAnsweredWithWhatWasMeant) {

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -30,8 +31,11 @@ struct McpTerminal : testing::Test {
         options.columns = 110;
         options.rows = 30;
         options.cwd = home / "clone";
-        options.environment = {"HOME=" + home.path(), "PATH=/usr/bin:/bin", "TERM=xterm-256color",
-                               "DISPLAY=:28"};
+        // A desktop where no browser of this machine's opens.
+        home.write("desktop/xdg-open", "#!/bin/sh\n");
+        ::chmod((home / "desktop/xdg-open").c_str(), 0700);
+        options.environment = {"HOME=" + home.path(), "PATH=" + home / "desktop:/usr/bin:/bin",
+                               "TERM=xterm-256color", "DISPLAY=:28"};
         auto terminal =
             std::make_unique<Terminal>(std::vector<std::string>{std::getenv("ZELK_PROGRAM")}, options);
         EXPECT_TRUE(terminal->shows(" · tiny")) << terminal->screen();

@@ -26,9 +26,11 @@ Result<void> note_approved(const std::string& workspace, const std::string& proj
     StateFolder home = TRY(open_state_folder(StateUse::write));
     if (!home.folder) return fail("HomeNotSet");
     const FileLock lock = TRY(FileLock::take(home.folder, kLock, Deadline::in_ms(kLockMs)));
-    const auto text = read_file(home.folder, kFile, kMostBytes, true);
-    auto noted = json::Editor::open(text ? *text : "{}");
-    if (!noted || !noted->root().is(json::Kind::object)) noted = TRY(json::Editor::open("{}"));
+    auto text = read_file(home.folder, kFile, kMostBytes, true);
+    // What was noted for other projects must not go: without it their servers may change unseen.
+    if (!text && text.error() != "FileNotFound") return fail("ApprovalsUnreadable");
+    auto noted = json::Editor::open(text ? *std::move(text) : "{}");
+    if (!noted || !noted->root().is(json::Kind::object)) return fail("ApprovalsUnreadable");
     for (const std::string& name : names)
         TRY(noted->set({workspace, name}, "\"" + digest_of(servers, name) + "\""));
     return replace_file(home.folder, kFile, noted->text());

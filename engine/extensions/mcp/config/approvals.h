@@ -9,7 +9,7 @@
 // has changed since waits for another yes.
 namespace zelk::extensions::mcp {
 
-// `project`: the file's text, as the person has seen it.
+// `project`: the file's text, as the person has seen it. ApprovalsUnreadable: what was noted before stays.
 Result<void> note_approved(const std::string& workspace, const std::string& project,
                            const std::vector<std::string>& names);
 

@@ -144,6 +144,7 @@ std::string words_for_config_error(std::string_view error) {
         {"Exists", "that name is already in the file; remove it first"},
         {"NotAnObject", "the file's servers aren't a JSON object; fix it by hand first"},
         {"BothKeys", "the file has both \"mcp\" and \"mcpServers\"; merge them into one"},
+        {"ApprovalsUnreadable", "mcp-approved.json, beside your settings, can't be read; mend or remove it"},
         {"TooDeep", "the file is nested more than 64 levels deep; flatten it by hand first"},
     };
     for (auto [name, words] : kWords)
