@@ -112,7 +112,8 @@ void CommandText::write(std::string_view bytes, bool to_stderr) {
             bytes.remove_prefix(1);
             continue;
         }
-        if (bytes[0] != '\n' && std::exchange(stream.returned, false) && stream.line != SIZE_MAX) {
+        const bool ends = bytes[0] == '\n' || bytes[0] == '\r';  // "\r\r\n": a terminal adds one of its own
+        if (!ends && std::exchange(stream.returned, false) && stream.line != SIZE_MAX) {
             std::string& old = lines_[stream.line].text;
             bytes_ -= old.size();
             old.clear();
