@@ -62,9 +62,10 @@ public:
     void read(std::string_view text, int depth) {
         using Role = policy::ShellReading::Role;
         const policy::ShellReading shell = policy::read_shell(text);
+        size_t last = 0;  // of the commands that are piped together
         for (size_t i = 0; i < shell.commands.size(); ++i) {
             // "a|b)" comes as two.
-            size_t last = i;
+            last = std::max(last, i);
             while (last + 1 < shell.commands.size() && shell.piped[last + 1]) ++last;
             if (shell.roles[i] == Role::function_name) functions_.insert(shell.commands[i].back());
             if (shell.roles[i] == Role::runs && shell.roles[last] != Role::case_pattern)
