@@ -28,6 +28,7 @@ public:
     // several the last one stays.
     void expect_position() { ++positions_due_; }
     int positions_due() const { return positions_due_; }
+    void give_up_positions() { positions_due_ = 0; }
     std::optional<Position> position;
     std::optional<terminal::Colour> background;
     std::optional<bool> dark;  // the terminal's word for it, or what the background means

@@ -339,6 +339,7 @@ void Screen::State::expect_answers(int ms) {
     replies.expect_position();
     answers_by = Deadline::in_ms(ms);
     late_answers_by = Deadline::in_ms(kLateMs);
+    keys_held_until = {};  // the next answer is for another question than theirs
 }
 
 // Before the terminal is somebody else's, who would take them for keys. What was typed behind them stays.
@@ -470,6 +471,8 @@ bool Screen::State::find_again(std::string& frame) {
     send("\x1b[6n");
     wait_for_answers(patience, [](const Replies& all) { return all.positions_due() == 0; });
     answers = replies.position.has_value();
+    // An answer that is still due after so long was lost, and would hold up every later size.
+    if (patience == kSureMs) replies.give_up_positions();
     if (!size_holds()) return false;
     relocate = false;
 
