@@ -438,7 +438,7 @@ TEST_F(Acp, SearchesByTheRulesForReading) {
     EXPECT_EQ(questions, 1u);
 }
 
-// A small model names the session after its first prompt; what a person calls it stays.
+// A small model names the session after its first prompt that says something; what a person calls it stays.
 TEST_F(Acp, GetsATitleFromAModel) {
     ModelServer titles([](const test::ModelRequest& request) {
         const bool title = request.system.starts_with("Generate a short title");
@@ -447,6 +447,7 @@ TEST_F(Acp, GetsATitleFromAModel) {
     use_model(zelk.home, titles.url("/v1"), R"("session_titles":true,)");
     AcpClient client(zelk.command({"acp"}));
     const std::string session = client.open_session();
+    (void)client.result("session/prompt", prompt_params(session, "hi"));
     (void)client.request("session/prompt", prompt_params(session, "please buy some milk and bread"));
     client.wait_for(R"("title":"Milk and bread")");
     EXPECT_TRUE(client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})")

@@ -169,7 +169,7 @@ TEST_F(Ask, NamesItsSessionBesideTheTurn) {
         if (request.results.empty()) return {.calls = {{"read_file", R"({"path":"."})"}}};
         changed.wait_for(lock, std::chrono::seconds(10), [&] { return asked; });
         return {
-            .text = "It takes its time to say it.", .piece_bytes = 1, .delay = std::chrono::milliseconds(10)};
+            .text = "It takes its time to say it.", .piece_bytes = 1, .delay = std::chrono::milliseconds(40)};
     });
     use_model(zelk.home, both.url("/v1"), R"("session_titles":true,)");
     EXPECT_EQ(ask({"please buy some milk and bread"}).end.value, 0);

@@ -69,7 +69,25 @@ std::string_view author(UserContent::By by) {
     return "User";
 }
 
+bool names_nothing(std::string_view prompt) {
+    return is_small_talk(prompt) && switched_on("ZELK_TRIVIAL_FAST_PATH");
+}
+
+// What a session is called that nobody has named, as it is stored.
+std::string plain_title(std::string_view first_prompt) {
+    Turn first;
+    first.user.text = first_prompt;
+    return json::quoted(sessions::title_from({std::make_shared<const HistoryEntry>(first)}).title,
+                        json::Writer::Style::store);
+}
+
 }  // namespace
+
+std::string opening_prompt(const AgentSession& session, std::string_view prompt) {
+    for (const auto& entry : session.dialogue.history)
+        if (const auto* turn = std::get_if<Turn>(entry.get())) return turn->user.text;
+    return std::string(prompt);
+}
 
 std::string_view title_source(std::string_view prompt) {
     constexpr size_t kMostSource = 2048;
@@ -80,11 +98,15 @@ std::string_view title_source(std::string_view prompt) {
 
 bool wants_title(const AgentSession& session, std::string_view prompt) {
     constexpr size_t kMostTurns = 6;
-    return session.store && session.settings->now()->settings.session_titles &&
-           !std::getenv("ZELK_LOCAL_TITLES") && session.dialogue.history.size() <= kMostTurns &&
-           !session.store->get(sessions::SessionSettingKey::title) && !title_source(prompt).empty() &&
-           // A greeting names nothing: the next prompt may.
-           !(is_small_talk(prompt) && switched_on("ZELK_TRIVIAL_FAST_PATH"));
+    if (!session.store || !session.settings->now()->settings.session_titles ||
+        std::getenv("ZELK_LOCAL_TITLES") || session.dialogue.history.size() > kMostTurns ||
+        title_source(prompt).empty() || names_nothing(prompt))
+        return false;
+    const auto stored = session.store->get(sessions::SessionSettingKey::title);
+    if (!stored) return true;
+    // A greeting names nothing: the next prompt may.
+    const std::string first = opening_prompt(session, prompt);
+    return names_nothing(first) && *stored == plain_title(first);
 }
 
 std::string clean_title(std::string_view answer) {
@@ -184,11 +206,7 @@ Result<bool> store_suggested_title(sessions::OpenSession& session, std::string_v
                                    std::string_view title) {
     using Style = json::Writer::Style;
     constexpr auto kTitle = sessions::SessionSettingKey::title;
-    Turn first;
-    first.user.text = first_prompt;
-    const std::string plain = sessions::title_from({std::make_shared<const HistoryEntry>(first)}).title;
-    if (auto stored = session.get(kTitle); stored && *stored != json::quoted(plain, Style::store))
-        return false;
+    if (auto stored = session.get(kTitle); stored && *stored != plain_title(first_prompt)) return false;
     TRY(session.set(kTitle, json::quoted(title, Style::store)));
     return true;
 }

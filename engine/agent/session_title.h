@@ -15,6 +15,8 @@ struct AgentSession;
 
 // Whether a model is to name the session after this prompt: one of its first, which says something.
 bool wants_title(const AgentSession& session, std::string_view prompt);
+// The one that the session began with: `prompt`, when none came before.
+std::string opening_prompt(const AgentSession& session, std::string_view prompt);
 
 // A title of a few words for a conversation, by a model: from the message that begins it, or from its latest
 // ones. Takes fifteen seconds at the most. The errors of the provider; NoTitle when the answer holds none.

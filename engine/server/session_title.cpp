@@ -10,11 +10,11 @@
 namespace zelk::server {
 namespace {
 
-void take(ServerState& server, const std::string& session_id, const std::string& prompt,
+void take(ServerState& server, const std::string& session_id, const std::string& first_prompt,
           const std::string& title) {
     ActiveSession* session = server.session.get();
     if (!session || session->id() != session_id) return;
-    auto stored = agent::store_suggested_title(*session->agent()->store, prompt, title);
+    auto stored = agent::store_suggested_title(*session->agent()->store, first_prompt, title);
     if (!stored) return trace("acp", "the title isn't stored: {}", stored.error().name);
     if (*stored) (void)server.client.update(session_id, session_info(title, wall_ms()));
 }
@@ -26,16 +26,15 @@ void name_session(ServerState& server, json::Value prompt) {
     if (session.naming.running()) return;
     auto text = read_text_blocks(prompt);
     if (!text || !agent::wants_title(*session.agent(), *text)) return;
-    auto work = [&server, id = session.id(), provider = session.agent()->route.provider,
-                 settings = session.agent()->settings->now(),
+    auto work = [&server, id = session.id(), first = agent::opening_prompt(*session.agent(), *text),
+                 provider = session.agent()->route.provider, settings = session.agent()->settings->now(),
                  request =
                      agent::TitleRequest{.model = session.agent()->route.model, .text = std::move(*text)},
                  cancel = session.closing] {
         auto title = agent::suggest_title(*provider, settings->settings, request, cancel);
         if (!title) return trace("acp", "no title: {}", title.error().name);
-        server.queue.post([&server, id, prompt = request.text, title = std::move(*title)] {
-            take(server, id, prompt, title);
-        });
+        server.queue.post(
+            [&server, id, first, title = std::move(*title)] { take(server, id, first, title); });
     };
     if (auto started = Thread::start("acp-title", std::move(work))) session.naming = std::move(*started);
 }

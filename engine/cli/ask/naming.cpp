@@ -7,6 +7,7 @@ namespace zelk::cli {
 
 void Naming::begin(const agent::AgentSession& session) {
     if (work_.running() || !agent::wants_title(session, prompt_)) return;
+    first_prompt_ = agent::opening_prompt(session, prompt_);
     auto work = [this, settings = session.settings,
                  request = agent::TitleRequest{.model = session.route.model, .text = prompt_}] {
         auto provider = providers::select_provider(request.model.provider, settings);
@@ -23,7 +24,7 @@ void Naming::finish(sessions::OpenSession& session) {
     cancel_.request();
     work_.join();
     if (!found_) return;
-    if (auto stored = agent::store_suggested_title(session, prompt_, title_); !stored)
+    if (auto stored = agent::store_suggested_title(session, first_prompt_, title_); !stored)
         trace("ask", "the title isn't stored: {}", stored.error().name);
 }
 

@@ -21,7 +21,7 @@ public:
 private:
     const std::string prompt_;
     const Cancel cancel_;
-    std::string title_;
+    std::string first_prompt_, title_;
     std::atomic<bool> found_ = false;  // the title is there
     Thread work_;                      // goes first: it uses the others
 };
