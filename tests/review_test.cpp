@@ -52,13 +52,13 @@ TEST_F(SafetyReview, LetsAScriptGoOnAlone) {
     EXPECT_TRUE(reviews()[0].prompt.contains("current_request: run python3 -c 'print(6 * 7)'\n"));
     EXPECT_TRUE(reviews()[0].prompt.contains("<command>python3 -c 'print(6 * 7)'</command>"));
 
-    const RunResult held = ask("run rm -rf build");
+    const RunResult held = ask("run rm -rf build token=hunter2hunter2");
     EXPECT_EQ(held.end.value, 0) << "the turn goes on: " << held.err;
     EXPECT_TRUE(is_there("build/kept.txt"));
     EXPECT_TRUE(held.out.contains("\"advice\":\"This can't be undone. Look at what is there first.\""))
         << held.out;
     EXPECT_TRUE(
-        held.err.contains("zelk ask: held action: rm -rf build\n"
+        held.err.contains("zelk ask: held action: rm -rf build token=[redacted]\n"
                           "zelk ask: Safety caution: This can't be undone."))
         << held.err;
 }
