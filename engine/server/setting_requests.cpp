@@ -237,10 +237,11 @@ Answer set_config_option(ServerState& server, RequestQueue::Incoming& request) {
     if (!id.is(json::Kind::string)) return refuse(errors::missing_config_id);
     if (!value.is(json::Kind::string)) return refuse(errors::missing_value);
     ActiveSession& session = *server.session;
-    const bool is_mode = id.text() == "mode";
-    if (!is_mode && id.text() != "provider") update_models(server, session, request.cancel);
+    // A turn that waits for another model doesn't wait for the list of the provider that fails it.
+    const bool lists = id.text() != "mode" && !session.busy();
+    if (lists && id.text() != "provider") update_models(server, session, request.cancel);
     TRY(change_option(session, id.text(), value.text(), request.cancel));
-    if (!is_mode) await_choices(server, session, request.cancel);
+    if (lists) await_choices(server, session, request.cancel);
     session.options = config_options(session);
     return Reply{.result = R"({"configOptions":)" + session.options + "}",
                  .then = [&server] { list_models(server); }};
