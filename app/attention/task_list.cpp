@@ -4,6 +4,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {

@@ -74,22 +74,21 @@ void sync_body(MainWindow& window, Cx& cx, const Folio& folio) {
     if (is_same && !std::exchange(memory.body_changed, false)) return;
     memory.body_of = std::move(of);
     if (!is_same) memory.body_read = false, memory.watched = {};
-    memory.preparing = cx.run(
-        [folio, folder = current_folder(window.app), source = memory.source](const Cancel& cancel) {
-            return read_folio_body(folio, folder, source, cancel);
-        },
-        [is_same](MainWindow& in, Cx& now, FoliosMemory::Body body) {
-            FoliosMemory& folios = memory_of(in);
-            if (!is_same) folios.body.to({0, 0});
-            if (!is_same && !body.file.empty())
-                folios.watched = watch_file(in, body.file, now.listen([](MainWindow& window, Cx& then) {
-                    memory_of(window).body_changed = true;
-                    then.notify();
-                }));
-            folios.shown = std::move(body);
-            folios.body_read = true;
-            now.notify();
-        });
+    memory.preparing =
+        cx.run([folio, folder = current_folder(window.app), source = memory.source](
+                   const Cancel& cancel) { return read_folio_body(folio, folder, source, cancel); },
+               [is_same](MainWindow& in, Cx& now, FoliosMemory::Body body) {
+                   FoliosMemory& folios = memory_of(in);
+                   if (!is_same) folios.body.to({0, 0});
+                   if (!is_same && !body.file.empty())
+                       folios.watched = watch_file(in, body.file, now.listen([](MainWindow& shown, Cx& then) {
+                           memory_of(shown).body_changed = true;
+                           then.notify();
+                       }));
+                   folios.shown = std::move(body);
+                   folios.body_read = true;
+                   now.notify();
+               });
 }
 
 void create_folio(MainWindow& window, Cx& cx) {

@@ -9,6 +9,7 @@
 #include "app/window/main_window.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {

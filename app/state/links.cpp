@@ -124,8 +124,8 @@ std::string full_address(std::string_view typed) {
     if (text.starts_with('/')) return "file://" + text;
     if (text.size() > 1 && text[0] == ':' && text[1] >= '0' && text[1] <= '9')
         return "http://localhost" + text;
-    for (std::string_view host : {"localhost", "127.0.0.1", "[::1]"})
-        if (text.starts_with(host)) return "http://" + text;
+    for (std::string_view here : {"localhost", "127.0.0.1", "[::1]"})
+        if (text.starts_with(here)) return "http://" + text;
     return "https://" + text;
 }
 

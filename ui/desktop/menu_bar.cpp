@@ -1,5 +1,6 @@
 #include "ui/desktop/menu_bar.h"
 
+#include <QDBusMessage>
 #include <QDBusMetaType>
 #include <QDBusVirtualObject>
 #include <QGuiApplication>
