@@ -62,7 +62,7 @@ void run_permissions(Face& face, std::string_view word) {
     if (!tab) return;
     if (word.empty()) return open_rules(face, *tab);
     if (is_rule_command(word)) {
-        if (auto question = rule_question(word, *tab)) face.layers.open(std::move(question));
+        if (auto question = rule_question(word, face)) face.layers.open(std::move(question));
         return;
     }
     const bool reset = equal_ignoring_case(word, "reset");

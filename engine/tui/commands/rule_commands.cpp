@@ -12,6 +12,8 @@
 #include "engine/policy/remembered.h"
 #include "engine/sessions/log/record.h"
 #include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
 #include "engine/tui/cards/confirm_card.h"
 
 namespace zelk::tui {
@@ -38,17 +40,19 @@ void keep(AgentTab& tab, RememberedDecisions decisions) {
     say(tab, Tone::info, "permissions", "saved-session permission rule updated");
 }
 
-std::unique_ptr<Layer> question(AgentTab& tab, std::string question, std::string_view about,
-                                std::string consequence, std::function<void()> confirm) {
-    return std::make_unique<ConfirmCard>(ConfirmCard::About{.kind = "Permission rule",
-                                                            .question = std::move(question),
-                                                            .subject = std::string(about),
-                                                            .consequence = std::move(consequence)},
-                                         [&tab, confirm = std::move(confirm)](bool yes) {
-                                             if (yes) return confirm();
-                                             say(tab, Tone::info, "permissions",
-                                                 "saved-session permission change cancelled");
-                                         });
+std::unique_ptr<Layer> question(Face& face, std::string question, std::string_view about,
+                                std::string consequence, std::function<void(AgentTab&)> confirm) {
+    return std::make_unique<ConfirmCard>(
+        ConfirmCard::About{.kind = "Permission rule",
+                           .question = std::move(question),
+                           .subject = std::string(about),
+                           .consequence = std::move(consequence)},
+        [&face, agent = face.agents.shown_id(), confirm = std::move(confirm)](bool yes) {
+            AgentTab* tab = face.agents.find(agent);
+            if (!tab) return;  // another session has its place by now
+            if (yes) return confirm(*tab);
+            say(*tab, Tone::info, "permissions", "saved-session permission change cancelled");
+        });
 }
 
 // What the call would do, found out without doing it.
@@ -69,7 +73,8 @@ std::optional<policy::Action> exact_action(std::string_view name, std::string_vi
     return std::get<std::unique_ptr<tools::ToolRun>>(*prepared)->action();
 }
 
-std::unique_ptr<Layer> remember(std::string_view rest, AgentTab& tab) {
+std::unique_ptr<Layer> remember(std::string_view rest, Face& face) {
+    AgentTab& tab = face.agents.shown();
     const std::string_view decision = take_word(rest), name = take_word(rest);
     const bool refuse = equal_ignoring_case(decision, "deny");
     if ((!refuse && !equal_ignoring_case(decision, "allow")) || name.empty() || rest.empty()) {
@@ -86,23 +91,24 @@ std::unique_ptr<Layer> remember(std::string_view rest, AgentTab& tab) {
     const auto* command = std::get_if<policy::CommandAction>(&action->detail);
     const std::string about = command ? command->command : policy::approval_preview(*action, name).header;
     return question(
-        tab, refuse ? "Remember deny for this saved session?" : "Remember allow for this saved session?",
+        face, refuse ? "Remember deny for this saved session?" : "Remember allow for this saved session?",
         about,
         replaces ? "Confirm replacement of the existing exact saved-session rule. The action "
                    "will not run."
                  : "Confirm this exact saved-session permission rule. The action will not run.",
-        [&tab, refuse, about, action = std::move(*action)] {
-            RememberedDecisions decisions = decisions_of(tab);
+        [refuse, about, action = std::move(*action)](AgentTab& its) {
+            RememberedDecisions decisions = decisions_of(its);
             if (auto added = decisions.remember(action, refuse, about); !added)
-                return say(tab, Tone::warning, "permissions",
+                return say(its, Tone::warning, "permissions",
                            added.error() == "PermissionStateFull"
                                ? "saved-session permission rule capacity reached"
                                : "saved-session permission rule is invalid");
-            keep(tab, std::move(decisions));
+            keep(its, std::move(decisions));
         });
 }
 
-std::unique_ptr<Layer> revoke(std::string_view rest, AgentTab& tab) {
+std::unique_ptr<Layer> revoke(std::string_view rest, Face& face) {
+    AgentTab& tab = face.agents.shown();
     uint64_t id = 0;
     const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), id);
     if (rest.empty() || error != std::errc() || end != rest.data() + rest.size()) {
@@ -115,14 +121,14 @@ std::unique_ptr<Layer> revoke(std::string_view rest, AgentTab& tab) {
         say(tab, Tone::warning, "permissions", "saved-session permission rule not found");
         return nullptr;
     }
-    return question(tab, "Revoke this saved-session permission rule?", rule->label,
+    return question(face, "Revoke this saved-session permission rule?", rule->label,
                     "Confirm revocation of this stored rule. No current action will be prepared or run.",
-                    [&tab, id] {
-                        RememberedDecisions left = decisions_of(tab);
+                    [id](AgentTab& its) {
+                        RememberedDecisions left = decisions_of(its);
                         if (!left.forget(id))
-                            return say(tab, Tone::warning, "permissions",
+                            return say(its, Tone::warning, "permissions",
                                        "saved-session permission rule changed before confirmation");
-                        keep(tab, std::move(left));
+                        keep(its, std::move(left));
                     });
 }
 
@@ -133,7 +139,8 @@ bool is_rule_command(std::string_view argument) {
     return equal_ignoring_case(word, "remember") || equal_ignoring_case(word, "revoke");
 }
 
-std::unique_ptr<Layer> rule_question(std::string_view argument, AgentTab& tab) {
+std::unique_ptr<Layer> rule_question(std::string_view argument, Face& face) {
+    AgentTab& tab = face.agents.shown();
     const bool revokes = equal_ignoring_case(take_word(argument), "revoke");
     if (!tab.store()) {
         say(tab, Tone::error, "permissions",
@@ -145,7 +152,7 @@ std::unique_ptr<Layer> rule_question(std::string_view argument, AgentTab& tab) {
             "finish the active permission prompt before managing saved-session rules");
         return nullptr;
     }
-    return revokes ? revoke(argument, tab) : remember(argument, tab);
+    return revokes ? revoke(argument, face) : remember(argument, face);
 }
 
 }  // namespace zelk::tui

@@ -21,9 +21,10 @@ struct MentionQuery {
 };
 std::optional<MentionQuery> mention_at(std::string_view text, size_t cursor);
 
+// A path as a shell would read it, without its backslashes.
+std::string without_escapes(std::string_view text);
+
 // The path as a mention. A folder that is still open has no end: what follows belongs to it.
-std::string without_escapes(
-    std::string_view text);  // a path as a shell would read it, without its backslashes
 std::string mention_text(std::string_view path, bool open_folder = false);
 
 }  // namespace zelk::tui
