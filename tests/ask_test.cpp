@@ -167,7 +167,7 @@ TEST_F(Ask, NamesItsSessionBesideTheTurn) {
             return {.text = "Milk and bread"};
         }
         if (request.results.empty()) return {.calls = {{"read_file", R"({"path":"."})"}}};
-        changed.wait_for(lock, std::chrono::seconds(10), [&] { return asked; });
+        EXPECT_TRUE(changed.wait_for(lock, std::chrono::seconds(10), [&] { return asked; }));
         return {
             .text = "It takes its time to say it.", .piece_bytes = 1, .delay = std::chrono::milliseconds(40)};
     });

@@ -53,7 +53,11 @@ void AskHost::report(const agent::SessionEvent& event) {
 }
 
 void AskHost::hear(const agent::Moment& moment) {
-    if (moment.kind == agent::Moment::Kind::request_admitted && answered) answered();
+    using Kind = agent::Moment::Kind;
+    // Of an answer that is nothing but calls some protocols tell only the end.
+    const bool answers =
+        moment.kind == Kind::request_admitted || (moment.kind == Kind::request_ended && moment.reply);
+    if (answers && answered) answered();
 }
 
 void AskHost::take(const agent::SessionText& text) {
