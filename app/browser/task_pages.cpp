@@ -82,9 +82,10 @@ TaskPages::Known TaskPages::of(const std::string& task) {
     const auto found = std::ranges::find(entries_, task, &Entry::task);
     if (found == entries_.end()) return {};
     Known known = found->known;
-    if (known.page && found->reach != Reach::nothing)
-        for (const std::string& host : known.page->now()->kept_from)
-            if (!contains(known.kept_from, host)) known.kept_from.push_back(host);
+    if (!known.page || found->reach == Reach::nothing) return known;
+    const auto state = known.page->now();
+    for (const std::string& host : state->kept_from)
+        if (!contains(known.kept_from, host)) known.kept_from.push_back(host);
     return known;
 }
 

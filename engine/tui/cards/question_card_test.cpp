@@ -51,7 +51,8 @@ TEST(QuestionCard, SaysWhichSubagentAsks) {
     QuestionCard card(questions(3, 2), "scout");
     const auto last = [&](int columns) {
         std::string text;
-        for (const Span& span : card.view({columns, 20}, 20, built_in_theme(true)).back()) text += span.text;
+        const std::vector<Line> rows = card.view({columns, 20}, 20, built_in_theme(true));
+        for (const Span& span : rows.back()) text += span.text;
         return text;
     };
     EXPECT_TRUE(last(110).ends_with("  scout asks · Question 1 of 3")) << last(110);
