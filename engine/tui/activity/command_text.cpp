@@ -57,9 +57,17 @@ CommandText::TextLine* CommandText::line(Stream& stream, bool to_stderr) {
     return &lines_[stream.line];
 }
 
+void CommandText::begin_anew(Stream& stream) {
+    if (!std::exchange(stream.returned, false) || stream.line == SIZE_MAX) return;
+    std::string& old = lines_[stream.line].text;
+    bytes_ -= old.size();
+    old.clear();
+}
+
 void CommandText::text(Stream& stream, bool to_stderr, std::string_view bytes) {
     TextLine* into = line(stream, to_stderr);
     if (!into) return;
+    begin_anew(stream);
     bytes = bytes.substr(0, most_bytes_ - std::min(most_bytes_, bytes_));
     into->text += bytes;
     bytes_ += bytes.size();
@@ -84,6 +92,7 @@ void CommandText::escape(Stream& stream, bool to_stderr, char c) {
             stream.state = State::text;
             return text(stream, to_stderr, printable(stream.sequence));
         case State::control:
+            if (c == 'K' || c == 'J') begin_anew(stream);  // they erase what stands there
             if (byte >= 0x40 && byte < 0x7f) break;
             if (byte >= 0x20 && byte != 0x7f) return;
             stream.state = State::text;
@@ -111,12 +120,6 @@ void CommandText::write(std::string_view bytes, bool to_stderr) {
             escape(stream, to_stderr, bytes[0]);
             bytes.remove_prefix(1);
             continue;
-        }
-        const bool ends = bytes[0] == '\n' || bytes[0] == '\r';  // "\r\r\n": a terminal adds one of its own
-        if (!ends && std::exchange(stream.returned, false) && stream.line != SIZE_MAX) {
-            std::string& old = lines_[stream.line].text;
-            bytes_ -= old.size();
-            old.clear();
         }
         const size_t plain = std::min(bytes.find_first_of("\n\r\x1b"), bytes.size());
         if (plain) text(stream, to_stderr, bytes.substr(0, plain));

@@ -36,9 +36,10 @@ private:
     struct Stream {
         enum class State : uint8_t { text, escape, control, command, command_escape } state{};
         std::string sequence;  // the escape sequence that is being read
-        bool returned{};  // a carriage return came last: unless a line feed follows, the line begins anew
+        bool returned{};       // a carriage return came last: what follows replaces the line
         size_t line = SIZE_MAX;
     };
+    void begin_anew(Stream& stream);  // after a carriage return
     void text(Stream& stream, bool to_stderr, std::string_view bytes);
     void escape(Stream& stream, bool to_stderr, char c);
     TextLine* line(Stream& stream, bool to_stderr);

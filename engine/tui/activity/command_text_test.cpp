@@ -28,8 +28,8 @@ TEST(CommandText, HasWhatATerminalWouldShow) {
              Case{{"10%\r", "20%\r", "done\n"}, "  │ done\n"},
              Case{{"100%\r\x1b[K\nnext\r\n"}, "  │ \n  │ next\n"},  // the bar wipes itself
              Case{{"one\n", "100%\r\x1b[K"}, "  │ one\n"},          // and nothing comes behind it
-             Case{{"one\r\r\n", "two\r", "\r\n"}, "  │ one\n  │ two\n"},
-             Case{{"a\tb\nlonger\tb\n"}, "  │ a   b\n  │ longer      b\n"},  // columns stay in line
+             Case{{"one\r\r\n", "two\r", "\x1b[?25h\n"}, "  │ one\n  │ two\n"},  // nothing was written over
+             Case{{"a\tb\nlonger\tb\n"}, "  │ a   b\n  │ longer      b\n"},      // columns stay in line
          }) {
         CommandText output;
         for (std::string_view piece : c.pieces) output.write(piece, false);
