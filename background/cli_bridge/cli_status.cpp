@@ -49,8 +49,10 @@ void ask_agent_clis(AgentPrograms programs, const TellAgentCli& tell, const Canc
         tell(cli.program, {});
         auto thread = Thread::start("zelk-cli-status", [&, path, programs]() mutable {
             AgentCliStatus status = ask(cli, path, stop);
-            if (status.signed_in && cli.program == names_of(CliKind::antigravity).program)
-                status.models = programs.models(CliKind::antigravity).size();
+            tell(cli.program, status);
+            const bool lists = status.signed_in && cli.program == names_of(CliKind::antigravity).program;
+            if (!lists || stop.requested()) return;
+            status.models = programs.models(CliKind::antigravity).size();  // may take long
             tell(cli.program, std::move(status));
         });
         if (thread) threads.push_back(std::move(*thread));
