@@ -110,8 +110,7 @@ std::optional<std::string> shortcut_action_problem(const json::Value& action) {
     if (!action.is(json::Kind::object)) return "";
     for (auto [name, value] : action.members())
         if (!is_one_of(name, {"model", "effort", "provider", "fast_mode"})) return std::string(name);
-    const auto provider = parse_provider(action["provider"].text());
-    if (!provider || provider->kind == ProviderKind::connection) return "provider";
+    if (!parse_provider(action["provider"].text())) return "provider";
     if (!is_model_id(action["model"].text())) return "model";
     if (!action["effort"].string() || !parse_effort(action["effort"].text())) return "effort";
     if (!action["fast_mode"].boolean()) return "fast_mode";
