@@ -124,7 +124,8 @@ TEST_F(LoadSettings, ShortcutsAreTakenWholeOrTheOneAtFaultIsTold) {
     struct Case {
         std::string shortcuts, told;
     };
-    const std::string model = R"({"provider": "own-server", "model": "m", "effort": "auto", "fast_mode": true)";
+    const std::string model =
+        R"({"provider": "own-server", "model": "m", "effort": "auto", "fast_mode": true)";
     for (const Case& c : {Case{R"("alt+m": "/fast on", "f5": )" + model + "}", ""},
                           Case{R"("f5": "/fast ")", "shortcuts.f5"}, Case{R"("f5": "fast")", "shortcuts.f5"},
                           Case{R"("f5": )" + model + R"(, "note": 1})", "shortcuts.f5.note"},
