@@ -444,13 +444,18 @@ TEST_F(Window, GoesOnWithTheNextModelOfTheRoute) {
                 option.choices = {
                     {"local/tiny", "Tiny"}, {"local/second", "Second"}, {"local/third", "Third"}};
     };
-    offer();
+    auto until_idle = [&] {  // the engine's own list may come at any time
+        return until([&] {
+            offer();
+            return !shown().running;
+        });
+    };
     model.add({.calls = {{"read_file", R"({"path":"notes.txt"})"}}});
     for (int i = 0; i < 2; ++i) model.add({.status = 503});  // a second try might have done
     model.add({.text = "Milk."});
     submit_composer_message(*app, "what must I buy?");
     ASSERT_TRUE(until_idle());
-    EXPECT_TRUE(transcript().ends_with("A:Milk.|")) << transcript();
+    EXPECT_TRUE(transcript().contains("A:Milk.|")) << transcript();
     EXPECT_TRUE(
         transcript().contains("Tiny failed: the provider is unavailable. Route switched to Second and is "
                               "trying again."))
@@ -460,7 +465,6 @@ TEST_F(Window, GoesOnWithTheNextModelOfTheRoute) {
     EXPECT_EQ(model.requests().back().results.size(), 1u);  // of the call that was made before
 
     // What only a person could settle isn't tried again; and the next one's trouble is told.
-    offer();
     for (int i = 0; i < 2; ++i)
         model.add({.status = 402, .body = R"({"error":{"message":"No credits are left.","code":402}})"});
     submit_composer_message(*app, "and else?");

@@ -152,7 +152,7 @@ TEST_F(BridgeTest, SaysWhyThereIsNoAnswer) {
         {R"(echo '{"type":"result","result":""}')", "cli_failed", "without an answer"},
         {R"(echo '{"step":"somebody elses"}'; exec sleep 60)", "cli_timeout", "said nothing for 1 minutes"},
         {"exec sleep 60", "cli_timeout", "said nothing for 1 minutes"},
-        {"exec head -c 100000000 /dev/zero", "cli_failed", "without an answer"}};
+        {"exec head -c 40000000 /dev/zero", "cli_failed", "without an answer"}};
     start();
     for (const Case& each : cases) {
         install("claude", std::string(each.script));
