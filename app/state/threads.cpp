@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "app/checkpoints/turn_checkpoints.h"
+#include "app/memory/changed_memories.h"
 #include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
@@ -322,13 +323,16 @@ void prepare_new_task(App& app) {
     Backstage& backstage = *app.backstage;
     if (folder.empty() || backstage.pending_new_task_folder == folder) return;
     backstage.pending_new_task_folder = folder;
+    const uint64_t changes = backstage.memory_changes;
     backstage.run(
         [&backstage, folder](const Cancel& stop) -> Result<OpenedSession> {
             auto engine = TRY(backstage.engines.start(backstage.store, folder, backstage.events(), stop));
             return open_new_session(std::move(engine), backstage.store, folder, stop);
         },
-        [folder](App& state, Result<OpenedSession> session) {
+        [folder, changes](App& state, Result<OpenedSession> session) {
             take_new_session(state, folder, std::move(session));
+            // What was noted while its engine started may have come too late for it.
+            if (state.backstage->memory_changes != changes) renew_untold_tasks(state);
         });
 }
 
