@@ -19,15 +19,15 @@ TEST(ReviewDiff, NumbersTheLinesOfADifference) {
 }
 
 TEST(ReviewEntries, CountEachFileOnce) {
-    ThreadState thread{.id = "t", .folder = "/work"};
+    ThreadState thread{.id = "t", .folder = "/garden"};
     ToolCallItem call{.kind = "edit", .status = "completed"};
-    call.diffs.push_back({.path = "/work/late.txt", .new_text = "1\n"});
+    call.diffs.push_back({.path = "/garden/late.txt", .new_text = "1\n"});
     thread.items.emplace_back(std::move(call));
     GitStatus git;
     git.files.push_back({.path = "early.txt", .status = "M"});
     git.unlisted = {"late.txt", "later.txt"};  // too many to show
     ReviewEntries entries;
-    EXPECT_EQ(entries.of(&thread, git, "/work").size(), 2u);
+    EXPECT_EQ(entries.of(&thread, git, "/garden").size(), 2u);
     EXPECT_EQ(entries.unlisted(), 1u);
 }
 

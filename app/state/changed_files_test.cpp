@@ -6,19 +6,19 @@ namespace zelk::app {
 namespace {
 
 TEST(TouchedFiles, LeavesOutWhatWasUndone) {
-    ThreadState thread{.id = "t", .folder = "/work/sub"};
+    ThreadState thread{.id = "t", .folder = "/garden/sub"};
     auto edit = [&](std::string path, std::string text) {
         ToolCallItem call{.kind = "edit", .status = "completed"};
         call.diffs.push_back({.path = std::move(path), .old_text = "", .new_text = std::move(text)});
         thread.items.emplace_back(std::move(call));
     };
     thread.items.emplace_back(UserMessage{.text = "one"});
-    edit("/work/sub/a.txt", "1\n");
+    edit("/garden/sub/a.txt", "1\n");
     thread.items.emplace_back(UserMessage{.text = "two"});
     edit("a.txt", "1\n2\n3\n");
     thread.items.emplace_back(UserMessage{.text = "said while it ran"});
-    edit("/work/b.txt", "1\n");
-    edit("/work/mine.txt", "1\n");
+    edit("/garden/b.txt", "1\n");
+    edit("/garden/mine.txt", "1\n");
 
     TouchedFiles files;
     auto shown = [&] {
@@ -27,14 +27,14 @@ TEST(TouchedFiles, LeavesOutWhatWasUndone) {
             all += file.path + " " + std::to_string(file.lines.added) + "\n";
         return all;
     };
-    EXPECT_EQ(shown(), "/work/sub/a.txt 1\na.txt 3\n/work/b.txt 1\n/work/mine.txt 1\n");
+    EXPECT_EQ(shown(), "/garden/sub/a.txt 1\na.txt 3\n/garden/b.txt 1\n/garden/mine.txt 1\n");
     // The undo left a file that had changed since.
     CheckpointRecord& second = thread.checkpoints[1];
-    second.root = "/work";
+    second.root = "/garden";
     second.undone = {{.path = "sub/a.txt"}, {.path = "b.txt"}};
-    EXPECT_EQ(shown(), "/work/sub/a.txt 1\n/work/mine.txt 1\n");
+    EXPECT_EQ(shown(), "/garden/sub/a.txt 1\n/garden/mine.txt 1\n");
     second.undone.reset();
-    EXPECT_EQ(shown(), "/work/sub/a.txt 1\na.txt 3\n/work/b.txt 1\n/work/mine.txt 1\n");
+    EXPECT_EQ(shown(), "/garden/sub/a.txt 1\na.txt 3\n/garden/b.txt 1\n/garden/mine.txt 1\n");
 }
 
 }  // namespace
