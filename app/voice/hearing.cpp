@@ -104,9 +104,9 @@ private:
 };
 
 void take_chunk(const Hearing& hearing, Utterances& utterances, std::span<const int16_t> chunk,
-                Understanding& understanding) {
+                int64_t heard_at, Understanding& understanding) {
     Samples said = utterances.take(chunk);
-    if (speech_is_about())
+    if (speech_is_about(heard_at))
         utterances.forget();  // it is our own
     else
         understanding.add(std::move(said));
@@ -115,19 +115,23 @@ void take_chunk(const Hearing& hearing, Utterances& utterances, std::span<const 
 
 // Until the microphone ends or nobody listens any more. False: it never gave a sound.
 bool record(Fd& sound, const Hearing& hearing, Understanding& understanding) {
-    constexpr milliseconds kSilent{5000}, kOnItsWay{100};  // what was said when the end came
+    constexpr milliseconds kSilent{5000}, kLate{2000};
+    constexpr int64_t kOnItsWay = 100;  // what was said when the end came
     Utterances utterances;
+    SoundClock clock;
     std::array<int16_t, kHeardChunk> chunk{};
     const std::span<char> bytes(reinterpret_cast<char*>(chunk.data()), sizeof chunk);
     size_t filled = 0;
     bool heard = false;
+    int64_t end = 0;
     Deadline last;
-    while (true) {
-        const bool finishing = !last.never();
+    while (end == 0 || clock.until() < end) {
+        const bool finishing = end != 0;
         const auto ready = wait_for_fd(sound.get(), POLLIN, finishing ? last : Deadline::in(kSilent),
                                        finishing ? hearing.stop : hearing.finish);
         if (!ready && !finishing && ready.error() == "Cancelled" && !hearing.stop.requested()) {
-            last = Deadline::in(kOnItsWay);
+            end = monotonic_ms() + kOnItsWay;
+            last = Deadline::in(kLate);
             continue;
         }
         const ssize_t got = ready ? read(sound.get(), bytes.data() + filled, bytes.size() - filled) : 0;
@@ -136,7 +140,7 @@ bool record(Fd& sound, const Hearing& hearing, Understanding& understanding) {
         filled += static_cast<size_t>(got);
         if (filled < bytes.size()) continue;
         filled = 0;
-        take_chunk(hearing, utterances, chunk, understanding);
+        take_chunk(hearing, utterances, chunk, clock.take_chunk(monotonic_ms()), understanding);
     }
     understanding.add(utterances.finish());
     return heard;

@@ -113,9 +113,9 @@ void say(const std::string& text, const Cancel& stop) {
     if (!left.empty() && !stop.requested()) say_by_desktop(std::string(left), stop);
 }
 
-bool speech_is_about() {
+bool speech_is_about(int64_t moment) {
     constexpr int64_t kEcho = 200;
-    return speeches > 0 || monotonic_ms() - last_speech < kEcho;
+    return speeches > 0 || moment - last_speech < kEcho;
 }
 
 }  // namespace zelk::app

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <string>
 
 #include "base/sync/cancel.h"
@@ -8,7 +9,7 @@ namespace zelk::app {
 // Says it aloud, by the models or the desktop's own voice; returns when that is over.
 void say(const std::string& text, const Cancel& stop);
 
-// Whether something is being said, or its echo may still be on its way to the microphone.
-bool speech_is_about();
+// Whether what a microphone heard at that moment (`monotonic_ms`) may be our own voice, or its echo.
+bool speech_is_about(int64_t moment);
 
 }  // namespace zelk::app

@@ -44,6 +44,14 @@ void Utterances::forget() {
     loud_ = quiet_ = 0;
 }
 
+int64_t SoundClock::take_chunk(int64_t now) {
+    const int64_t since = now - std::exchange(last_, now);
+    until_ = until_ == 0 ? now : std::min(until_ + kChunkTime, now);
+    // It comes as fast as it is heard: what still seems to be missing was never recorded.
+    if (since > kChunkTime / 2) until_ += (now - until_) / 32;
+    return until_;
+}
+
 std::string wave_file(uint32_t rate, std::span<const int16_t> samples) {
     static_assert(std::endian::native == std::endian::little);
     const auto bytes = static_cast<uint32_t>(samples.size_bytes());

@@ -7,8 +7,9 @@
 namespace zelk::app {
 
 using Samples = std::vector<int16_t>;
-constexpr uint32_t kHeardRate = 16'000;          // samples in a second, of one channel
-constexpr size_t kHeardChunk = kHeardRate / 25;  // 40 ms
+constexpr uint32_t kHeardRate = 16'000;  // samples in a second, of one channel
+constexpr int64_t kChunkTime = 40;       // milliseconds
+constexpr size_t kHeardChunk = kHeardRate * kChunkTime / 1000;
 
 // Cuts what a microphone hears into what was said: from the first loud chunk to a pause of 0.4 s, at most
 // 12 s. A click isn't speech.
@@ -24,6 +25,17 @@ private:
     Samples said_;
     size_t loud_ = 0, quiet_ = 0;  // chunks of it
     float level_ = 0;
+};
+
+// When a microphone heard what a recorder hands over: a busy machine does that late, and then much at once.
+class SoundClock {
+public:
+    // A chunk came now, in milliseconds. Answers the moment up to which all is here.
+    int64_t take_chunk(int64_t now);
+    int64_t until() const { return until_; }
+
+private:
+    int64_t until_ = 0, last_ = 0;
 };
 
 // One channel of 16-bit samples as a WAVE file.

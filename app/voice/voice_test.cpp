@@ -9,6 +9,7 @@
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "app/voice/dictation.h"
+#include "app/voice/saying.h"
 #include "app/voice/spoken_text.h"
 #include "app/voice/utterances.h"
 #include "app/window/window_test.h"
@@ -36,6 +37,23 @@ TEST(Utterances, EndWithAPauseAndLeaveOutClicks) {
         add(utterances.finish());
         EXPECT_EQ(said, each.said) << each.sound;
     }
+}
+
+TEST(SoundClock, KnowsHowMuchIsStillToCome) {
+    SoundClock clock;
+    int64_t now = 100'000;
+    const auto hear = [&](int chunks, int64_t apart) {
+        for (int i = 0; i < chunks; ++i) clock.take_chunk(now += apart);
+        return now - clock.until();
+    };
+    EXPECT_EQ(hear(25, kChunkTime), 0);
+    now += 1000;  // the recorder stood still, and hands over what it has
+    EXPECT_GT(hear(1, 0), 900);
+    EXPECT_GT(hear(10, 0), 500);
+    EXPECT_EQ(hear(20, 0), 0);
+    now += 1000;  // this time it has lost that second
+    EXPECT_GT(hear(1, 0), 900);
+    EXPECT_LT(hear(150, kChunkTime), kChunkTime);
 }
 
 TEST(SpokenText, LeavesOutMarksAndCode) {
@@ -116,6 +134,7 @@ TEST_F(VoiceTest, UnderstandsEachSentenceAndNeverItself) {
     EXPECT_TRUE(voice_state().speaking);
     EXPECT_TRUE(soon([&] { return over; }));
     EXPECT_FALSE(voice_state().speaking);
+    EXPECT_TRUE(soon([] { return !speech_is_about(monotonic_ms()); }));
     room.play("open the window");
     finish_listening();
     EXPECT_TRUE(soon([&] { return !ended.empty(); }));
