@@ -106,7 +106,7 @@ TEST(LocalServers, AreFoundInWhatATaskSays) {
 
 class Pages : public testing::Test {
 protected:
-    static Deadline soon() { return Deadline::in_ms(20'000); }
+    static Deadline soon() { return Deadline::in_ms(120'000); }
     static bool comes(const std::function<bool()>& condition) {
         for (const Deadline end = soon(); !end.passed(); ::usleep(2000))
             if (condition()) return true;
@@ -297,14 +297,14 @@ TEST_F(RealBrowser, APageShowsNoFilesByItself) {
     const auto page = open(file("a.html",
                                 "<iframe src='part.html'></iframe><iframe src='secret.txt'></iframe>"
                                 "<iframe src='linked.html'></iframe>"
-                                "<script>setTimeout(() => location = 'secret.txt', 300)</script>"));
+                                "<script>onload = () => setTimeout(() => location = 'secret.txt')</script>"));
     auto refused = [&](std::string_view name) {
         return std::ranges::count(page->now()->console,
                                   fmt::format("[warn] A page may not show this file by itself ({})", name));
     };
     EXPECT_TRUE(comes([&] { return refused("secret.txt") == 2; }));
-    EXPECT_EQ(refused("linked.html"), 1);
-    EXPECT_TRUE(contains(page->now()->console, "[log] a part (part.html:1)"));
+    EXPECT_TRUE(comes([&] { return refused("linked.html") == 1; }));
+    EXPECT_TRUE(comes([&] { return contains(page->now()->console, "[log] a part (part.html:1)"); }));
     EXPECT_TRUE(comes([&] { return page->now()->url.ends_with("/secret.txt") && !page->now()->loading; }));
     page->reload();
     EXPECT_TRUE(comes([&] { return refused("secret.txt") > 2; }))

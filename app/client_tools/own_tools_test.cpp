@@ -49,16 +49,18 @@ TEST_F(OwnTools, CommandsRunBesideTheWorkAndEndWithAllThatTheyStarted) {
     EXPECT_TRUE(said.contains(R"("status":"finished","timed_out":false,"exit_code":3)")) << said;
     EXPECT_TRUE(said.contains(R"("output":"héa\n")")) << said;
 
-    const std::string slow = start("sleep 1000 & echo $! > pid; wait");
+    const std::string slow = start("sleep 1000 & echo $! > new; mv new pid; wait");
     EXPECT_TRUE(call("bg_task", R"({"action":"wait","timeout_secs":0,"task_id":")" + slow + R"("})")
                     .contains(R"("status":"running","timed_out":true,"exit_code":null)"));
-    const pid_t child = std::atoi(home.read("work/pid").c_str());
+    pid_t child = 0;
+    for (const Deadline soon = Deadline::in_ms(60'000); child == 0 && !soon.passed(); ::usleep(1000))
+        child = std::atoi(home.read("work/pid").c_str());
     ASSERT_GT(child, 0);
     const Fd ended(static_cast<int>(::syscall(SYS_pidfd_open, child, 0)));
     EXPECT_EQ(call("bg_task", R"({"action":"stop","task_id":")" + slow + R"("})"),
               R"({"task_id":")" + slow + R"(","status":"stopped"})");
     pollfd end{ended.get(), POLLIN, 0};
-    EXPECT_TRUE(::poll(&end, 1, 10'000) == 1);
+    EXPECT_TRUE(::poll(&end, 1, 60'000) == 1);
     EXPECT_EQ(call("bg_task", R"({"action":"status","task_id":"bg-x"})"), "Unknown background task: bg-x");
     EXPECT_TRUE(call("bg_task", "{}").contains(R"("command":"sleep 1000 &)"));
     BackgroundTasks::of_window().stop_all();

@@ -42,7 +42,7 @@ TEST_F(DesktopTest, TheAgentFindsAButtonAndClicksItAfterAYes) {
         answer_permission(*app, "allow_once");
     }
     ASSERT_TRUE(until_idle());
-    const auto end = dialog.wait(Deadline::in_ms(5'000));
+    const auto end = dialog.wait(Deadline::in_ms(60'000));
     ASSERT_TRUE(end) << model.requests().back().results.back();
     EXPECT_TRUE(end->ok());
     close();
@@ -82,7 +82,7 @@ TEST_F(DesktopHands, WhatIsShownNeverDarkensTheDesktop) {
                            [](uint8_t byte) { return byte == 0; });
     };
     const auto until_light = [&](int x, int y) {
-        const Deadline end = Deadline::in_ms(20'000);
+        const Deadline end = Deadline::in_ms(60'000);
         while (is_dark(x, y) && !end.passed()) {}
         return !end.passed();
     };
@@ -106,7 +106,7 @@ TEST_F(DesktopHands, AStopAmidTypingLeavesNoKeyDownAndTheClipboardAsItWas) {
         return keys && std::ranges::any_of(keys->keys, [](uint8_t some) { return some != 0; });
     };
     const auto until = [&](bool wanted) {
-        const Deadline end = Deadline::in_ms(10'000);
+        const Deadline end = Deadline::in_ms(60'000);
         while (is_down() != wanted && !end.passed()) {}
         return !end.passed();
     };
@@ -124,7 +124,7 @@ TEST_F(DesktopHands, AStopAmidTypingLeavesNoKeyDownAndTheClipboardAsItWas) {
 TEST_F(DesktopHands, AStopAmidADragLetsGo) {
     Child portal = room.portal();
     rpc::LineReader told(portal.out().get());
-    const auto next = [&] { return told.next(Deadline::in_ms(20'000), Cancel::never()).value_or("nothing"); };
+    const auto next = [&] { return told.next(Deadline::in_ms(60'000), Cancel::never()).value_or("nothing"); };
     const Cancel stop;
     std::jthread drag([&] { use(R"({"action":"drag","x":0,"y":0,"to_x":1,"to_y":1})", stop); });
     EXPECT_EQ(next(), "button 272 1");

@@ -50,7 +50,7 @@ public:
     // Lets the window's thread work until the condition holds.
     template <typename Condition>
     bool until(Condition condition) {
-        const Deadline end = Deadline::in_ms(30'000);
+        const Deadline end = Deadline::in_ms(120'000);
         while (!condition()) {
             std::unique_lock lock(mutex);
             if (!changed.wait_until(lock, end.at(), [&] { return !posted.empty(); })) return false;

@@ -12,6 +12,7 @@
 #include "app/voice/saying.h"
 #include "app/voice/spoken_text.h"
 #include "app/voice/utterances.h"
+#include "app/voice/voice_worker.h"
 #include "app/window/window_test.h"
 #include "base/net/http_server.h"
 #include "tests/sound_room/sound_room.h"
@@ -160,7 +161,9 @@ TEST_F(VoiceTest, DictatedWordsStandWhereTheCursorWas) {
     const auto text = [&] { return main->app.composer.text; };
     const auto dictate = [&] {
         EXPECT_TRUE(window->click("ib-dictate"));
-        EXPECT_TRUE(soon([&] { return voice_state().level > 0 || voice_state().listening; }));
+        EXPECT_TRUE(voice_state().listening);
+        // Its patience with the last words is no patience with Python.
+        EXPECT_TRUE(ask_voice_worker(R"("cmd":"warmup","only":"stt")", std::chrono::minutes(5), {}));
     };
     window->type("Now , thanks");
     for (int i = 0; i < 8; ++i) window->key("left");

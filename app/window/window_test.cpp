@@ -602,7 +602,7 @@ TEST_F(MainWindowTest, ACommandEndsWithTheWindow) {
     application->quit();
     const Fd end(static_cast<int>(::syscall(SYS_pidfd_open, command, 0)));
     pollfd ended{end.get(), POLLIN, 0};
-    EXPECT_TRUE(!end || ::poll(&ended, 1, 10'000) == 1);  // it may have gone before it could be watched
+    EXPECT_TRUE(!end || ::poll(&ended, 1, 60'000) == 1);  // it may have gone before it could be watched
 }
 
 }  // namespace

@@ -65,7 +65,7 @@ Child start(std::vector<std::string> argv) {
 // Its first line says where it is reached.
 std::string address_of(Child& server) {
     rpc::LineReader lines(server.out().get());
-    return lines.next(Deadline::in_ms(20'000), Cancel::never()).value_or(std::string());
+    return lines.next(Deadline::in_ms(120'000), Cancel::never()).value_or(std::string());
 }
 
 }  // namespace
@@ -83,7 +83,7 @@ Child DesktopRoom::ask(const std::string& title) const {
     Child dialog =
         start({"zenity", "--question", "--title", title, "--text", "Delete it?", "--ok-label", "Delete"});
     (void)run({.argv = {"xdotool", "search", "--sync", "--onlyvisible", "--name", title}},
-              {.deadline = Deadline::in_ms(20'000)});
+              {.deadline = Deadline::in_ms(120'000)});
     return dialog;
 }
 

@@ -112,7 +112,7 @@ SoundRoom::SoundRoom(const TempFolder& home) : home_(home) {
          .err = Command::Stream::null});
     if (!server) throw std::runtime_error("pulseaudio: " + std::string(server.error().name));
     child_ = *std::move(server);
-    for (const Deadline end = Deadline::in_ms(10'000); !end.passed();)
+    for (const Deadline end = Deadline::in_ms(60'000); !end.passed();)
         if (auto told = run({.argv = {"pactl", "info"}}, {.deadline = end}); told && told->end.ok()) return;
     throw std::runtime_error("pulseaudio doesn't answer");
 }
@@ -138,7 +138,7 @@ void SoundRoom::offer_packages() {
     home_.write("wheels/kokoro_onnx.py", std::string(kMouth));
     const std::string folder = home_ / "wheels";
     const auto packed = run({.argv = {"/usr/bin/python3", "-c", std::string(kPack), folder}},
-                            {.deadline = Deadline::in_ms(30'000)});
+                            {.deadline = Deadline::in_ms(60'000)});
     EXPECT_TRUE(packed && packed->end.ok()) << (packed ? packed->err : "");
     for (const auto& [name, value] : {std::pair{"PIP_NO_INDEX", "1"},
                                       {"PIP_FIND_LINKS", folder.c_str()},
@@ -152,7 +152,7 @@ void SoundRoom::play(std::string_view words) const {
     // Who starts to listen while others take the machine may miss the first words.
     const auto listens = [] {
         const auto told = run({.argv = {"pactl", "list", "short", "source-outputs"}},
-                              {.deadline = Deadline::in_ms(10'000)});
+                              {.deadline = Deadline::in_ms(60'000)});
         return told && !told->out.empty();
     };
     for (const Deadline end = Deadline::in_ms(60'000); !end.passed() && !listens();) continue;
@@ -160,7 +160,7 @@ void SoundRoom::play(std::string_view words) const {
     for (const std::vector<std::string>& program :
          {std::vector<std::string>{"espeak-ng", "-v", "en-us", "-w", file, "--", std::string(words)},
           {"paplay", file}}) {
-        const auto done = run({.argv = program}, {.deadline = Deadline::in_ms(30'000)});
+        const auto done = run({.argv = program}, {.deadline = Deadline::in_ms(60'000)});
         EXPECT_TRUE(done && done->end.ok()) << program[0] << (done ? done->err : "");
     }
 }

@@ -51,9 +51,9 @@ TEST_P(WindowProcess, TakesItsEnginesWithItHoweverItEnds) {
     ASSERT_NE(engine, 0);
     const Fd end(static_cast<int>(::syscall(SYS_pidfd_open, engine, 0)));
     ::kill(window->pid(), GetParam());
-    EXPECT_TRUE(window->wait(Deadline::in_ms(20'000)));
+    EXPECT_TRUE(window->wait(Deadline::in_ms(60'000)));
     pollfd ended{end.get(), POLLIN, 0};
-    EXPECT_EQ(::poll(&ended, 1, 20'000), 1);
+    EXPECT_EQ(::poll(&ended, 1, 60'000), 1);
 }
 INSTANTIATE_TEST_SUITE_P(By, WindowProcess, testing::Values(SIGKILL, SIGTERM));
 

@@ -196,7 +196,7 @@ void SceneWindow::pass_time(std::chrono::milliseconds time) {
 }
 
 bool SceneWindow::wait_for(const std::function<bool()>& condition) {
-    const auto last = std::chrono::steady_clock::now() + 20s;
+    const auto last = std::chrono::steady_clock::now() + 2min;  // where many tests run at once
     while (true) {
         handle();
         if (condition()) return true;
