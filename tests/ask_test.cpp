@@ -478,6 +478,7 @@ TEST_F(Ask, ADraftIsPublishedByGhOrShown) {
     std::filesystem::permissions(zelk.home / "bin/gh", std::filesystem::perms::owner_all);
     model.add({.text = "## It's $(broken)\n\n## Summary\nx\n"});
     EXPECT_EQ(publish().out, "<issue><create><--title><It's $(broken)><--body><## Summary\nx>\n");
+    EXPECT_TRUE(zelk.run({"sessions"}).out.contains("Issue draft"));  // not what each draft is told
     zelk.home.write("no", "");
     model.add({.text = "A title\n\nA body"});
     const RunResult refused = publish();

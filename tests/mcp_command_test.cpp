@@ -88,6 +88,7 @@ TEST_F(McpCommand, AProjectsServerStartsOnlyAfterAYes) {
     EXPECT_EQ(run({"list"}).find("waiting for approval"), std::string::npos);
 
     program_.home.write(".zelk/mcp-approved.json", "{");
+    EXPECT_NE(run({"list"}).find("waiting for approval"), std::string::npos) << "nobody knows what was seen";
     run({"approve", "theirs"});
     EXPECT_NE(error_.find("mcp-approved.json, beside your settings, can't be read"), std::string::npos);
     EXPECT_EQ(program_.home.read(".zelk/mcp-approved.json"), "{") << "other projects' are in it";

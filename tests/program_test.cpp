@@ -7,6 +7,7 @@
 
 #include <atomic>
 
+#include "engine/cli/command_table.h"
 #include "engine/config/service.h"
 #include "tests/model_server/model_server.h"
 #include "tests/terminal/terminal.h"
@@ -27,6 +28,11 @@ TEST(Program, AnswersItsPlainCommands) {
     EXPECT_TRUE(help.out.contains(
         "\nCommands:\n  ask <prompt>                       Run one noninteractive request\n"))
         << help.out;
+    for (const cli::CommandSpec& command : cli::commands()) {
+        EXPECT_TRUE(command.hidden || command.name == "mod" ||
+                    help.out.contains("\n  " + std::string(command.name)))
+            << command.name;
+    }
     EXPECT_FALSE(help.out.contains('\x1b'));
     EXPECT_FALSE(help.out.contains("mod|mods"));  // still an experiment
     zelk.home.write(".zelk/settings.json", R"({"experimental": {"mods": true}})");

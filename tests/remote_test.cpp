@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "background/remote/failed_logins.h"
 #include "background/remote/remote_lists.h"
@@ -27,10 +28,13 @@ class RemoteTest : public testing::Test {
 protected:
     void SetUp() override {
         test::use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
-        Command command = zelk.command({"remote-serve", "--port", std::to_string(port)});
-        server.emplace(*Child::start(command));
-        const Deadline soon = Deadline::in(seconds(20));
-        while (ask("GET", "/health").status == 0 && !soon.passed()) (void)server->wait(Deadline::in_ms(20));
+        server.emplace(*Child::start(zelk.command({"remote-serve", "--port", "0"})));
+        char told[256] = "";  // "Running on http://127.0.0.1:40123, until ctrl+c"
+        ASSERT_TRUE(wait_for_fd(server->err().get(), POLLIN, Deadline::in(seconds(20)), Cancel::never()));
+        ASSERT_GT(::read(server->err().get(), told, sizeof told - 1), 0);
+        const std::string_view line = told;
+        port = static_cast<uint16_t>(std::atoi(told + line.rfind(':') + 1));
+        ASSERT_GT(port, 0) << line;
     }
     http::Response ask(std::string method, std::string_view path, std::string_view body = {},
                        std::string_view credential = {}, http::Headers headers = {}) {
@@ -45,7 +49,7 @@ protected:
     const test::Program zelk;
     const test::TempEnvironment state{"ZELK_HOME", (zelk.home / ".zelk").c_str()};
     test::ModelServer model{std::vector<test::ModelAnswer>()};
-    const uint16_t port = http::Listener::open()->port();  // free a moment ago
+    uint16_t port{};
     std::optional<Child> server;
 };
 

@@ -455,11 +455,10 @@ TEST_F(Window, GoesOnWithTheNextModelOfTheRoute) {
     model.add({.text = "Milk."});
     submit_composer_message(*app, "what must I buy?");
     ASSERT_TRUE(until_idle());
-    EXPECT_TRUE(transcript().contains("A:Milk.|")) << transcript();
-    EXPECT_TRUE(
-        transcript().contains("Tiny failed: the provider is unavailable. Route switched to Second and is "
-                              "trying again."))
-        << transcript();
+    const std::string told = transcript();
+    const size_t notice =
+        told.find("Tiny failed: the provider is unavailable. Route switched to Second and is trying again.");
+    EXPECT_LT(notice, told.find("A:Milk.|")) << told;  // before the answer, however quick that is
     ASSERT_FALSE(model.requests().empty());
     EXPECT_EQ(model.requests().back().model, "second");
     EXPECT_EQ(model.requests().back().results.size(), 1u);  // of the call that was made before

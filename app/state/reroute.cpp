@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "app/config/model_route.h"
@@ -72,18 +73,22 @@ void reroute(App& app, ThreadState& thread, json::Value recovery) {
                   {{"from", label_of(option, before)},
                    {"error", error_summary(translate(trouble(recovery["cause"].text())))},
                    {"to", label_of(option, next)}});
+    // At once: the next model may have answered before the engine says that it has changed to it.
+    add_item(thread, Notice{.severity = "info", .title = words, .detail = {}});
     ask_engine(app, thread, "session/set_config_option", set_option_params(thread.id, option.id, next),
                [words](App& state_now, ThreadState& asked, background::EngineConnection::Reply reply) {
                    if (!reply) {
-                       add_item(asked,
-                                Notice{.severity = "warning", .title = reply.error().text, .detail = {}});
+                       for (TranscriptItem& item : asked.items | std::views::reverse)
+                           if (auto* notice = std::get_if<Notice>(&item); notice && notice->title == words) {
+                               *notice = {.severity = "warning", .title = reply.error().text, .detail = {}};
+                               return;
+                           }
                        return;
                    }
                    auto options = read_config_options((*reply)["result"]["configOptions"]);
                    if (!options.empty()) asked.config_options = std::move(options);
                    if (asked.id == state_now.current_thread_id)
                        state_now.config_options = asked.config_options;
-                   add_item(asked, Notice{.severity = "info", .title = words, .detail = {}});
                });
 }
 

@@ -72,6 +72,11 @@ bool RemoteServer::is_running() const {
     return server_ != nullptr;
 }
 
+uint16_t RemoteServer::port() const {
+    const std::lock_guard lock(mutex_);
+    return server_ ? server_->port() : uint16_t{};
+}
+
 uint16_t remote_port(const AppStore& store) {
     constexpr uint16_t kUsual = 7331;
     const uint64_t port = store.number("remote_server_port");

@@ -17,6 +17,7 @@ public:
     Result<void> start(uint16_t port, const std::string& host = "0.0.0.0");
     bool stop();  // what it is being asked goes on; false: it didn't run
     bool is_running() const;
+    uint16_t port() const;  // the one it got where 0 was asked for; 0: it doesn't run
 
     Tunnel tunnel;
 

@@ -17,14 +17,18 @@
 #include "engine/cli/draft_command.h"
 #include "engine/cli/help.h"
 #include "engine/cli/hooks/command.h"
+#include "engine/cli/import_command.h"
 #include "engine/cli/mcp/command.h"
+#include "engine/cli/memory_command.h"
 #include "engine/cli/mods/command.h"
 #include "engine/cli/provider_commands.h"
+#include "engine/cli/remote_command.h"
 #include "engine/cli/replay/command.h"
 #include "engine/cli/sessions/inspect.h"
 #include "engine/cli/sessions/saved_list.h"
 #include "engine/cli/slack/command.h"
 #include "engine/cli/status_report.h"
+#include "engine/cli/telegram_command.h"
 #include "engine/cli/theme/command.h"
 #include "engine/cli/tides_command.h"
 #include "engine/cli/upgrade.h"
@@ -388,6 +392,54 @@ constexpr std::string_view kSlackNotes[] = {
     "Credentials are saved in ~/.zelk/slack/installation.json with owner-only permissions.",
     "Refresh runs only when requested; no background service is installed."};
 
+constexpr FlagSpec kTideFlags[] = {
+    {"--every <interval>", "Again after this time: 30m, 2h, 1d"},
+    {"--daily <time>", "Each day at this time: 08:00"},
+    {"--access <level>", "What it may do without you (default: read)", "read edit full"},
+    {"--folder <path>", "Where it works (default: here)"},
+    {"--model <id>", "With this model"},
+    {"--name <name>", "What it is called"}};
+constexpr SubcommandSpec kTides[] = {{"list", "List them", kJson},
+                                     {"add <what to do>", "Add one", kTideFlags},
+                                     {"access <id> <level>", "Change what it may do: read, edit, or full"},
+                                     {"pause <id>", "Let it rest"},
+                                     {"resume <id>", "Let it go on"},
+                                     {"rm <id>", "Remove it"}};
+
+constexpr SubcommandSpec kCrew[] = {{"list", "List them", kJson},
+                                    {"create <name>", "Add one", kJson},
+                                    {"send <id-or-name> <message>", "Write to one", kJson},
+                                    {"history <id-or-name>", "Show what one said and did", kJson},
+                                    {"pin <id-or-name>", "Keep one at the top, or no longer", kJson},
+                                    {"rm <id-or-name>", "Remove one", kJson}};
+
+constexpr FlagSpec kMemoryAddFlags[] = {{"--project", "Only for tasks in this folder"},
+                                        {"--global", "For all tasks, the default"}};
+constexpr SubcommandSpec kMemory[] = {{"list", "List what is kept, by you and by the agents (default)"},
+                                      {"search <query>", "Find the notes that match"},
+                                      {"add <note>", "Keep a note", kMemoryAddFlags},
+                                      {"rm <id>", "Delete a note"}};
+
+constexpr SubcommandSpec kImport[] = {{"scan", "Count what each agent has left here (default)"},
+                                      {"all", "Bring everything"},
+                                      {"claude", "Claude Code"},
+                                      {"codex", "Codex CLI"},
+                                      {"opencode", "OpenCode"},
+                                      {"antigravity", "Antigravity"},
+                                      {"gemini", "Gemini CLI"},
+                                      {"cursor", "Cursor"},
+                                      {"aider", "Aider"},
+                                      {"continue", "Continue"}};
+
+constexpr FlagSpec kTelegramFlags[] = {{"--file <path>", "Send this file along"}};
+
+constexpr FlagSpec kRemoteFlags[] = {
+    {"--host <address>", "The address to listen at (default: 127.0.0.1, this computer alone)"},
+    {"--port <n>", "The port (default: that of the window's settings, or 7331; 0: any free one)"},
+    {"--tunnel <tool>", "Make it reachable from elsewhere", "cloudflared tailscale ngrok"}};
+constexpr std::string_view kRemoteNotes[] = {
+    "It runs until ctrl+c. The window's settings pair the phone, and can run the same server."};
+
 #define RUN_FLAGS                                                                               \
     "[--permission-mode <mode>|--ask|--auto|--full-access] [--provider <name>] [--model <id>] " \
     "[--effort <level>] [--fast|--no-fast] [--ultrafast|--no-ultrafast]"
@@ -543,7 +595,7 @@ constexpr CommandSpec kCommands[] = {
          "       zelk crew send <id-or-name> <message> [--json]",
      .summary = "Keep the crew's teammates",
      .run = run_crew,
-     .hidden = true},
+     .subcommands = kCrew},
     {.name = "tides",
      .usage =
          "tides list [--json]\n       zelk tides add <what to do> [--name N] [--folder DIR] [--model M] "
@@ -553,7 +605,7 @@ constexpr CommandSpec kCommands[] = {
          "binary only)",
      .summary = "Run prompts on a schedule",
      .run = run_tides,
-     .hidden = true},
+     .subcommands = kTides},
     {.name = "replay",
      .usage = "replay <tape> [--frames] [--json] [--golden <path>] [--frames-dir <path>]",
      .summary = "Replay a recorded terminal session",
@@ -596,7 +648,34 @@ constexpr CommandSpec kCommands[] = {
      .run = run_slack,
      .flags = kSlackFlags,
      .subcommands = kSlack,
-     .notes = kSlackNotes}};
+     .notes = kSlackNotes},
+    // What the window does, too.
+    {.name = "memory",
+     .usage = "memory <list|search <query>|add [--project|--global] <note>|rm <id>>",
+     .summary = "Keep notes for all later tasks",
+     .run = run_memory,
+     .subcommands = kMemory},
+    {.name = "import",
+     .usage = "import <scan|all|claude|codex|opencode|antigravity|gemini|cursor|aider|continue>",
+     .summary = "Bring conversations with other agents here",
+     .run = run_import,
+     .subcommands = kImport},
+    {.name = "telegram-send",
+     .usage = "telegram-send [--file <path>] [text]",
+     .summary = "Send a message to your phone through your Telegram bot",
+     .run = run_telegram_send,
+     .flags = kTelegramFlags},
+    {.name = "telegram",
+     .usage = "telegram",
+     .summary = "Run your Telegram bot",
+     .run = run_telegram,
+     .hidden = true},
+    {.name = "remote-serve",
+     .usage = "remote-serve [--host <address>] [--port <n>] [--tunnel <tool>]",
+     .summary = "Let your phone drive this computer",
+     .run = run_remote_serve,
+     .flags = kRemoteFlags,
+     .notes = kRemoteNotes}};
 
 // Calls `use` with the name and each alias until it answers true.
 template <typename Use>

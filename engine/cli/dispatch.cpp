@@ -72,8 +72,11 @@ Result<int> run(const CommandLine& line, bool host_managed) {
     }
     Invocation invocation{.command = command, .flags = line.launch.flags, .host_managed = host_managed};
     invocation.words.assign(line.words.begin() + 1, line.words.end());
-    bool asks_help = std::ranges::any_of(
-        invocation.words, [](std::string_view word) { return word == "--help" || word == "-h"; });
+    auto is_help = [](std::string_view word) { return word == "--help" || word == "-h"; };
+    // A note or a message may speak of the flag.
+    const bool takes_text = is_one_of(command.name, {"memory", "telegram-send"});
+    bool asks_help =
+        std::ranges::any_of(invocation.words, is_help) && (!takes_text || invocation.words.size() == 1);
     // `mcp` reads its own, since a server's command may follow its words; `mod` has one for each word.
     if (!command.run || (asks_help && !is_one_of(command.name, {"mcp", "mod", "help", "--version"}))) {
         TRY(write_out(command_help(command)));

@@ -110,6 +110,10 @@ Result<int> draft(const Invocation& invocation, bool pr) {
         TRY(write_err(fmt::format("zelk {}: gh is not installed\n", name)));
         return 1;
     }
+    // The prompt begins with what every draft is told.
+    options->title = pr ? "Pull request draft" : "Issue draft";
+    if (const string about = collapse_white_space(options->prompt); !about.empty())
+        options->title += ": " + cut_end(about, 60, "…");
     options->prompt = prompt_for(pr, options->prompt, snapshot_of(folder, guard->cancel()));
     if (publishes) options->mode = AskMode::json;  // it is read, not shown
     const auto result = carry_out(*options, invocation.flags, *guard);

@@ -30,12 +30,8 @@
 #include "engine/cli/console.h"
 #include "engine/cli/dispatch.h"
 #include "engine/cli/failure.h"
-#include "engine/cli/import_command.h"
 #include "engine/cli/internal_modes.h"
 #include "engine/cli/mcp/status.h"
-#include "engine/cli/memory_command.h"
-#include "engine/cli/remote_command.h"
-#include "engine/cli/telegram_command.h"
 #include "engine/cli/window.h"
 #include "engine/config/language/language.h"
 #include "engine/config/profiles/find_profile.h"
@@ -188,13 +184,6 @@ int run(Words words, std::string_view program, Secret token) {
         return print_token(background::kimi_token(Cancel::never()));
     if (!words.empty() && words[0] == "copilot-token")
         return print_token(background::copilot_token(Cancel::never()));
-    if (!words.empty() && words[0] == "memory") return run_memory({words.begin() + 1, words.end()});
-    if (!words.empty() && words[0] == "import") return run_import({words.begin() + 1, words.end()});
-    if (!words.empty() && words[0] == "telegram") return run_telegram();
-    if (!words.empty() && words[0] == "telegram-send")
-        return run_telegram_send({words.begin() + 1, words.end()});
-    if (!words.empty() && words[0] == "remote-serve")
-        return run_remote_serve({words.begin() + 1, words.end()});
 
     bool host_managed = is_host_managed();
     auto line = parse_command_line(words);

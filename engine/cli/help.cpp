@@ -59,7 +59,12 @@ constexpr Row kOthers[] = {{"status", "", "status"},
                            {"acp", "", "acp"},
                            {"completion <shell>", "", "completion"},
                            {"help", "", "help"}};
-constexpr std::span<const Row> kGroups[] = {kFirst, kGitHub, kSessions, kModels, kAccount, kUsage, kOthers};
+constexpr Row kBeside[] = {
+    {"tides <command> ...", "", "tides"},          {"crew <command> ...", "", "crew"},
+    {"memory [command] ...", "", "memory"},        {"import [scan|all|<agent>]", "", "import"},
+    {"telegram-send <text>", "", "telegram-send"}, {"remote-serve", "", "remote-serve"}};
+constexpr std::span<const Row> kGroups[] = {kFirst,   kGitHub, kSessions, kModels,
+                                            kAccount, kUsage,  kOthers,   kBeside};
 
 // Beside those of a launch: they stand alone, or anywhere.
 constexpr Row kFlags[] = {
@@ -245,7 +250,11 @@ std::string command_help(const CommandSpec& command) {
     std::string text = "zelk ";
     text.append(command.title.empty() ? command.name : command.title);
     text.append("\n\n").append(translated(command.summary)).append("\n\n");
-    text.append(translated("Usage:")).append("\n  zelk ").append(command.usage) += '\n';
+    text.append(translated("Usage:")) += '\n';
+    for (std::string_view line : split(command.usage, '\n')) {
+        line = trim(line);
+        text.append(line.starts_with("zelk ") ? "  " : "  zelk ").append(line) += '\n';
+    }
     auto add_rows = [&](std::string_view heading, std::span<const Row> rows) {
         if (rows.empty()) return;
         text.append("\n").append(translated(heading)) += '\n';

@@ -23,30 +23,31 @@ std::string counts(AppStore& store) {
 
 }  // namespace
 
-int run_import(const std::vector<std::string>& words) {
-    const std::string word = words.empty() ? "scan" : words[0];
+Result<int> run_import(const Invocation& invocation) {
+    const std::string word = invocation.words.empty() ? "scan" : invocation.words[0];
     const HistorySource* source = history_source(word);
     const bool scans = word == "scan" || word == "list";
-    if (!source && !scans && word != "all")
-        return write_out(
-                   "Usage: zelk import <scan|all|claude|codex|opencode|antigravity|gemini|cursor|aider|"
-                   "continue>\n")
-                   ? 0
-                   : 1;
+    if (!source && !scans && word != "all") {
+        TRY(write_out("Usage: zelk " + std::string(invocation.command.usage) + "\n"));
+        return 0;
+    }
     const auto store = AppStore::open(state_folder());
-    if (scans) return write_out(counts(*store)) ? 0 : 1;
+    if (scans) {
+        TRY(write_out(counts(*store)));
+        return 0;
+    }
     const auto done = import_histories(source, *store, Cancel::never());
     if (!done) {
-        (void)write_err((done.error().text.empty() ? error_notice(done.error().name) : done.error().text) +
-                        "\n");
+        TRY(write_err((done.error().text.empty() ? error_notice(done.error().name) : done.error().text) +
+                      "\n"));
         return 1;
     }
-    const std::string text =
-        source ? fmt::format("Imported from {}: {} session(s), {} project(s) ({} already existed).\n",
-                             source->name, done->imported, done->projects, done->skipped)
-               : fmt::format("Imported {} session(s) and {} project(s) ({} already existed).\n",
-                             done->imported, done->projects, done->skipped);
-    return write_out(text) ? 0 : 1;
+    TRY(write_out(source
+                      ? fmt::format("Imported from {}: {} session(s), {} project(s) ({} already existed).\n",
+                                    source->name, done->imported, done->projects, done->skipped)
+                      : fmt::format("Imported {} session(s) and {} project(s) ({} already existed).\n",
+                                    done->imported, done->projects, done->skipped)));
+    return 0;
 }
 
 }  // namespace zelk::cli

@@ -1,9 +1,9 @@
 #pragma once
-#include <string>
-#include <vector>
+#include "engine/cli/command_table.h"
 
 namespace zelk::cli {
 
-int run_import(const std::vector<std::string>& words);  // after "import"
+// `zelk import`: conversations with other agents on this computer.
+Result<int> run_import(const Invocation& invocation);
 
 }  // namespace zelk::cli

@@ -20,9 +20,6 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-constexpr std::string_view kMemoryUsage =
-    "Usage: zelk memory <list|search <query>|add [--project|--global] <note>|rm <id>>\n";
-
 int64_t read_id(std::string_view word) {  // 0: none
     if (word.starts_with('+')) word.remove_prefix(1);
     int64_t id = 0;
@@ -71,16 +68,20 @@ Result<std::string> ask(std::string request) {
 
 }  // namespace
 
-int run_memory(const Words& words) {
-    std::string request = request_of(words);
-    if (request.empty()) return write_out(kMemoryUsage) ? 0 : 1;
+Result<int> run_memory(const Invocation& invocation) {
+    std::string request = request_of(invocation.words);
+    if (request.empty()) {
+        TRY(write_out("Usage: zelk " + std::string(invocation.command.usage) + "\n"));
+        return 0;
+    }
     const auto answer = ask(std::move(request));
     if (!answer) {
-        (void)write_err(background::memory_error(answer.error()) + "\n");
+        TRY(write_err(background::memory_error(answer.error()) + "\n"));
         return 1;
     }
     // Scripts get it as it is; a terminal must not do what a memory says.
-    return write_out((is_terminal(STDOUT_FILENO) ? printable(*answer, Keep::lines) : *answer) + "\n") ? 0 : 1;
+    TRY(write_out((is_terminal(STDOUT_FILENO) ? printable(*answer, Keep::lines) : *answer) + "\n"));
+    return 0;
 }
 
 }  // namespace zelk::cli

@@ -1,10 +1,9 @@
 #pragma once
-#include <string>
-#include <vector>
+#include "engine/cli/command_table.h"
 
 namespace zelk::cli {
 
-// `zelk memory`: what is kept for later tasks, without a window. Answers the exit status.
-int run_memory(const std::vector<std::string>& words);  // after "memory"
+// `zelk memory`: what is kept for later tasks, without a window.
+Result<int> run_memory(const Invocation& invocation);
 
 }  // namespace zelk::cli

@@ -14,7 +14,8 @@
 
 namespace zelk::cli {
 
-int run_remote_serve(const std::vector<std::string>& words) {
+Result<int> run_remote_serve(const Invocation& invocation) {
+    const std::vector<std::string>& words = invocation.words;
     const auto store = background::AppStore::open(state_folder());
     std::string host = "127.0.0.1", tool;
     uint16_t port = background::remote_port(*store);
@@ -31,25 +32,29 @@ int run_remote_serve(const std::vector<std::string>& words) {
             ++i;
         }
     }
-    const auto guard = InterruptGuard::install();
-    if (!guard) return 1;
-    const Cancel& stop = (*guard)->cancel();
+    const auto guard = TRY(InterruptGuard::install());
+    const Cancel& stop = guard->cancel();
     background::RemoteServer server(*store);
-    if (!tool.empty()) {
+    auto open_tunnel = [&] {
+        if (tool.empty()) return;
         const auto url = server.tunnel.start(tool, port, stop);
         if (url)
             (void)write_out(fmt::format("Tunnel ({}): {}\n", printable(tool), *url));
         else
             (void)write_err(fmt::format("Tunnel error: {}\n", printable(url.error().text)));
-    }
+    };
+    const bool any_port = port == 0;
+    if (!any_port) open_tunnel();  // before the first caller comes: who it is, the tunnel says
     if (const auto started = server.start(port, host); !started) {
         (void)write_err(printable(started.error().text) + "\n");
         return 1;
     }
+    port = server.port();
+    if (any_port) open_tunnel();
     const std::string place = host.contains(':') ? "[" + host + "]" : host;
     (void)write_err(fmt::format("Running on http://{}:{}, until ctrl+c\n", printable(place), port));
     (void)wait_for_fd(stop.fd(), POLLIN, {}, Cancel::never());
-    return (*guard)->status_of(0).value_or(1);
+    return guard->status_of(0);
 }
 
 }  // namespace zelk::cli

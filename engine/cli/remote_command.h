@@ -1,10 +1,9 @@
 #pragma once
-#include <string>
-#include <vector>
+#include "engine/cli/command_table.h"
 
 namespace zelk::cli {
 
 // `zelk remote-serve`: lets a phone drive this computer, with no window open, until it is interrupted.
-int run_remote_serve(const std::vector<std::string>& words);
+Result<int> run_remote_serve(const Invocation& invocation);
 
 }  // namespace zelk::cli

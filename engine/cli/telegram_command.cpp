@@ -22,16 +22,16 @@ Result<void> send(const std::vector<std::string>& words) {
     return background::message_owner(join(text, " "), file, Cancel::never());
 }
 
-int report(const Result<void>& done) {
+Result<int> report(const Result<void>& done) {
     if (done) return 0;
     const std::string& text = done.error().text;
-    (void)write_err(printable(text.empty() ? error_notice(done.error().name) : text) + "\n");
+    TRY(write_err(printable(text.empty() ? error_notice(done.error().name) : text) + "\n"));
     return 1;
 }
 
 }  // namespace
 
-int run_telegram() { return report(background::run_telegram_bot(Cancel::never())); }
-int run_telegram_send(const std::vector<std::string>& words) { return report(send(words)); }
+Result<int> run_telegram(const Invocation&) { return report(background::run_telegram_bot(Cancel::never())); }
+Result<int> run_telegram_send(const Invocation& invocation) { return report(send(invocation.words)); }
 
 }  // namespace zelk::cli

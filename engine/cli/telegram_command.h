@@ -1,10 +1,9 @@
 #pragma once
-#include <string>
-#include <vector>
+#include "engine/cli/command_table.h"
 
 namespace zelk::cli {
 
-int run_telegram();                                            // the bot, until it is stopped
-int run_telegram_send(const std::vector<std::string>& words);  // to its owner
+Result<int> run_telegram(const Invocation& invocation);       // the bot, until it is stopped
+Result<int> run_telegram_send(const Invocation& invocation);  // to its owner
 
 }  // namespace zelk::cli

@@ -15,6 +15,7 @@ namespace zelk::cli {
 
 struct AskOptions {
     std::string prompt;
+    std::string title;                  // of a new session; empty: a model finds one for the prompt
     std::optional<std::string> resume;  // "last" or a session's id
     config::RunOverrides overrides;
     std::vector<std::string> images;  // paths as given

@@ -6,7 +6,7 @@
 namespace zelk::cli {
 
 void Naming::begin(const agent::AgentSession& session) {
-    if (work_.running() || !agent::wants_title(session, prompt_)) return;
+    if (found_ || work_.running() || !agent::wants_title(session, prompt_)) return;
     first_prompt_ = agent::opening_prompt(session, prompt_);
     auto work = [this, settings = session.settings,
                  request = agent::TitleRequest{.model = session.route.model, .text = prompt_}] {

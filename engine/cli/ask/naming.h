@@ -9,10 +9,14 @@
 namespace zelk::cli {
 
 // Has a model name a new session beside its first turn. The run never waits for that: a title that isn't
-// there at its end is let go.
+// there at its end is let go. None is asked where there is a title already.
 class Naming {
 public:
-    explicit Naming(std::string prompt) : prompt_(std::move(prompt)) {}
+    Naming(std::string prompt, std::string title)
+        : prompt_(std::move(prompt)),
+          first_prompt_(prompt_),
+          title_(std::move(title)),
+          found_(!title_.empty()) {}
     ~Naming() { cancel_.request(); }
 
     void begin(const agent::AgentSession& session);  // on the turn's thread
@@ -22,8 +26,8 @@ private:
     const std::string prompt_;
     const Cancel cancel_;
     std::string first_prompt_, title_;
-    std::atomic<bool> found_ = false;  // the title is there
-    Thread work_;                      // goes first: it uses the others
+    std::atomic<bool> found_;  // the title is there
+    Thread work_;              // goes first: it uses the others
 };
 
 }  // namespace zelk::cli

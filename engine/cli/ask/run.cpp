@@ -76,7 +76,7 @@ public:
         if (options_.mode == AskMode::text)
             output_.begin_view(LiveView::open(settings_->now()->settings.theme, !options_.no_color,
                                               session_.setup.workspace_root, about()));
-        Naming naming(options_.prompt);
+        Naming naming(options_.prompt, options_.title);
         host.answered = [&] { naming.begin(session_); };
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
@@ -106,6 +106,11 @@ private:
     Result<void> open_session() {
         workspace_ = TRY(current_folder());
         if (!options_.resume) return {};
+        if (state_folder().empty())
+            return fail(
+                "HomeNotSet",
+                "HOME is not set to an absolute path, so zelk doesn't know where your sessions are. Set "
+                "HOME.");
         using Kind = sessions::SessionSelector::Kind;
         bool last = *options_.resume == "last";
         sessions::SessionSelector selector{.kind = last ? Kind::latest_in_workspace : Kind::by_id,

@@ -124,7 +124,8 @@ Result<int> run_login(const Context& context, const std::string& name, bool open
     const ServerEntry* still = now ? now->find(name) : entry;
     const bool can_again = still && still->held == Held::no;
     if (!can_again || !(sign_in_key(still->launch) == key)) {
-        (void)remove_sign_in(key);
+        // An older one stays where no new one came: the config may change back.
+        if (state.stage == SignIn::State::Stage::signed_in) (void)remove_sign_in(key);
         return refuse(fmt::format(
             "Couldn't sign in to {}: the MCP config changed before the browser came back{}.", shown_name,
             can_again ? fmt::format("; run {} login {} again", context.prefix(), shown_name) : ""));

@@ -39,12 +39,19 @@ Result<void> note_approved(const std::string& workspace, const std::string& proj
 void withdraw_changed(config::McpChoices& choices, const std::string& workspace, const std::string& project) {
     if (choices.enabled.empty()) return;
     const auto text = read_file(state_path(kFile), kMostBytes);
-    if (!text) return;
-    const auto noted = json::Document::parse(*text), servers = json::Document::parse(project);
-    if (!noted || !servers) return trace("mcp", "what was approved can't be compared");
+    if (!text && text.error() == "FileNotFound") return;
+    const auto servers = json::Document::parse(project);
+    if (!servers) return;  // then none of them starts
+    const auto noted = text ? json::Document::parse(*text) : std::unexpected(text.error());
+    const json::Value here = noted ? (*noted)[workspace] : json::Value();
+    if (!noted || !noted->root().is(json::Kind::object) || (here && !here.is(json::Kind::object))) {
+        trace("mcp", "what was approved can't be compared");
+        choices.enabled.clear();
+        return;
+    }
     std::erase_if(choices.enabled, [&](const std::string& name) {
-        const std::string_view then = (*noted)[workspace][name].text();
-        return !then.empty() && then != digest_of(*servers, name);
+        const json::Value then = here[name];
+        return then && then.text() != digest_of(*servers, name);
     });
 }
 

@@ -13,8 +13,9 @@ namespace zelk::extensions::mcp {
 Result<void> note_approved(const std::string& workspace, const std::string& project,
                            const std::vector<std::string>& names);
 
-// Takes back the approvals that were given for something else than what stands there now. Names that nobody
-// noted stay, as those that were written into the settings by hand.
+// Takes back the approvals that were given for something else than what stands there now, and all of them
+// where the notes can't be read. Names that nobody noted stay, as those that were written into the settings
+// by hand.
 void withdraw_changed(config::McpChoices& choices, const std::string& workspace, const std::string& project);
 
 }  // namespace zelk::extensions::mcp
