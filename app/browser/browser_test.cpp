@@ -318,6 +318,7 @@ TEST_F(RealBrowser, APageShowsNoFilesByItself) {
 // Person and agent share a page, but not how far it reaches.
 TEST_F(RealBrowser, WhoIsSignedInStaysSoWhereAnotherPageGoesOn) {
     const auto server = *http::Server::start([](const http::ServerRequest& request, http::Responder& answer) {
+        if (request.target == "/favicon.ico") return void(answer.reply(404, {}, ""));  // may come in between
         const bool signs_in = request.target == "/in";
         answer.reply(200,
                      {{"Content-Type", "text/html"}, {"Set-Cookie", signs_in ? "id=7; HttpOnly" : "b=1"}},

@@ -87,7 +87,7 @@ TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
     EXPECT_TRUE(window->wait_for([&] { return home.read("work/src/a.rs") == "fn a() {}\nfn b() {}\n"; }));
     EXPECT_EQ(home.read("work/mine[1].txt"), "mine, changed\n");
     EXPECT_TRUE(sees("review", "1 file edited"));
-    EXPECT_EQ(window->find("rv-undo"), nullptr);
+    EXPECT_TRUE(window->wait_for([&] { return window->find("rv-undo") == nullptr; }));
 }
 
 }  // namespace
