@@ -19,30 +19,35 @@ struct Slot {
     size_t begin = 0, value_begin = 0, end = 0;
 };
 
+// The slots of a container, one after the other.
+class Slots {
+public:
+    Slots(std::string_view text, Value container)
+        : text_(text), end_(static_cast<size_t>(container.raw().data() - text.data())) {}
+
+    Slot next(Value value) {
+        const size_t begin = text_.find_first_of("{[,", end_) + 1;  // only space stands before it
+        const auto value_begin = static_cast<size_t>(value.raw().data() - text_.data());
+        end_ = value_begin + value.raw().size();
+        return {value, begin, value_begin, end_};
+    }
+
+private:
+    std::string_view text_;
+    size_t end_;
+};
+
 // The slot that a step leads to; the last one, without a value, when there is none.
 Slot find(std::string_view text, Value container, const Step& step) {
+    Slots slots(text, container);
     Slot slot;
     slot.end = static_cast<size_t>(container.raw().data() - text.data());
-    auto next = [&](Value value) {
-        slot.begin = text.find_first_of("{[,", slot.end) + 1;  // only space stands before it
-        slot.value_begin = static_cast<size_t>(value.raw().data() - text.data());
-        slot.end = slot.value_begin + value.raw().size();
-    };
     size_t index = 0;
-    for (Member member : container.members()) {
-        next(member.value);
-        if (member.key == step.key) {
-            slot.value = member.value;
-            return slot;
-        }
-    }
-    for (Value item : container.items()) {
-        next(item);
-        if (index++ == step.index) {
-            slot.value = item;
-            return slot;
-        }
-    }
+    for (Member member : container.members())
+        if (slot = slots.next(member.value); member.key == step.key) return slot;
+    for (Value item : container.items())
+        if (slot = slots.next(item); index++ == step.index) return slot;
+    slot.value = {};
     return slot;
 }
 
@@ -108,25 +113,35 @@ Result<bool> Editor::set(Path path, std::string_view json) {
 }
 
 bool Editor::remove(Path path) {
-    for (bool removed = false;; removed = true) {  // a name may be there twice
-        Value container;
-        Slot slot{.value = root()};
-        for (const Step& step : path) {
-            container = slot.value;
-            slot = find(text(), container, step);
+    if (path.empty()) return false;
+    Value container = root();
+    for (const Step& step : path.first(path.size() - 1)) container = find(text(), container, step).value;
+    if (!container) return false;
+
+    std::string kept;
+    size_t from = 0, index = 0;
+    bool first = true;  // nothing before it stays
+    Slots slots(text(), container);
+    auto take = [&](Value value, bool goes) {
+        Slot slot = slots.next(value);
+        ++index;
+        if (!goes) {
+            first = false;
+            return;
         }
-        if (!slot.value || !container) return removed;
-        bool first = text()[slot.begin - 1] != ',';
-        if (!first) {
-            --slot.begin;
-        } else if (container.size() > 1) {
+        if (!first)
+            --slot.begin;  // with the comma
+        else if (index < container.size())
             slot.end = text().find(',', slot.end) + 1;
-        } else {
+        else
             slot.end = text().find_first_not_of(kSpace, slot.end);
-        }
-        if (!replace(slot.begin, slot.end, {})) return removed;
-        if (!is_name(path.back())) return true;
-    }
+        kept += text().substr(from, slot.begin - from);
+        from = slot.end;
+    };
+    for (Member member : container.members())
+        take(member.value, member.key == path.back().key);  // may be twice
+    for (Value item : container.items()) take(item, index == path.back().index);
+    return from > 0 && replace(0, from, kept).has_value();
 }
 
 }  // namespace zelk::json

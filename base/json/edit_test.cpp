@@ -60,6 +60,7 @@ TEST(JsonEditor, RemovesWithTheRightComma) {
              Case{"{ \"a\": 1, \"b\": 2 }", {"b"}, "{ \"a\": 1 }"},
              Case{"{\n \"a\": 1\n}", {"a"}, "{}"},
              Case{"{\"a\":1,\"b\":2,\"a\":3}", {"a"}, "{\"b\":2}"},
+             Case{"{\"a\":1, \"a\":2, \"b\":3, \"a\":4}", {"a"}, "{ \"b\":3}"},
              Case{"[[1,1,1]]", {0, 1}, "[[1,1]]"},
          }) {
         auto editor = Editor::open(std::string(c.before));

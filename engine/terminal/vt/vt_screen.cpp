@@ -601,7 +601,8 @@ struct VtScreen::State : ScreenData {
                     std::string again;
                     append_utf8(again, repeated);
                     const int width = width_step(again, 0).columns;
-                    for (int i = std::min(count, columns() * rows()); i > 0; --i) print(again, width);
+                    // Programs fill a row with it; a few bytes must not cost a screen.
+                    for (int i = std::min(count, columns()); i > 0; --i) print(again, width);
                 }
                 break;
             case 'S': scroll_up(page.top, page.end, count); break;

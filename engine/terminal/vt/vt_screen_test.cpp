@@ -37,6 +37,7 @@ TEST(VtScreen, ShowsWhatWasWritten) {
              Case{"a\x1b[5;5H\x1b[6Ab\x1b[99Bc", "a   b\n\n\n     c", 6, 3},
              Case{"a\x1b[1;2;3;4;5;6;7;8;9;10;11;12;13;14;15;16;17;18mb", "ab\n\n\n", 2, 0},
              Case{"ab\x1b[3b\x1b[31m\x1b[2b", "abbbbbb\n\n\n", 7, 0},
+             Case{"a\x1b[999b", "aaaaaaaaaa\na\n\n", 1, 1},                   // a row at most
              Case{"\x1b(0lqk\x1b(Bq\x1b)0\x0ex\x0fx", "┌─┐q│x\n\n\n", 6, 0},  // frames without UTF-8
              Case{"日本\x1b[1;2Habc", " abc\n\n\n", 4, 0},
              Case{"0123456789ab\rcdefghijklmn", "0123456789\ncdefghijkl\nmn\n", 2, 2},
