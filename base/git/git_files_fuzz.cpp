@@ -7,6 +7,7 @@
 #include "base/git/config_text.h"
 #include "base/git/ignore_rules.h"
 #include "base/git/index.h"
+#include "base/git/stamped_index.h"
 
 using namespace zelk;
 using namespace zelk::git;
@@ -27,6 +28,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         Fd file(::mkstemp(name));
         if (!file || !write_all_at(file.get(), text, 0)) std::abort();
         auto tracked = TrackedPaths::read(name, data[0] % 4 == 3);
+        if (auto stamped = read_stamped_index(name, data[0] % 4 == 3))
+            for (const StampedEntry& entry : stamped->entries)
+                if (entry.path.empty() || entry.path.size() > 4096) std::abort();
         ::unlink(name);
         if (!tracked && tracked.error().name.empty()) std::abort();
         if (tracked) tracked->has_file("a");

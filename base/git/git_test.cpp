@@ -5,6 +5,7 @@
 #include "base/git/config_text.h"
 #include "base/git/facts.h"
 #include "base/git/index.h"
+#include "base/git/stamped_index.h"
 #include "base/process/child.h"
 #include "base/text/cut.h"
 #include "tests/temp_folder.h"
@@ -124,6 +125,17 @@ TEST_F(GitFiles, AreRefusedWhenTheIndexIsBroken) {
         EXPECT_EQ(read.error().name, c.error);
     }
     EXPECT_FALSE(TrackedPaths::read(tree_ / "none", false)->has_any_in("a"));
+}
+
+// Each entry of version 4 repeats the path before it: a file of a megabyte once took eight gigabytes.
+TEST_F(GitFiles, AreRefusedWhenPathsFillTheMemory) {
+    const std::string head(62, '\0');
+    std::string bytes("DIRC\0\0\0\4\0\0\1\0", 12);
+    bytes += head + '\0' + std::string(3000, 'a') + '\0';
+    for (int i = 1; i < 256; ++i) bytes += head + "\1b" + '\0';
+    auto read = read_stamped_index(tree_.write("index", bytes + std::string(20, '\0')), false);
+    ASSERT_FALSE(read);
+    EXPECT_EQ(read.error().text, "a path is damaged");
 }
 
 TEST_F(GitFiles, GiveFactsForTheModel) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <climits>
 #include <tuple>
 
 #include "base/files/file.h"
@@ -41,7 +42,7 @@ Result<void> parse(StampedIndex& index, size_t hash_size) {
     if (!bytes.starts_with("DIRC")) return unusable("it isn't one of git's");
     const auto version = big_endian<uint32_t>(bytes, 4), count = big_endian<uint32_t>(bytes, 8);
     if (version < 2 || version > 4) return unusable("its version is unknown");
-    size_t at = 12;
+    size_t at = 12, paths = 0;
     std::string path;
     index.entries.reserve(std::min<size_t>(count, bytes.size() / (kStampBytes + hash_size)));
     for (uint32_t i = 0; i < count; ++i) {
@@ -67,7 +68,10 @@ Result<void> parse(StampedIndex& index, size_t hash_size) {
         // Padded with one to eight zeros, but for version 4.
         at = version == 4 ? end + 1 : start + (end - start) / 8 * 8 + 8;
         if (at > bytes.size()) return unusable("it is cut short");
-        if (path.empty()) return unusable("a path is damaged");
+        // In version 4 a few bytes repeat most of a path: a small file could fill all memory.
+        paths += path.size();
+        if (path.empty() || path.size() > PATH_MAX || paths > 8 * bytes.size())
+            return unusable("a path is damaged");
         index.entries.push_back({path, bytes.substr(start, kStampBytes + hash_size),
                                  !(flags & (kAssumeUnchanged | kFlagsOfConflict)) && !more});
     }
