@@ -7,11 +7,14 @@
 
 #include "background/remote/failed_logins.h"
 #include "background/remote/remote_lists.h"
+#include "background/remote/remote_routes.h"
 #include "background/remote/remote_settings.h"
 #include "background/remote/tunnel.h"
+#include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/net/http_client.h"
 #include "base/net/http_server.h"
+#include "base/net/socket.h"
 #include "base/process/pidfd.h"
 #include "base/sync/deadline.h"
 #include "tests/model_server/model_server.h"
@@ -107,6 +110,16 @@ TEST_F(RemoteTest, PagesOfOthersGetNoAnswerAndGuessingEnds) {
     EXPECT_EQ(
         ask("POST", "/auth/login", large, "", {{"Content-Length", std::to_string(large.size())}}).status,
         429);
+}
+
+TEST_F(RemoteTest, WhoSaysNothingKeepsNobodyOut) {
+    ASSERT_EQ(ask("GET", "/health", "").status, 200);
+    std::vector<Fd> silent;
+    for (size_t i = 0; i < 2 * background::kRemoteConnections; ++i) {
+        silent.push_back(*connect_tcp("127.0.0.1", port, {}, Deadline::in(seconds(20)), Cancel::never()));
+        ASSERT_TRUE(write_all(silent.back().get(), "GET /"));
+    }
+    EXPECT_EQ(ask("GET", "/health", "").status, 200);
 }
 
 // Who comes through a tunnel is known by the last address that the request names. What he wrote there himself

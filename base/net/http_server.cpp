@@ -6,9 +6,11 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <condition_variable>
+#include <list>
 #include <mutex>
 
 #include "base/crypto/secret.h"
@@ -263,6 +265,11 @@ struct Server::State {
     std::condition_variable changed;
     size_t threads = 0;  // the one that listens, and one for each connection
     bool listening = true;
+    struct Caller {  // whose request isn't whole yet
+        Cancel leave;
+        bool makes_room = false;
+    };
+    std::list<Caller> asking;  // the oldest first
 
     // Runs the work on a thread of its own, which the destructor waits for.
     static Result<void> start(const std::shared_ptr<State>& state, const char* name,
@@ -290,7 +297,22 @@ struct Server::State {
 
     size_t connections() {
         std::lock_guard lock(mutex);
-        return threads - (listening ? 1 : 0);
+        const auto gone = std::ranges::count(asking, true, &Caller::makes_room);
+        return threads - static_cast<size_t>(gone) - (listening ? 1 : 0);
+    }
+
+    // Else a few that send a byte now and then would keep everybody out.
+    bool make_room() {
+        std::lock_guard lock(mutex);
+        const auto oldest = std::ranges::find(asking, false, &Caller::makes_room);
+        if (oldest == asking.end()) return false;
+        oldest->makes_room = true;
+        oldest->leave.request();
+        return true;
+    }
+    std::list<Caller>::iterator let_in() {
+        std::lock_guard lock(mutex);
+        return asking.insert(asking.end(), {stop.child(), false});
     }
 
     // What is no request gets the answer for its kind, if there is one.
@@ -311,7 +333,7 @@ struct Server::State {
         drop_the_rest(connection, stop);
     }
 
-    void serve(Connection& connection) {
+    void serve(Connection& connection, std::list<Caller>::iterator caller) {
         RequestReader reader(connection, options.limits);
         const RequestReader::HeadCheck at_gate = [&](const ServerRequest& head) -> Result<void> {
             Responder responder(connection, head, false, stop);
@@ -319,11 +341,16 @@ struct Server::State {
             responder.finish();
             return fail("Refused");
         };
-        for (;;) {
-            auto request = reader.next(Deadline::in(options.limits.request), stop,
+        for (;; caller = let_in()) {
+            auto request = reader.next(Deadline::in(options.limits.request), caller->leave,
                                        options.gate ? at_gate : RequestReader::HeadCheck());
+            {
+                std::lock_guard lock(mutex);
+                asking.erase(caller);
+            }
             if (!request) {
                 trace("http", "server: {}", request.error().name);
+                if (request.error() == "Cancelled") return;
                 if (request.error() == "Refused") return drop_the_rest(connection, stop);
                 return refuse(connection, request.error().name);
             }
@@ -344,11 +371,20 @@ struct Server::State {
                 continue;
             }
             const size_t most = options.limits.connections, now = connections();
-            if (now >= most && (!options.refuse || now - most >= most)) continue;
+            const bool crowded = now >= most && now - most >= most,
+                       full = now >= most && (crowded || !make_room());
+            if (full && (!options.refuse || crowded)) continue;
             auto connection = std::make_shared<Connection>(std::move(*accepted));
-            (void)start(state, "zelk-serve", [this, connection, full = now >= most] {
-                full ? refuse(*connection, "TooManyConnections") : serve(*connection);
-            });
+            if (full) {
+                (void)start(state, "zelk-serve",
+                            [this, connection] { refuse(*connection, "TooManyConnections"); });
+                continue;
+            }
+            const auto caller = let_in();
+            if (start(state, "zelk-serve", [this, connection, caller] { serve(*connection, caller); }))
+                continue;
+            std::lock_guard lock(mutex);
+            asking.erase(caller);
         }
         const std::lock_guard lock(mutex);
         listener = {};
