@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/contains.h"
-#include "base/json/edit.h"
+#include "base/json/json.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
@@ -62,6 +62,8 @@ struct Autolink {
     std::string_view inner;
 };
 std::optional<Autolink> find_autolink(std::string_view text, size_t from = 0) {
+    constexpr size_t kLongest = 16 << 10;  // no path is longer
+    if (text.size() > kLongest) return std::nullopt;
     for (size_t open = text.find('[', from); open != text.npos; open = text.find('[', open + 1)) {
         size_t close = text.find(']', open);
         if (close == text.npos) return std::nullopt;
@@ -221,107 +223,136 @@ std::optional<std::string> integral_part(std::string_view number) {
 
 class Repair {
 public:
-    explicit Repair(json::Editor editor) : editor_(std::move(editor)) {}
+    explicit Repair(json::Document document) : document_(std::move(document)) {}
 
     const std::string& made() const { return made_; }
-    Value root() const { return editor_.root(); }
+    Value root() const { return document_.root(); }
 
     void replace_all(std::string_view object, std::string_view repair) {
-        editor_ = *json::Editor::open(std::string(object));
         note("", repair);
+        read(std::string(object));
     }
-
-    // One pass over the members of the object at that place.
-    void repair_object(const Schema& schema, const std::vector<json::Step>& place) {
-        for (const Property& property : schema.properties) take_alias(schema, property, place);
-        std::vector<std::string> names;
-        for (json::Member member : at(place).members()) names.emplace_back(member.key);
-        for (const std::string& name : names) repair_member(schema.find(name), schema.strict, name, place);
-        for (const Property& property : schema.properties) {
-            if (!property.items) continue;
-            Schema inner(property.items);
-            auto list = below(place, property.name);
-            size_t count = at(list).is(json::Kind::array) ? at(list).size() : 0;
-            for (size_t i = 0; i < count; ++i)
-                if (auto item = below(list, i); at(item).is(json::Kind::object)) repair_object(inner, item);
-        }
-    }
+    void repair_all(const Schema& schema) { read(repaired(schema, root())); }
 
 private:
-    static std::vector<json::Step> below(std::vector<json::Step> place, json::Step step) {
-        place.push_back(step);
-        return place;
-    }
-    Value at(const std::vector<json::Step>& place) const {
-        Value value = editor_.root();
-        for (const json::Step& step : place)
-            value = step.index == SIZE_MAX ? value[step.key] : value[step.index];
-        return value;
+    // A member on its way into the new text; an empty text is that of its value.
+    struct Part {
+        std::string name;
+        Value value;
+        std::string text = {};
+    };
+    using Parts = std::vector<Part>;
+
+    void read(std::string text) {
+        if (auto document = json::Document::parse(std::move(text), {.max_depth = kMaxDepth}))
+            document_ = *std::move(document);
     }
     void note(std::string_view field, std::string_view repair) {
-        made_ += fmt::format("{}{}:{}", made_.empty() ? "" : ",", field, repair);
-    }
-    void set(const std::vector<json::Step>& place, std::string_view name, const std::string& value,
-             std::string_view repair) {
-        if (editor_.set(below(place, name), value)) note(name, repair);
+        constexpr size_t kEnough = 1000;
+        if (made_.size() < kEnough) made_ += fmt::format("{}{}:{}", made_.empty() ? "" : ",", field, repair);
     }
 
-    void take_alias(const Schema& schema, const Property& property, const std::vector<json::Step>& place) {
-        Value object = at(place);
-        if (object[property.name] && !is_null_like(object[property.name])) return;
+    // One pass over the object's members. Its text is written anew: a model may send thousands of them.
+    std::string repaired(const Schema& schema, Value object) {
+        Parts parts;
+        for (json::Member member : object.members()) parts.push_back({std::string(member.key), member.value});
+        for (const Property& property : schema.properties) take_alias(schema, property, parts);
+        std::string text;
+        json::Writer out(text);
+        out.begin_object();
+        for (Part& part : parts) {
+            const Property* property = schema.find(part.name);
+            if (!repair_member(property, schema.strict, part)) continue;
+            out.key(part.name);
+            const bool has_items = property && property->items;
+            if (part.text.empty())
+                out.raw(has_items ? repaired_items(*property, part.value) : std::string(part.value.raw()));
+            else if (auto list = json::Document::parse(part.text); list && has_items)
+                out.raw(repaired_items(*property, list->root()));
+            else
+                out.raw(part.text);
+        }
+        out.end_object();
+        return text;
+    }
+    std::string repaired_items(const Property& property, Value list) {
+        if (!list.is(json::Kind::array)) return std::string(list.raw());
+        const Schema inner(property.items);
+        std::string text;
+        json::Writer out(text);
+        out.begin_array();
+        for (Value item : list.items())
+            out.raw(item.is(json::Kind::object) ? repaired(inner, item) : std::string(item.raw()));
+        out.end_array();
+        return text;
+    }
+
+    static Value find(const Parts& parts, std::string_view name) {
+        auto found = std::ranges::find(parts, name, &Part::name);
+        return found == parts.end() ? Value() : found->value;
+    }
+    void take_alias(const Schema& schema, const Property& property, Parts& parts) {
+        const Value there = find(parts, property.name);
+        if (there && !is_null_like(there)) return;
         std::string_view alias;
+        Value meant;
         for (const Alias& row : kAliases) {
-            Value value = object[row.name];
-            if (!value || is_null_like(value) || schema.find(row.name)) continue;
-            std::string_view target = schema.find(row.target) ? row.target : row.other_target;
-            if (target != property.name) continue;
+            const std::string_view target = schema.find(row.target) ? row.target : row.other_target;
+            if (target != property.name || schema.find(row.name)) continue;
+            const Value value = find(parts, row.name);
+            if (!value || is_null_like(value)) continue;
             if (!alias.empty()) return;  // which one was meant?
             alias = row.name;
+            meant = value;
         }
         if (alias.empty()) return;
-        std::string value(object[alias].raw());
-        editor_.remove(below(place, alias));
-        editor_.remove(below(place, property.name));
-        if (editor_.set(below(place, property.name), value)) note(alias, "field_alias");
+        std::erase_if(parts,
+                      [&](const Part& part) { return part.name == alias || part.name == property.name; });
+        parts.push_back({std::string(property.name), meant});
+        note(alias, "field_alias");
     }
 
-    void repair_member(const Property* property, bool strict, std::string_view name,
-                       const std::vector<json::Step>& place) {
-        Value value = at(place)[name];
-        if (property ? fits(property->kind, value) : !strict) return;
+    // False: it goes.
+    bool repair_member(const Property* property, bool strict, Part& part) {
+        const Value value = part.value;
+        if (property ? fits(property->kind, value) : !strict) return true;
         if ((!property || !property->required) && is_null_like(value)) {
-            if (editor_.remove(below(place, name))) note(name, "null_for_optional");
-            return;
+            note(part.name, "null_for_optional");
+            return false;
         }
         if (!property) {
-            if (value.is(json::Kind::string) && contains(kCommentary, name) &&
-                editor_.remove(below(place, name)))
-                note(name, "commentary_field");
-            return;
+            if (!value.is(json::Kind::string) || !contains(kCommentary, part.name)) return true;
+            note(part.name, "commentary_field");
+            return false;
         }
+        auto set = [&](std::string text, std::string_view repair) {
+            part.text = std::move(text);
+            note(part.name, repair);
+        };
         bool list = property->kind == Kind::array || property->kind == Kind::string_array;
         if (property->kind == Kind::path && value.is(json::Kind::string)) {
             std::string path(value.text());
             while (auto link = find_autolink(path))
                 path.replace(link->begin, link->end - link->begin, std::string(link->inner));
-            set(place, name, json::quoted(path), "markdown_autolink_path");
+            set(json::quoted(path), "markdown_autolink_path");
         } else if (value.is(json::Kind::string)) {
             std::string text(value.text());
             if (property->kind == Kind::integer) text = integral_part(trim(text)).value_or(text);
-            if (auto meant = from_text(property->kind, text))
-                set(place, name, *meant,
-                    property->kind == Kind::string_array && *meant == "[" + json::quoted(text) + "]"
-                        ? "bare_string_for_array"
-                        : "text_as_type");
+            if (auto meant = from_text(property->kind, text)) {
+                const bool bare =
+                    property->kind == Kind::string_array && *meant == "[" + json::quoted(text) + "]";
+                set(*std::move(meant), bare ? "bare_string_for_array" : "text_as_type");
+            }
         } else if (property->kind == Kind::integer && value.is(json::Kind::number)) {
             if (auto whole = integral_part(value.raw()))
-                set(place, name, *whole, "integral_number_for_integer");
+                set(*std::move(whole), "integral_number_for_integer");
         } else if (list && value.is(json::Kind::object) && value.size() == 0) {
-            set(place, name, "[]", "empty_object_for_array");
+            set("[]", "empty_object_for_array");
         }
+        return true;
     }
 
-    json::Editor editor_;
+    json::Document document_;
     std::string made_;  // for the trace: FIELD:REPAIR, with commas between
 };
 
@@ -350,7 +381,7 @@ bool repair(Repair& repair, const Schema& schema, Value schema_json) {
         }
     }
     for (int pass = 0; pass < 2; ++pass) {
-        repair.repair_object(schema, {});
+        repair.repair_all(schema);
         if (fits(schema, repair.root())) return true;
     }
     return false;
@@ -367,10 +398,10 @@ std::optional<std::string> repair_arguments(const Tool& tool, const std::string&
     if (!definition) return std::nullopt;
     Schema schema(definition->root());
     if (schema.properties.empty() || schema.properties.size() > kMaxProperties) return std::nullopt;
-    auto editor = json::Editor::open(arguments_json, {.max_depth = kMaxDepth});
-    if (!editor || fits(schema, editor->root())) return std::nullopt;
+    auto arguments = json::Document::parse(arguments_json, {.max_depth = kMaxDepth});
+    if (!arguments || fits(schema, arguments->root())) return std::nullopt;
 
-    Repair work(*std::move(editor));
+    Repair work(*std::move(arguments));
     if (!repair(work, schema, definition->root())) {
         trace("tool", "tool_input_invalid model={} tool={}", model, tool.definition.name);
         return std::nullopt;

@@ -49,5 +49,17 @@ TEST(ArgumentRepair, ReadsArgumentsAsTheyWereMeant) {
         EXPECT_EQ(repair_arguments(tool_named(c.tool), c.arguments).value_or(""), c.repaired) << c.arguments;
 }
 
+// In time that grows with their size: a model that repeats itself is never done before.
+TEST(ArgumentRepair, TakesThousandsOfEdits) {
+    std::string given = R"({"path":"a","edits":[)", meant = given;
+    for (int i = 0; i < 30'000; ++i) {
+        given += R"({"old_str":"x","newText":"y"},)";
+        meant += R"({"old_string":"x","new_string":"y"},)";
+    }
+    given.replace(given.size() - 1, 1, "]}");
+    meant.replace(meant.size() - 1, 1, "]}");
+    EXPECT_TRUE(repair_arguments(tool_named("edit_file"), given) == meant);
+}
+
 }  // namespace
 }  // namespace zelk::tools
