@@ -26,8 +26,14 @@ std::string spoken_text(std::string_view reply) {
         if (in_code) continue;
         for (char mark : {'#', '-', '*'}) drop_leading(line, mark);
         std::string words(trim(line));
-        for (std::string_view mark : {"**", "__", "`"})
-            for (size_t at = 0; (at = words.find(mark, at)) != words.npos;) words.erase(at, mark.size());
+        for (std::string_view mark : {"**", "__", "`"}) {
+            std::string plain;
+            for (size_t at = 0, next = 0; next != words.npos; at = next + mark.size()) {
+                next = words.find(mark, at);
+                plain.append(words, at, next - at);
+            }
+            words = std::move(plain);
+        }
         if (words.empty()) continue;
         if (!all.empty()) all += ' ';
         all += words;

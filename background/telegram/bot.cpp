@@ -33,7 +33,7 @@ using Projects = std::vector<TelegramProject>;
 using std::chrono::seconds;
 
 constexpr seconds kPoll{25}, kPause{10};
-constexpr int64_t kFreshSeconds = 120, kAtOnce = 5;
+constexpr int64_t kFreshSeconds = 120, kAtOnce = 5, kAtOnceMs = 100;
 // Strangers may write thousands of messages. One by one they would keep the owner's until those are old.
 constexpr int kAtATime = 100;
 constexpr std::string_view kPrompt =
@@ -151,6 +151,7 @@ private:
     }
 
     Result<void> poll() {
+        const int64_t asked = monotonic_ms();
         const auto updates =
             api_.call("getUpdates",
                       fmt::format(R"({{"timeout":{},"limit":{},"offset":{},"allowed_updates":["message"]}})",
@@ -162,9 +163,11 @@ private:
             pause(kPause, stop_);
             return {};
         }
+        // It waits for news before it says that there are none. Somebody in between may not.
+        if ((*updates)["result"].size() == 0 && monotonic_ms() - asked < kAtOnceMs) pause(seconds(1), stop_);
         for (const json::Value update : (*updates)["result"].items()) {
             const auto id = update["update_id"].integer();
-            if (!id) return fail("NoUpdateId", "Missing Telegram update ID");
+            if (!id || *id == INT64_MAX) return fail("NoUpdateId", "Missing Telegram update ID");
             offset_ = *id + 1;
             if (const json::Value message = update["message"]; is_for_us(message))
                 take(std::string(trim_white_space(message["text"].text())));

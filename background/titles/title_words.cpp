@@ -160,7 +160,8 @@ std::string_view path_file_name(std::string_view word) {
 }
 
 std::vector<std::string> clean_title_words(std::string_view text) {
-    const std::string plain = without_link_targets(text);
+    constexpr size_t kConsidered = 4096;  // of a pasted line that has no end
+    const std::string plain = without_link_targets(utf8_prefix(text, kConsidered));
     const std::vector<std::string_view> words = words_of(plain);
     const bool has_plain_words = std::ranges::any_of(
         words, [](std::string_view word) { return !word.starts_with('$') && !looks_like_url(word); });

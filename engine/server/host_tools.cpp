@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "base/crypto/hash.h"
 #include "base/files/image_type.h"
@@ -233,10 +234,10 @@ Result<std::vector<HostTool>> read_host_tools(json::Value declared) {
     for (json::Value tool : declared.items())
         if (!tool.is(json::Kind::object) || !may_be(tool["providerExecuted"], json::Kind::boolean))
             return fail("InvalidHostTool");
+    std::unordered_set<std::string> names;
     for (json::Value declaration : declared.items()) {
         HostTool tool = TRY(read_host_tool(declaration));
-        for (const HostTool& other : tools)
-            if (other.definition.name == tool.definition.name) return fail("DuplicateHostToolName");
+        if (!names.insert(tool.definition.name).second) return fail("DuplicateHostToolName");
         tools.push_back(std::move(tool));
     }
     return tools;

@@ -140,7 +140,10 @@ Result<TerminalEvent> read_event(const Folder& state, std::string_view id, uint6
 }
 
 void remove_old_events(const Folder& state, TerminalRecord& record) {
+    constexpr uint64_t kMostAtOnce = 100'000;  // a damaged record names billions
     const uint64_t through = std::max(record.event_gap_through, record.acknowledged_event_id);
+    if (through > kMostAtOnce)
+        record.event_cleanup_through = std::max(record.event_cleanup_through, through - kMostAtOnce);
     for (; record.event_cleanup_through < through; ++record.event_cleanup_through)
         (void)state.remove_file(event_name(record.session_id, record.event_cleanup_through + 1));
 }

@@ -40,8 +40,8 @@ constexpr size_t kMostRequestBytes = (1 << 20) + 4096, kMostReplyBytes = 16 << 2
 constexpr size_t kNameBytes = 256, kLineBytes = 160, kHelpBytes = 2000, kArgumentBytes = 200,
                  kMostArguments = 64, kColumnBytes = 40;
 constexpr std::string_view kCallPrefix = "command-";
-constexpr int64_t kRequestMs = 10'000, kServersMs = 60'000, kRoomMs = 120'000, kFirstPauseMs = 250,
-                  kLongestPauseMs = 2000;
+constexpr int64_t kPauseMs = 50, kRequestMs = 10'000, kServersMs = 60'000, kRoomMs = 120'000,
+                  kFirstPauseMs = 250, kLongestPauseMs = 2000;
 constexpr std::chrono::milliseconds kStall{30'000};
 
 using ServerKeys = std::map<std::string, std::string>;  // their launches, by name
@@ -265,7 +265,10 @@ void CommandBridge::State::accept() {
     for (;;) {
         auto connection = accept_unix(listener, {}, stop);
         if (stop.requested()) return;
-        if (!connection) continue;
+        if (!connection) {  // without a free descriptor, mostly
+            (void)wait_for_fd(-1, 0, Deadline::in_ms(kPauseMs), stop);
+            continue;
+        }
         auto uid = peer_uid(*connection);
         if (!uid || *uid != ::getuid()) continue;
         std::lock_guard lock(mutex);

@@ -128,7 +128,9 @@ size_t Replies::take_answer(std::string_view text) {
         changed = true;
         return size;
     }
-    if (!marked && rest[0] == 'R' && positions_due_ > 0 && second && *first > 0 && *second > 0) {
+    constexpr unsigned kFarthest = 65'535;
+    if (!marked && rest[0] == 'R' && positions_due_ > 0 && second && *first > 0 && *first <= kFarthest &&
+        *second > 0 && *second <= kFarthest) {
         --positions_due_;
         position = Position{static_cast<int>(*second) - 1, static_cast<int>(*first) - 1};
         return size;

@@ -83,8 +83,9 @@ private:
 // What of its verdicts counts, whoever they are for.
 void count(const Verdicts& verdicts, Manifest& manifest, FilePlacer& placer) {
     placer.counts.not_regular += verdicts.linked;
+    std::unordered_set<std::string> told(manifest.skipped.begin(), manifest.skipped.end());
     for (const std::string& skipped : verdicts.skipped) {
-        if (contains(manifest.skipped, skipped) || manifest.skipped.size() >= kMostVerdicts) continue;
+        if (manifest.skipped.size() >= kMostVerdicts || !told.insert(skipped).second) continue;
         manifest.skipped.push_back(skipped);
         ++placer.counts.over_size;
     }
