@@ -1,6 +1,7 @@
 #include <cstdlib>
 
 #include "base/json/edit.h"
+#include "base/json/partial.h"
 #include "base/json/values.h"
 
 using namespace zelk::json;
@@ -9,6 +10,12 @@ using namespace zelk::json;
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::string text(reinterpret_cast<const char*>(data), size);
     auto document = Document::parse(text, {.max_depth = 50});
+    // What stands there while the rest is still to come stands there in the end.
+    const std::string start = text.substr(0, size / 2);
+    if (auto begun = partial_string(start, "a"))
+        if (auto whole = Document::parse(text, {.refuse_duplicates = true});
+            whole && (*whole)["a"].text() != *begun)
+            std::abort();
     if (!document) return 0;
     for (const std::string& again : {compact(document->root()), pretty(document->root())}) {
         auto second = Document::parse(again);

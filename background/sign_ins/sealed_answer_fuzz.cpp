@@ -1,0 +1,18 @@
+#include <cstdlib>
+
+#include "background/sign_ins/sealed_answer.h"
+
+using zelk::background::SealedAnswer;
+
+// What the browser brings opens only if it was sealed for us, and isn't changed.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    static const SealedAnswer answer;
+    const std::string_view bytes(reinterpret_cast<const char*>(data), size);
+    if (!answer.open(bytes).empty()) std::abort();
+    (void)SealedAnswer::seal("a", bytes);
+    static const std::string sealed = SealedAnswer::seal("token", answer.public_key());
+    std::string changed = sealed;
+    for (size_t i = 0; i < size && i < changed.size(); ++i) changed[i] ^= bytes[i];
+    if ((answer.open(changed).reveal() == "token") != (changed == sealed)) std::abort();
+    return 0;
+}
