@@ -79,6 +79,9 @@ TEST_F(Acp, BringsTheModelsQuestionsToTheClient) {
 // Each thing a client can get wrong costs it an answer, and nothing else.
 TEST_F(Acp, AnswersWhatItCantUse) {
     zelk.home.write("broken/.zelk.json", "{");
+    AcpClient misled(zelk.command({"acp"}, {"ZELK_PERMISSION_MODE=all"}));
+    EXPECT_EQ(misled.error("initialize", R"({"protocolVersion":1})"),
+              "-32600 ZELK_PERMISSION_MODE accepts ask, auto, or full-access");
     AcpClient client(zelk.command({"acp"}));
     EXPECT_EQ(client.error("session/new", "{}"), "-32600 Not initialized. Call initialize first.");
     EXPECT_EQ(client.error("initialize", R"({"protocolVersion":"1"})"), "-32602 Invalid initialize params");

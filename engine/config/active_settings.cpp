@@ -75,20 +75,6 @@ Result<Texts> members_of(const Texts& keys) {
     return found;
 }
 
-// A variable that says nothing one can follow doesn't stand for the default, which may allow more.
-Result<void> check_variables(const LoadedSettings& loaded) {
-    using Code = SettingsProblem::Code;
-    constexpr std::string_view kErrors[] = {
-        "InvalidUltrafastOverride",         "InvalidProviderOrderOverride",  "InvalidProviderStrictOverride",
-        "InvalidReviewModelOverride",       "InvalidPermissionModeOverride", "InvalidMaxAgentStepsOverride",
-        "InvalidAutoCompactPercentOverride"};
-    for (const SettingsProblem& problem : loaded.problems)
-        if (problem.code >= Code::env_ultrafast && problem.code <= Code::env_auto_compact_percent)
-            return fail(kErrors[static_cast<size_t>(problem.code) - static_cast<size_t>(Code::env_ultrafast)],
-                        problem_text(problem));
-    return {};
-}
-
 // A file that somebody is just writing, or broke, must not take the rules away that hold.
 Result<void> check_still_usable(const LoadedSettings& now, const LoadedSettings& before) {
     for (const SettingsProblem& problem : now.problems) {
@@ -102,6 +88,19 @@ Result<void> check_still_usable(const LoadedSettings& now, const LoadedSettings&
 }
 
 }  // namespace
+
+Result<void> check_variables(const LoadedSettings& loaded) {
+    using Code = SettingsProblem::Code;
+    constexpr std::string_view kErrors[] = {
+        "InvalidUltrafastOverride",         "InvalidProviderOrderOverride",  "InvalidProviderStrictOverride",
+        "InvalidReviewModelOverride",       "InvalidPermissionModeOverride", "InvalidMaxAgentStepsOverride",
+        "InvalidAutoCompactPercentOverride"};
+    for (const SettingsProblem& problem : loaded.problems)
+        if (problem.code >= Code::env_ultrafast && problem.code <= Code::env_auto_compact_percent)
+            return fail(kErrors[static_cast<size_t>(problem.code) - static_cast<size_t>(Code::env_ultrafast)],
+                        problem_text(problem));
+    return {};
+}
 
 ActiveSettings::ActiveSettings(LoadedSettings loaded, std::string workspace)
     : workspace_(std::move(workspace)), now_(loaded), layers_{loaded, std::move(loaded), {}} {}

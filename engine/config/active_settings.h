@@ -22,6 +22,10 @@ struct SettingsOrigin {
         rules;  // of this run: those that forbid come after all others, the rest before
 };
 
+// A variable that says nothing one can follow doesn't stand for the default, which may allow more: the error
+// has the sentence for people.
+Result<void> check_variables(const LoadedSettings& loaded);
+
 // The settings of one folder, for all who work there: who reads takes them anew at each step. Any thread.
 class ActiveSettings {
 public:

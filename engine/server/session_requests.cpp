@@ -314,6 +314,8 @@ Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
                                  : rpc::ErrorBody{rpc::kInvalidRequest, text};
         return refuse(std::move(error));
     }
+    if (auto sound = config::check_variables(*loaded); !sound)
+        return refuse({rpc::kInvalidRequest, sound.error().text});
     config::Settings& settings = loaded->settings;
     if (auto applied = config::apply_launch_flags(server.flags, server.folder, settings); !applied)
         return refuse({rpc::kInvalidParams,

@@ -31,6 +31,22 @@ std::string no_reply_notice(const ModelReply& reply, std::string_view suffix) {
                        cut_end(reply.stop_reason_text, 48, ""), suffix);
 }
 
+// The whole answer stands for the pieces that its beginning came in, and for what the model was told about
+// them. Only at a turn's end: the requests are made of these messages.
+void drop_pieces(TurnLog& log, std::string_view pieces) {
+    for (size_t i = log.recorded; i < log.messages.size() && !pieces.empty();) {
+        const auto* piece = std::get_if<AssistantMessage>(&log.messages[i]);
+        if (!piece || piece->text.empty() || !piece->tool_calls.empty() || !pieces.starts_with(piece->text)) {
+            ++i;
+            continue;
+        }
+        pieces.remove_prefix(piece->text.size());
+        const auto at = log.messages.begin() + static_cast<ptrdiff_t>(i);
+        const auto* told = at + 1 == log.messages.end() ? nullptr : std::get_if<UserMessage>(&at[1]);
+        log.messages.erase(at, at + (told && told->kind == UserMessage::Kind::recovery ? 2 : 1));
+    }
+}
+
 // An answer without text may still hold what the provider wants to see again.
 void keep_replay(RunningTurn& turn, ModelReply& reply) {
     if (reply.message.replay) turn.log.messages.emplace_back(std::move(reply.message));
@@ -59,8 +75,8 @@ bool continue_with_input(RunningTurn& turn, Deadline until) {
 }
 
 Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& memory, ModelReply reply) {
-    const bool joined = !memory.carried_text.empty();
-    std::string text = std::exchange(memory.carried_text, {}) + reply.message.text;
+    const std::string pieces = std::exchange(memory.carried_text, {});
+    std::string text = pieces + reply.message.text;
     const bool blank = is_blank(text), other = reply.stop_reason == ModelReply::Stop::other;
     const bool more_steps = steps_left(turn);
 
@@ -77,11 +93,9 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
     if (more_steps) {
         const size_t at = turn.log.messages.size();
         if (continue_with_input(turn, Deadline::in_ms(nudge && turn.host.person_can_help() ? 1000 : 0))) {
-            if (!blank || reply.message.replay) {
-                if (joined) reply.message = {.text = text};
+            if (!blank || reply.message.replay)
                 turn.log.messages.insert(turn.log.messages.begin() + static_cast<ptrdiff_t>(at),
                                          std::move(reply.message));
-            }
             return std::nullopt;
         }
     }
@@ -104,7 +118,7 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
         turn.host.report(SessionText{SessionText::Kind::answer_ended, {}, {}, {}});
     }
     if (auto go_on = !empty && more_steps ? hear_stop_hooks(turn, text) : std::nullopt) {
-        if (joined || blank) reply.message = {.text = text};
+        if (blank) reply.message = {.text = text};
         turn.log.messages.emplace_back(std::move(reply.message));
         turn.log.messages.emplace_back(*std::move(go_on));
         memory.empty_reply_nudged = false;
@@ -113,7 +127,8 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
     }
     // As it came, with what the provider wants to see again; a text put together from
     // several can't have that.
-    if (!joined && !blank) turn.log.record.assistant = std::move(reply.message);
+    if (pieces.empty() && !blank) turn.log.record.assistant = std::move(reply.message);
+    drop_pieces(turn.log, pieces);
     turn.log.final_text = std::move(text);
     return Ending{.outcome = TurnEnd::Outcome::completed, .finish_reason = "assistant"};
 }
@@ -137,9 +152,17 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
     if (cut.recovery == Recovery::stop) {
         note();
         notice(turn, "The response hit the provider's length limit and may be incomplete.");
-        std::string text = std::exchange(memory.carried_text, {}) + reply.message.text;
-        if (steps_left(turn) && continue_with_input(turn)) return after;
-        turn.log.final_text = std::move(text);
+        const std::string pieces = std::exchange(memory.carried_text, {});
+        std::string& last = reply.message.text;
+        const size_t at = turn.log.messages.size();
+        if (steps_left(turn) && continue_with_input(turn)) {
+            if (!is_blank(last))
+                turn.log.messages.insert(turn.log.messages.begin() + static_cast<ptrdiff_t>(at),
+                                         AssistantMessage{.text = std::move(last)});
+            return after;
+        }
+        drop_pieces(turn.log, pieces);
+        turn.log.final_text = pieces + last;
         after.end = Ending{.outcome = TurnEnd::Outcome::completed,
                            .finish_reason = "provider_length",
                            .notice = cut_notice(cut)};

@@ -175,6 +175,7 @@ private:
     }
 
     Result<MaybeEnding> run_calls(ModelReply reply, std::string go_on) {
+        memory_.carried_text.clear();  // it stands before the calls, and what follows them is another answer
         memory_.empty_reply_nudged = false;
         memory_.silent_tool_steps = trim(reply.message.text).empty() ? memory_.silent_tool_steps + 1 : 0;
         const std::vector<ToolCall> calls = reply.message.tool_calls;

@@ -492,6 +492,7 @@ TEST_F(TurnTest, GoesOnAfterAnswersCutAtTheOutputLimit) {
     end = run({{.text = "One, ", .stop = length}, {.text = "two."}});
     EXPECT_TRUE(last_read(1).contains("Continue exactly where it stopped")) << last_read(1);
     EXPECT_EQ(turn(end).assistant.text, "One, two.");
+    EXPECT_TRUE(turn(end).execution.steering.empty()) << "its beginning stands there once";
     EXPECT_TRUE(host.heard.back().ends_with("The next requests allow 65536 output tokens."));
 
     end = run({{.text = "1", .stop = length}, {.text = "2", .stop = length}, {.text = "3", .stop = length}});

@@ -402,6 +402,7 @@ private:
             return say("prompt", std::to_string(AgentTab::kMostHeld) +
                                      " prompts already wait behind one that has not started, so this one "
                                      "stays in the composer.");
+        for (auto& [label, paste] : composer.pastes()) reader.transcript().know_paste(label, paste);
         auto content = composer.take();
         if (!content) return say("images", conversation::image_problem(content.error()), Notice::Tone::error);
         say_remark();

@@ -1,5 +1,6 @@
 #include "engine/tui/commands/help.h"
 
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <utility>
@@ -28,12 +29,13 @@ void choose(Face& face, std::string_view usage) {
 }  // namespace
 
 void run_help(Face& face, std::string_view) {
-    constexpr int kWidestUsage = 48;  // a few are much longer, and the others' words would stand far away
+    // A few are much longer: the words about the others would stand far away, or have no room.
+    const int widest = std::clamp(face.agents.shown().transcript().columns() / 3, 20, 48);
     std::vector<ListView::Item> items;
     for (std::string_view section : command_sections)
         for (const CommandEntry& entry : commands())
             if (entry.section == section && is_offered(entry, face))
-                items.push_back({.name = one_line(entry.usage, kWidestUsage),
+                items.push_back({.name = one_line(entry.usage, widest),
                                  .cells = {{.text = std::string(entry.description), .searched = true}},
                                  .aliases = {std::string(entry.alias)},
                                  .details = {std::string(entry.section)},

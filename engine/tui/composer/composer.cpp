@@ -347,6 +347,13 @@ Result<conversation::UserContent> Composer::take() {
     return content;
 }
 
+std::vector<std::pair<std::string, std::shared_ptr<const std::string>>> Composer::pastes() const {
+    std::vector<std::pair<std::string, std::shared_ptr<const std::string>>> pastes;
+    for (const Placeholder& one : state_->buffer.placeholders())
+        if (one.paste) pastes.emplace_back(shown().substr(one.start, one.end - one.start), one.paste);
+    return pastes;
+}
+
 void Composer::take_command(const std::string& line) {
     State& s = *state_;
     s.remember({line, {}}, {.text = redact_secrets(line)});  // such as --env API_KEY=…

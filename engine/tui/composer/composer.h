@@ -2,6 +2,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/error.h"
@@ -43,6 +44,8 @@ public:
     // For a command: remembers the line, and leaves only the images.
     void take_command(const std::string& line);
     std::string words() const;  // the text without its images
+    std::vector<std::pair<std::string, std::shared_ptr<const std::string>>> pastes()
+        const;  // by their labels
     std::vector<conversation::ImageAttachment> images() const;
     void drop_images();
     // A prompt that wasn't sent in the end, behind what is written already.

@@ -36,7 +36,8 @@ std::optional<FuzzyMatch> match(std::string_view typed, const std::vector<MatchF
     return std::nullopt;
 }
 
-std::vector<Found> matches(const std::vector<ListView::Item>& items, std::string_view typed, bool plain) {
+std::vector<Found> matches(const std::vector<ListView::Item>& items, std::string_view typed,
+                           const ListView::Rules& rules) {
     std::vector<Found> found;
     std::vector<MatchField> fields;
     bool sure = false;
@@ -54,13 +55,12 @@ std::vector<Found> matches(const std::vector<ListView::Item>& items, std::string
         for (const ListView::Cell& cell : item.cells)
             if (cell.searched && !cell.text.empty()) fields.push_back({cell.text, true});
         for (const std::string& detail : item.details) fields.push_back({detail, true});
-        if (auto matching = match(typed, fields, plain)) {
+        if (auto matching = match(typed, fields, rules.plain)) {
             found.push_back({i, matching->rank(), matching->tier >= MatchTier::substring});
             sure |= found.back().sure;
         }
     }
-    // Where something has what was typed in one piece, guesses are left out.
-    if (sure) std::erase_if(found, [](const Found& one) { return !one.sure; });
+    if (sure && !rules.guesses) std::erase_if(found, [](const Found& one) { return !one.sure; });
     return found;
 }
 
@@ -116,7 +116,7 @@ void ListView::filter(std::string_view typed) {
 }
 
 void ListView::fill() {
-    std::vector<Found> found = matches(items_, typed_, rules_.plain);
+    std::vector<Found> found = matches(items_, typed_, rules_);
     if (!only_.empty())
         std::erase_if(found, [&](const Found& one) { return items_[one.item].group != only_; });
     const bool in_order = !rules_.best_first || typed_.empty();

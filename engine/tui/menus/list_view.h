@@ -58,6 +58,7 @@ public:
     };
     struct Rules {
         bool best_first{};  // else in the list's order
+        bool guesses{};     // also where something has what is typed in one piece
         bool plain{};       // found by what is typed as it stands, case aside; else loosely, too
         bool stops{};       // at its ends, where key() is false; else it goes around
     };

@@ -41,20 +41,24 @@ size_t hang(std::string_view row, int most) {
 }  // namespace
 
 // "[Image #3]" becomes a link to the image.
-Line prompt_text(const UserContent& prompt, const Style& style) {
-    const std::string text = printable(trim(prompt.text, "\r\n"), Keep::prose);
-    Line line;
+void append_prompt(Line& line, std::string_view written, const std::vector<ImageAttachment>& images,
+                   const Style& style) {
+    const std::string text = printable(written, Keep::prose);
     size_t from = 0;
-    for (size_t at = 0; !prompt.images.empty() && (at = text.find("[Image #", at)) != std::string::npos;
-         ++at) {
+    for (size_t at = 0; !images.empty() && (at = text.find("[Image #", at)) != std::string::npos; ++at) {
         const auto [id, size] = conversation::read_image_label(std::string_view(text).substr(at));
-        auto image = std::ranges::find(prompt.images, id, &ImageAttachment::id);
-        if (size == 0 || image == prompt.images.end()) continue;
+        auto image = std::ranges::find(images, id, &ImageAttachment::id);
+        if (size == 0 || image == images.end()) continue;
         append(line, std::string_view(text).substr(from, at - from), style);
         append(line, fmt::format("[Image {}]", id), style, file_url(image->path));
         from = at + size;
     }
     append(line, std::string_view(text).substr(from), style);
+}
+
+Line prompt_text(const UserContent& prompt, const Style& style) {
+    Line line;
+    append_prompt(line, trim(prompt.text, "\r\n"), prompt.images, style);
     return line;
 }
 
@@ -122,7 +126,8 @@ void notice_rows(const Notice& notice, int columns, const Theme& theme, std::vec
         }
 }
 
-void prompt_rows(const UserContent& prompt, int columns, const Theme& theme, std::vector<Line>& rows) {
+void prompt_rows(const UserContent& prompt, const std::vector<PromptMark>& marks, int columns,
+                 const Theme& theme, std::vector<Line>& rows) {
     if (columns < 3) return;
     // One column stays free: a row that fills the last one would wrap in some terminals.
     const int width = columns >= 4 ? columns - 1 : columns;
@@ -130,7 +135,21 @@ void prompt_rows(const UserContent& prompt, int columns, const Theme& theme, std
     text.bold = true;
     const Line bar{{"┃", theme.card_marker, {}}, {" ", theme.card, {}}};
     const size_t start = rows.size();
-    wrap(prompt_text(prompt, text), {.columns = width, .first = bar, .rest = bar}, rows);
+    Style marked = theme.card_accent;
+    marked.background = text.background;
+    marked.bold = true;
+    Line line;
+    std::string_view rest = trim(prompt.text, "\r\n");
+    size_t at = static_cast<size_t>(rest.data() - prompt.text.data());
+    for (const PromptMark& mark : marks) {
+        if (mark.start < at || mark.end > at + rest.size()) continue;
+        append_prompt(line, rest.substr(0, mark.start - at), prompt.images, text);
+        append(line, mark.shown, marked);
+        rest.remove_prefix(mark.end - at);
+        at = mark.end;
+    }
+    append_prompt(line, rest, prompt.images, text);
+    wrap(line, {.columns = width, .first = bar, .rest = bar}, rows);
     for (size_t i = start; i < rows.size(); ++i) {
         const int free = width - line_width(rows[i]);
         if (free > 0) append(rows[i], std::string(static_cast<size_t>(free), ' '), theme.card);

@@ -8,7 +8,7 @@ namespace zelk::tui {
 void Block::lay_out(int columns, const Theme& theme, bool open) {
     rows.clear();
     laid_out = true;
-    if (auto* prompt = std::get_if<UserContent>(&content)) prompt_rows(*prompt, columns, theme, rows);
+    if (auto* prompt = std::get_if<UserContent>(&content)) prompt_rows(*prompt, marks, columns, theme, rows);
     if (auto* text = std::get_if<MarkdownBlock>(&content)) markdown_rows(*text, columns, theme, open, rows);
     if (auto* notice = std::get_if<Notice>(&content)) notice_rows(*notice, columns, theme, rows);
     if (auto* summary = std::get_if<TurnSummaryLine>(&content))

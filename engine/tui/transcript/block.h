@@ -15,9 +15,10 @@ struct Block {
     using Content =
         std::variant<UserContent, MarkdownBlock, Notice, std::shared_ptr<ToolCard>, TurnSummaryLine>;
     Content content;
-    bool continues{};              // the answer that the block above began
-    std::vector<Notice> asides{};  // above it, in the whole conversation only: model calls and others
-    int64_t at_ms{};               // when it came, by the wall clock; 0: nobody knows
+    bool continues{};                 // the answer that the block above began
+    std::vector<PromptMark> marks{};  // of a prompt
+    std::vector<Notice> asides{};     // above it, in the whole conversation only: model calls and others
+    int64_t at_ms{};                  // when it came, by the wall clock; 0: nobody knows
 
     // For one width and theme:
     std::vector<Line> rows;

@@ -1,5 +1,7 @@
 #include "engine/tui/transcript/stored_turns.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "engine/agent/compaction/block.h"
@@ -12,6 +14,17 @@
 namespace zelk::tui {
 namespace {
 
+// A prompt of hundreds of lines was pasted: its beginning tells what it was.
+std::vector<PromptMark> long_rest(std::string_view text) {
+    constexpr size_t kShown = 20, kLong = 100;
+    text = text.substr(0, text.find_last_not_of("\r\n") + 1);
+    size_t lines = 0, cut = 0;
+    for (size_t at = 0; (at = text.find('\n', at)) != text.npos; ++at)
+        if (++lines == kShown) cut = at + 1;
+    if (lines < kLong) return {};
+    return {{cut, text.size(), fmt::format("… {} more lines", lines + 1 - kShown)}};
+}
+
 class StoredTurn {
 public:
     StoredTurn(const std::vector<tools::Tool>* tools, const std::string& workspace_root,
@@ -23,7 +36,8 @@ public:
         if (turn.user.text == agent::kUnfinishedTurn)
             add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
         else if (!turn.user.text.empty() || !turn.user.images.empty())
-            blocks_.push_back({words_of(turn.user)});
+            blocks_.push_back(
+                {.content = words_of(turn.user), .marks = long_rest(turn.user.text), .rows = {}});
         const auto& steps = turn.execution.tool_steps;
         auto steering = turn.execution.steering.begin();
         for (size_t i = 0; i <= steps.size(); ++i) {

@@ -68,6 +68,7 @@ struct Transcript::State {
     size_t earlier = 0;  // of its turns, those without blocks
     uint64_t begin_in_log = 0;
     std::vector<Block> blocks;
+    std::vector<std::pair<std::string, std::shared_ptr<const std::string>>> pastes;  // by their labels
     mutable std::vector<size_t> headers;  // blocks that have one because the calls before were too many
     std::vector<size_t> turns;            // the first block of each
     size_t seen = 0;                      // so many blocks, with those that left memory, were on the screen
@@ -111,7 +112,27 @@ struct Transcript::State {
     void add(Block::Content content) {
         end_answer();
         changed = std::min(changed, blocks.size());
-        blocks.push_back({.content = std::move(content), .at_ms = wall_ms(), .rows = {}});
+        std::vector<PromptMark> marks;
+        if (const auto* prompt = std::get_if<UserContent>(&content)) marks = pastes_in(prompt->text);
+        blocks.push_back(
+            {.content = std::move(content), .marks = std::move(marks), .at_ms = wall_ms(), .rows = {}});
+    }
+    // The same paste may stand there twice, and one within another: the first that fits counts.
+    std::vector<PromptMark> pastes_in(std::string_view text) const {
+        std::vector<PromptMark> marks;
+        for (size_t from = 0; from < text.size() && !pastes.empty();) {
+            PromptMark next{.start = text.npos, .shown = {}};
+            for (const auto& [label, paste] : pastes) {
+                std::string_view content = *paste;
+                size_t at = text.find(content, from);
+                if (at == text.npos) content = trim(content), at = text.find(content, from);  // at its ends
+                if (at < next.start && !content.empty()) next = {at, at + content.size(), label};
+            }
+            if (next.start == text.npos) break;
+            from = next.end;
+            marks.push_back(std::move(next));
+        }
+        return marks;
     }
     // With the calls around it, which share its rows.
     void touch(size_t index) {
@@ -587,6 +608,13 @@ size_t Transcript::memory() const {
                      (card->whole_output ? card->whole_output->size() : 0);
     }
     return bytes;
+}
+
+void Transcript::know_paste(std::string label, std::shared_ptr<const std::string> content) {
+    constexpr size_t kMost = 16;  // they wait for their prompts' turns
+    auto& pastes = state_->pastes;
+    if (pastes.size() == kMost) pastes.erase(pastes.begin());
+    pastes.emplace_back(std::move(label), std::move(content));
 }
 
 size_t Transcript::forgotten() const { return state_->gone; }

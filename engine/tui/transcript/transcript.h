@@ -32,6 +32,8 @@ public:
     void load(const History& history, uint64_t begin = 0);
     uint64_t begin_in_log() const;
     void apply(const agent::SessionEvent& event);
+    // In prompts that come now, the label stands for it.
+    void know_paste(std::string label, std::shared_ptr<const std::string> content);
     void hold(std::span<const std::string> calls);  // these wait for leave, and no others
     void add_notice(Notice notice);
     void add_notice(std::string text) {

@@ -74,6 +74,14 @@ void play(Transcript& transcript) {
     answer(transcript, "Fixed:\n\n1. a declaration in `a.c` had the wrong name\n2. that's all");
 }
 
+TEST(Transcript, ShowsALongPasteByItsLabel) {
+    Transcript transcript;
+    transcript.set_layout(60, built_in_theme(true));
+    transcript.know_paste("[Pasted text #1, 2 lines]", std::make_shared<const std::string>("one\ntwo\n"));
+    transcript.apply(agent::PromptBegun{.prompt = {.text = "See one\ntwo\n and say\none\ntwo"}});
+    EXPECT_EQ(screen(transcript), "┃ See [Pasted text #1, 2 lines] and say\n┃ [Pasted text #1, 2 lines]\n");
+}
+
 TEST(Transcript, ShowsATurnAtAnyWidth) {
     Transcript transcript;
     play(transcript);
