@@ -14,15 +14,15 @@
 namespace zelk::tui {
 namespace {
 
-// A prompt of hundreds of lines was pasted: its beginning tells what it was.
-std::vector<PromptMark> long_rest(std::string_view text) {
-    constexpr size_t kShown = 20, kLong = 100;
-    text = text.substr(0, text.find_last_not_of("\r\n") + 1);
-    size_t lines = 0, cut = 0;
-    for (size_t at = 0; (at = text.find('\n', at)) != text.npos; ++at)
-        if (++lines == kShown) cut = at + 1;
-    if (lines < kLong) return {};
-    return {{cut, text.size(), fmt::format("… {} more lines", lines + 1 - kShown)}};
+// A prompt of hundreds of lines was pasted: its beginning tells what it was, and the question often follows
+// it.
+std::vector<PromptMark> long_middle(std::string_view text) {
+    constexpr size_t kFirst = 12, kLast = 6, kLong = 100;
+    std::vector<size_t> starts{0};
+    for (size_t at = 0; (at = text.find('\n', at)) != text.npos;) starts.push_back(++at);
+    if (starts.size() < kLong) return {};
+    const size_t end = starts[starts.size() - kLast] - 1;
+    return {{starts[kFirst], end, fmt::format("… {} more lines", starts.size() - kFirst - kLast)}};
 }
 
 class StoredTurn {
@@ -37,7 +37,7 @@ public:
             add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
         else if (!turn.user.text.empty() || !turn.user.images.empty())
             blocks_.push_back(
-                {.content = words_of(turn.user), .marks = long_rest(turn.user.text), .rows = {}});
+                {.content = words_of(turn.user), .marks = long_middle(turn.user.text), .rows = {}});
         const auto& steps = turn.execution.tool_steps;
         auto steering = turn.execution.steering.begin();
         for (size_t i = 0; i <= steps.size(); ++i) {
