@@ -22,7 +22,7 @@ protected:
     }
     void TearDown() override {
         MainWindowTest::TearDown();
-        Browser::of_window().use("");
+        Browser::of_window().use(find_chromium());  // as other tests expect it
     }
     void begin() {
         open();

@@ -22,7 +22,8 @@ public:
 private:
     std::optional<Child> screen_, bus_server_, manager_;
     std::optional<TempEnvironment> display_, bus_;
-    TempEnvironment no_wayland_{"WAYLAND_DISPLAY", nullptr}, modules_{"GTK_MODULES", "gail:atk-bridge"};
+    TempEnvironment no_wayland_{"WAYLAND_DISPLAY", nullptr}, modules_{"GTK_MODULES", "gail:atk-bridge"},
+        titles_{"LC_ALL", "C.UTF-8"};  // else no window is found by a title that goes beyond ASCII
 };
 
 }  // namespace zelk::test
