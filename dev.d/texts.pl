@@ -12,10 +12,12 @@ binmode STDERR, ':utf8';
 
 # Files whose sentences are for models, or are names: none is translated.
 my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|engine_link|git|start)/|
-    ^app/chat/(?:greeting|starter_ideas)|^app/sidebar/(?:title_words|thread_title)|^app/markdown/math_text|
-    ^app/state/(?:prompt_content|project_ideas)|^app/folios/folio_tool|^app/(?:browser/browser_tools|desktop_control/without_worker)|^app/media/media_request|^app/desktop_control/(?:computer_use|script_worker|overlay\.)|^app/glide/model_turn|/releases\.h$}x;
+    ^app/chat/greeting|^app/sidebar/(?:title_words|thread_title)|^app/markdown/math_text|
+    ^app/state/prompt_content|^app/folios/folio_tool|^app/(?:browser/browser_tools|desktop_control/without_worker)|^app/media/media_request|^app/desktop_control/(?:computer_use|script_worker|overlay\.)|^app/glide/model_turn|/releases\.h$}x;
 # Here only what the code itself gives to translate(): the other sentences are for models.
 my $only_translated = qr{^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes|cli_bridge/cli_status)};
+# Of these only the titles, which stand before a sentence for the model.
+my $titled = qr{^app/(?:chat/starter|state/project)_ideas};
 my $names = qr{^(?:Zelk|0\ credentials|Antigravity|Claude\ Code|Muse\ Code|OpenAI|Anthropic|DeepSeek|LM\ Studio|Apple\ Intelligence|Ollama|GitHub|Git|Inter|Lobster|Syne|
     Instrument\ Serif|JetBrains\ Mono|Google|Brantel|Linux|SKILL\.md|X-.*|You\ are\ \w+|Picker|Timeout|Accept|Authorization|Bearer|Ctrl\b.*|Shift\b.*|Alt\b.*|Desktop|Enter|Esc|Tab|Didiv|Python|Markdown|GPT\ Image\ \d|DALL-E\ \d|Flux\ .*|OpenAI\ \w+|Veo|Sora|Grok\ Build|[A-Z]+|
     Asana|Atlassian|Canva|Cloudflare|Figma|Github|Glide|Intercom|Linear|Notion|Sentry|Slack|Smithery|Stripe|Supabase|
@@ -35,6 +37,12 @@ sub texts_of_code {
         $code =~ s{^\s*#.*$|(?<![:"])//[^\n]*}{}mg;
         $code =~ s/\b(?:fail|trace|state_path|member|font_named|error_named)\(\s*"[^"\n]*"/ /g;  # names of errors and such
         my $literal = qr/"(?:[^"\\\n]|\\.)*"/;
+        if ($file =~ $titled) {
+            while ($code =~ /\{\s*(?:root \? )?"([A-Z][^"]* [^"]*)"(?: : "([^"]*)")?,\s*"/g) {
+                $texts{$_} = $file for grep { defined } $1, $2;
+            }
+            next;
+        }
         while ($file !~ $only_translated && $code =~ /([=!]=\s*)?($literal(?:\s*$literal)*)/g) {
             my ($compared, $parts) = ($1, $2);
             my $text = join '', map { substr $_, 1, -1 } $parts =~ /$literal/g;

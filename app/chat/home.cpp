@@ -99,7 +99,7 @@ Element suggestion_card(Cx& cx, const StarterIdea& idea, size_t i) {
             in.app.focus_composer = true;
             now.notify();
         }))
-        .child(ui::text(idea.title).max_lines(3));
+        .child(ui::text(idea.shown_title()).max_lines(3));
 }
 
 Element title(std::string words, bool low, const Theme& theme) {

@@ -24,7 +24,7 @@ TEST(Home, GreetsByWhatItMayKnow) {
 }
 
 TEST(Home, IdeasBeginWithWhatIsCloseAtHand) {
-    auto first = [](const IdeaFacts& facts) { return starter_ideas(facts)[0].title; };
+    auto first = [](const IdeaFacts& facts) { return starter_ideas(facts)[0].shown_title(); };
     // The larger change first; what tools wrote, and secrets, never.
     EXPECT_EQ(first({.project = "p",
                      .changed = {{.path = "dist/login.js", .status = "M", .added = 900},
@@ -60,7 +60,7 @@ TEST(Home, IdeasSuitTheKindOfProject) {
         for (const auto& [name, text] : c.files) folder.write(name, text);
         std::string titles;
         for (const StarterIdea& idea : ideas_for_project(folder.path(), Cancel::never()))
-            titles += idea.title + "|";
+            titles += idea.shown_title() + "|";
         EXPECT_EQ(titles, c.titles);
     }
 }

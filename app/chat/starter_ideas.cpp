@@ -13,40 +13,41 @@ namespace zelk::app {
 namespace {
 
 struct Words {
-    std::string_view title, prompt;
+    std::string_view title, prompt;  // {about}: the project, or a file
 };
 
 constexpr Words kRoleIdeas[][2] = {
-    {{"Find what delays the first screen",
+    {{"Find what delays the first screen in {about}",
       "Trace startup from the entry point. Identify one avoidable file read or slow operation."},
-     {"Turn a recent bug fix into a regression test",
+     {"Turn a recent bug fix into a regression test in {about}",
       "Inspect a recently changed function and add one focused regression test for an uncovered edge case."}},
-    {{"Polish the first screen",
+    {{"Polish the first screen in {about}",
       "Review spacing, typography and keyboard focus in the first screen. Propose one specific improvement."},
-     {"Check small windows",
+     {"Check small windows in {about}",
       "Find where controls clip in a narrow window and fix the highest-impact issue."}},
-    {{"Improve the first run",
+    {{"Improve the first run in {about}",
       "Identify a barrier to completing the first task and suggest a concrete change."},
-     {"Prepare a release note",
+     {"Prepare a release note in {about}",
       "Summarize the latest user-visible changes from the commit history in plain language."}},
-    {{"Check the evidence",
+    {{"Check the evidence in {about}",
       "Compare the main claims in the docs to the implementation and cite the relevant files."},
-     {"Trace a result", "Explain how an input becomes an output, with links to the relevant code."}}};
+     {"Trace a result in {about}",
+      "Explain how an input becomes an output, with links to the relevant code."}}};
 
 constexpr Words kGeneralIdeas[] = {
-    {"Map a typical user journey",
+    {"Map a typical user journey · {about}",
      "Follow the most common task from entry point to saved result. Note the files involved and one likely "
      "failure point."},
-    {"Find expensive background work",
+    {"Find expensive background work · {about}",
      "Locate polling, uncached reads or repeated network requests. Quantify the most likely source of idle "
      "overhead."},
-    {"Plan a safe release",
+    {"Plan a safe release · {about}",
      "List the shortest build and smoke checks for this project based on the existing scripts."},
-    {"Improve error recovery",
+    {"Improve error recovery · {about}",
      "Trace the most common failing action and suggest a recovery message that tells the user what to do."},
-    {"Explain the last three commits",
+    {"Explain the last three commits · {about}",
      "Summarize the three most recent commits and identify which user flows they affected."},
-    {"Find a quick accessibility fix",
+    {"Find a quick accessibility fix · {about}",
      "Check visible labels, keyboard focus and contrast on the main screen. Fix one issue and verify it."}};
 
 constexpr Words kPhoneIdeas[] = {
@@ -114,7 +115,7 @@ bool is_source(const ChangedFile& file) {
 
 StarterIdea idea_for(const std::string& file, std::string_view stem) {
     Words words{
-        "Find a regression in",
+        "Find a regression in {about}",
         "Read the diff and its closest caller. Check a boundary case affected by the change and report "
         "only reproducible problems."};
     if (stem.contains("login") || stem.contains("auth"))
@@ -130,17 +131,16 @@ StarterIdea idea_for(const std::string& file, std::string_view stem) {
                  "Simulate a slow query followed by clearing the field. Check that stale results cannot "
                  "reappear."};
     else if (stem.contains("test"))
-        words = {"Run the changed tests in",
+        words = {"Run the changed tests in {about}",
                  "Run only the affected tests. Explain any failure and give me the smallest reproducible "
                  "case."};
     else if (file.ends_with(".css") || file.ends_with(".tsx") || stem.contains("view") ||
              stem.contains("screen"))
-        words = {"Try a narrow screen with",
+        words = {"Try a narrow screen with {about}",
                  "Check the updated UI with long labels and larger text. Show the first clipped or "
                  "overlapping control and a minimal fix."};
-    std::string title(words.title);
-    if (title.ends_with(" in") || title.ends_with(" with")) title += " " + file;
-    return {std::move(title), "Review the local changes in `" + file + "`. " + std::string(words.prompt)};
+    return {std::string(words.title),
+            "Review the local changes in `" + file + "`. " + std::string(words.prompt), file};
 }
 
 void add_for_changes(std::vector<StarterIdea>& ideas, const std::vector<ChangedFile>& changed) {
@@ -154,7 +154,7 @@ void add_for_changes(std::vector<StarterIdea>& ideas, const std::vector<ChangedF
         const std::string stem = lower_letters(name.substr(0, name.find('.')));
         if (count_characters(stem) > 36) continue;
         StarterIdea idea = idea_for(name, stem);
-        if (!contains(ideas, idea.title, &StarterIdea::title)) ideas.push_back(std::move(idea));
+        if (!has_idea(ideas, idea)) ideas.push_back(std::move(idea));
     }
 }
 
@@ -202,7 +202,7 @@ std::vector<StarterIdea> starter_ideas(const IdeaFacts& facts) {
     std::vector<StarterIdea> ideas;
     add_for_changes(ideas, facts.changed);
     for (const StarterIdea& idea : facts.for_kind)
-        if (!contains(ideas, idea.title, &StarterIdea::title)) ideas.push_back(idea);
+        if (!has_idea(ideas, idea)) ideas.push_back(idea);
 
     std::vector<std::string> titles;
     for (size_t i = 0; i < std::min<size_t>(facts.recent_titles.size(), 10); ++i)
@@ -212,19 +212,20 @@ std::vector<StarterIdea> starter_ideas(const IdeaFacts& facts) {
             ideas.push_back({std::string(words.title), "In " + project + ", " + std::string(words.prompt)});
     add_for_topics(ideas, titles, project);
 
-    auto add = [&](const Words& words, std::string_view between) {
-        ideas.push_back({std::string(words.title).append(between).append(project),
-                         "In " + project + ": " + std::string(words.prompt)});
+    auto add = [&](const Words& words) {
+        ideas.push_back(
+            {std::string(words.title), "In " + project + ": " + std::string(words.prompt), project});
     };
     const int role = facts.role == "designer"     ? 1
                      : facts.role == "founder"    ? 2
                      : facts.role == "researcher" ? 3
                                                   : 0;
-    for (const Words& words : kRoleIdeas[role]) add(words, " in ");
-    ideas.push_back({"Try setting up " + project + " from the README",
+    for (const Words& words : kRoleIdeas[role]) add(words);
+    ideas.push_back({"Try setting up {about} from the README",
                      "Compare the README setup steps to the build files. Flag stale commands with "
-                     "replacements."});
-    for (const Words& words : kGeneralIdeas) add(words, " · ");
+                     "replacements.",
+                     project});
+    for (const Words& words : kGeneralIdeas) add(words);
     return ideas;
 }
 

@@ -2,15 +2,16 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <set>
 
 #include "background/notes/secret_text.h"
-#include "base/contains.h"
 #include "base/files/file.h"
 #include "base/git/run.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
 
@@ -20,15 +21,14 @@ namespace {
 constexpr size_t kMostIdeas = 6, kLongestTitle = 42, kMostManifestBytes = 1 << 20;
 
 struct Idea {
-    std::string_view title, prompt;  // {} is where the subject stands
+    std::string_view title, prompt;  // {about} and {} are where the subject stands
 };
 
 class Ideas {
 public:
     void add(const Idea& idea, std::string_view subject = {}) {
-        StarterIdea made{filled(idea.title, subject), filled(idea.prompt, subject)};
-        if (all.size() < kMostIdeas && !contains(all, made.title, &StarterIdea::title))
-            all.push_back(std::move(made));
+        StarterIdea made{std::string(idea.title), filled(idea.prompt, subject), std::string(subject)};
+        if (all.size() < kMostIdeas && !has_idea(all, made)) all.push_back(std::move(made));
     }
     std::vector<StarterIdea> all;
 
@@ -92,9 +92,10 @@ void add_for_commit(Ideas& ideas, const std::string& folder, const Cancel& cance
     std::string shown = subject;
     if (count_characters(subject) > kLongestTitle)
         shown = std::string(trim(first_characters(subject, kLongestTitle - 3))) + "...";
-    ideas.all.push_back({"Review recent commit: " + shown,
+    ideas.all.push_back({"Review recent commit: {about}",
                          "Inspect the latest commit (`" + subject +
-                             "`) and check for regressions, missing edge cases, or follow-up cleanup."});
+                             "`) and check for regressions, missing edge cases, or follow-up cleanup.",
+                         std::move(shown)});
 }
 
 void add_for_builds(Ideas& ideas, const Look& look) {
@@ -108,10 +109,9 @@ void add_for_builds(Ideas& ideas, const Look& look) {
                    "Inspect `build.zig` and workspace build scripts for stale flags, unused steps, or "
                    "cross-platform build issues."});
     } else if (root || app) {
-        const std::string_view place = root ? "the Rust workspace" : "app/";
-        ideas.add({"Run cargo test in {}",
+        ideas.add({root ? "Run cargo test in the Rust workspace" : "Run cargo test in app/",
                    "Run `cargo test` in {}, list compiler warnings, and fix the highest-impact issues."},
-                  place);
+                  root ? "the Rust workspace" : "app/");
         ideas.add(
             {"Audit Cargo.toml dependencies",
              "Inspect `Cargo.toml` dependencies and module boundaries for unused crates, feature bloat, or "
@@ -130,10 +130,10 @@ void add_for_scripts(Ideas& ideas, const Look& look) {
         {R"("next")", "Next.js"}, {R"("astro")", "Astro"}, {R"("vite")", "Vite"}, {R"("react")", "React"}};
     for (const auto& [word, name] : kFrameworks) {
         if (!manifest.contains(word)) continue;
-        ideas.add({"Inspect {} mobile layout & performance",
+        ideas.add({"Inspect {about} mobile layout & performance",
                    "Audit the {} views for mobile overflow, layout shifts, and heavy client bundles."},
                   name);
-        ideas.add({"Audit {} routes and handlers",
+        ideas.add({"Audit {about} routes and handlers",
                    "Trace the main {} routes and API handlers for error handling, loading states, and edge "
                    "cases."},
                   name);
@@ -164,6 +164,14 @@ void add_for_folders(Ideas& ideas, const Look& look) {
 }
 
 }  // namespace
+
+std::string StarterIdea::shown_title() const { return translate(title, {{"about", about}}); }
+
+bool has_idea(const std::vector<StarterIdea>& ideas, const StarterIdea& idea) {
+    return std::ranges::any_of(ideas, [&](const StarterIdea& known) {
+        return known.title == idea.title && (known.about == idea.about || !idea.title.contains("{about}"));
+    });
+}
 
 std::vector<StarterIdea> ideas_for_project(const std::string& folder, const Cancel& cancel) {
     struct stat status{};

@@ -9,9 +9,11 @@ namespace zelk::app {
 
 // A task that could be begun: the words on its card, and what the card puts into the composer.
 struct StarterIdea {
-    std::string title, prompt;
-    bool operator==(const StarterIdea&) const = default;
+    std::string title, prompt;  // the title in English, about what stands for {about}
+    std::string about{};
+    std::string shown_title() const;  // in the person's language
 };
+bool has_idea(const std::vector<StarterIdea>& ideas, const StarterIdea& idea);  // by its title
 
 // What suits the kind of project that lies in the folder, at most six. Looks at the names of its files, and
 // asks git for its last commit; on a worker.
