@@ -10,6 +10,8 @@
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "background/notes/relevant_memories.h"
+#include "base/files/file_kind.h"
+#include "base/files/home.h"
 
 namespace zelk::app {
 namespace {
@@ -19,6 +21,10 @@ constexpr auto kBurst = std::chrono::milliseconds(700);
 bool is_outdated(const App& app, const ThreadState& thread) {
     return thread.connection &&
            thread.connection->memories() != background::memory_prompt(app.backstage->store, thread.folder);
+}
+
+bool is_stored(const ThreadState& thread) {
+    return is_file(state_path("sessions/v2/" + thread.id + "/log.jsonl"));
 }
 
 }  // namespace
@@ -56,7 +62,8 @@ bool must_hear_memories(App& app, const ThreadState& thread) {
 }
 
 void tell_memories(App& app, ThreadState& thread, std::function<void(App&, ThreadState&)> ask) {
-    if (!must_hear_memories(app, thread)) return ask(app, thread);
+    // A task's first prompt is on its way to the only engine that knows the task. The next one tells it.
+    if (!is_stored(thread) || !must_hear_memories(app, thread)) return ask(app, thread);
     Backstage& backstage = *app.backstage;
     const uint64_t before = thread.connection->id();
     backstage.connection_threads.erase(before);  // its end is not the turn's

@@ -56,6 +56,20 @@ TEST_F(RememberingWindow, TellsAStartedTaskWithItsNextMessage) {
     close();
 }
 
+TEST_F(RememberingWindow, LeavesATaskWhoseFirstPromptIsOnItsWayToItsEngine) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.text = "Soon."});
+    submit_composer_message(*app, "when do we ship?");
+    remember("Deploys on Fridays");
+    note_memory_changed(*app);
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(transcript(), "U:when do we ship?|A:Soon.|");
+    say("and now?", "On Friday.");
+    EXPECT_TRUE(model_knows("Deploys on Fridays"));
+    close();
+}
+
 TEST_F(RememberingWindow, BeginsNewTasksWithWhatTheAgentKept) {
     open();
     ASSERT_TRUE(until_ready());
