@@ -18,6 +18,7 @@ using ui::Element, ui::Theme;
 
 struct TelegramMemory {
     bool open = false, allow_all = false, all_models = true;
+    bool busy = false;  // the service is asked
     ui::Entity<ui::TextInput> token = ui::make_text_input({.placeholder = "123456:ABC…", .masked = true}),
                               owner = ui::make_text_input({.placeholder = "123456789"}),
                               models = ui::make_text_input({.placeholder = "Search models"});
@@ -46,14 +47,22 @@ TelegramSettings settings_of(const TelegramMemory& memory, bool enabled) {
 
 // What the bot is told, and what is kept, change together, beside the UI thread.
 void apply(MainWindow& window, Cx& cx, TelegramSettings settings, std::string_view success) {
+    clear_outcome(window);
+    window.memory.of<TelegramMemory>().busy = true;
     cx.run(
-          [settings = std::move(settings), store = window.store](const Cancel&) -> Result<void> {
+          [settings = std::move(settings), store = window.store](const Cancel& stop) -> Result<void> {
+              if (settings.enabled) {
+                  // Without a network the bot waits for one; a token that nobody knows would never work.
+                  const auto me = background::TelegramApi(settings.token).call("getMe", "{}", stop);
+                  if (!me && me.error() != "TelegramUnreachable") return std::unexpected(me.error());
+              }
               TRY(background::save_telegram_settings(settings));
               if (settings.enabled) return TelegramBot::of_window().start(*store, settings);
               TelegramBot::of_window().stop();
               return {};
           },
           [success](MainWindow& in, Cx& now, const Result<void>& done) {
+              in.memory.of<TelegramMemory>().busy = false;
               show_outcome(in, done, success);
               now.notify();
           })
@@ -63,6 +72,7 @@ void apply(MainWindow& window, Cx& cx, TelegramSettings settings, std::string_vi
 
 void start(MainWindow& window, Cx& cx) {
     const auto& memory = window.memory.of<TelegramMemory>();
+    if (memory.busy) return;
     TelegramSettings settings = settings_of(memory, true);
     const bool has_token = background::TelegramApi::is_token(settings.token);
     if (!has_token || background::telegram_owner(settings.owner) == 0) {
@@ -146,7 +156,11 @@ Element panel(MainWindow& window, Cx& cx, bool running) {
     all.add(switch_line(cx, "tg-allow-all", "Allow all tool actions", &TelegramMemory::allow_all,
                         memory.allow_all));
     Element buttons = ui::row().gap(8).align(ui::Align::center);
-    buttons.add(ui::text_button("tg-start", translate(running ? "Restart bot" : "Start bot"), true, theme)
+    buttons.add(ui::text_button("tg-start",
+                                translate(memory.busy ? "Connecting"
+                                          : running   ? "Restart bot"
+                                                      : "Start bot"),
+                                !memory.busy, theme)
                     .on_click(cx.listen(start)));
     if (running)
         buttons.add(ui::text_button("tg-stop", translate("Stop"), false, theme).on_click(cx.listen(stop)));

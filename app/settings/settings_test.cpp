@@ -11,6 +11,7 @@
 #include "app/state/page.h"
 #include "app/window/window_test.h"
 #include "base/json/json.h"
+#include "base/net/http_server.h"
 #include "base/text/interface_language.h"
 #include "tests/sign_in_server/sign_in_server.h"
 
@@ -105,6 +106,23 @@ TEST_F(SettingsTest, APictureLiesBehindThePages) {
     EXPECT_EQ(store->text("bg_image"), home / ".zelk/backgrounds/flat.png");
     ASSERT_TRUE(window->click("bgimg-remove"));
     EXPECT_FALSE(window->text_of("settings-page").contains("flat.png"));
+}
+
+TEST_F(SettingsTest, ATokenThatTelegramDoesntKnowStartsNoBot) {
+    const auto telegram = *http::Server::start([](const http::ServerRequest&, http::Responder& out) {
+        out.reply(401, {}, R"({"ok":false,"description":"Unauthorized"})");
+    });
+    const test::TempEnvironment origin{"ZELK_TEST_TELEGRAM_ORIGIN",
+                                       ("http://127.0.0.1:" + std::to_string(telegram->port())).c_str()};
+    connect_provider();
+    home.write(".zelk/telegram.json", R"({"token":"9:old","owner":"42","enabled":false})");
+    open();
+    open_page("connectors");
+    ASSERT_TRUE(window->click("telegram-setup"));
+    ASSERT_TRUE(window->click("tg-start"));
+    EXPECT_TRUE(sees("settings-notice", "Check bot token, network and webhook settings"));
+    EXPECT_EQ(window->find("tg-stop"), nullptr);
+    EXPECT_FALSE(saved("telegram.json").contains(R"("enabled":true)"));
 }
 
 TEST_F(SettingsTest, TheProxyIsKeptBesideWhatElseTheFileHolds) {
