@@ -172,6 +172,8 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
         body.add(delegated(delegation, agent_result(call), theme));
     else if (!lines.empty())
         body.add(changes(lines, theme));
+    else if (const std::string refusal = refusal_of(call); !refusal.empty())
+        body.add(output(refusal, theme));
     else
         body.add(output(call.output_text, theme));
     return std::move(card).child(std::move(body));

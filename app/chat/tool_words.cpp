@@ -65,6 +65,14 @@ std::string desktop_label(const ToolCallItem& call) {
 
 bool is_live(const ToolCallItem& call) { return call.status == "in_progress" || call.status == "pending"; }
 
+std::string refusal_of(const ToolCallItem& call) {
+    if (call.status != "failed" || !call.output_text.starts_with(R"({"error":{"type":"tool_)")) return {};
+    const auto output = json::Document::parse(call.output_text);
+    const json::Value error = output ? (*output)["error"] : json::Value();
+    const bool refused = is_one_of(error["type"].text(), {"tool_permission_denied", "tool_review_held"});
+    return refused ? std::string(error["message"].text()) : std::string();
+}
+
 Delegation read_delegation(const ToolCallItem& call) {
     Delegation out;
     auto input = json::Document::parse(call.raw_input);
@@ -126,7 +134,8 @@ std::string tool_call_label(const ToolCallItem& call) {
         return translate(works ? "Running agent" : "Agent finished");
     }
     if (call.kind == "execute") {
-        if (call.status == "failed") return translate("Command failed");
+        if (call.status == "failed")
+            return translate(refusal_of(call).empty() ? "Command failed" : "Not run");
         if (!tool_call_subject(call).empty()) return translate(live ? "Running" : "Ran");
         return translate(live ? "Running command" : "Command finished");
     }

@@ -11,6 +11,9 @@ std::string_view tool_call_icon(const ToolCallItem& call);
 std::string tool_call_label(const ToolCallItem& call);
 bool is_live(const ToolCallItem& call);  // it runs, or waits to
 
+// Of a call that wasn't allowed to run: why, as its engine says it. Empty: it was.
+std::string refusal_of(const ToolCallItem& call);
+
 // A call that hands work to another agent, and what it said about that.
 struct Delegation {
     std::string agent, role, model, message;
