@@ -282,8 +282,8 @@ private:
         if (!pill_.isEmpty()) now += QRect(width() / 2 - 450, 0, 900, 80);
         if (callout_) {
             now += QRectF(callout_->at, callout_->size).toAlignedRect().adjusted(-30, -60, 30, 30);
-            now += QRect(int(callout_->at.x() + callout_->size.width() / 2) - 660, int(callout_->at.y()) - 60,
-                         1320, 90);
+            now += QRect(int(callout_->at.x() + callout_->size.width() / 2) - 660, int(callout_->at.y()) - 66,
+                         1320, int(callout_->size.height()) + 132);
         }
         if (seconds() < drag_until_)
             now += QRectF(drag_.first, drag_.second).normalized().toAlignedRect().adjusted(-9, -9, 9, 9);
@@ -342,7 +342,8 @@ private:
         p.drawRoundedRect(box, 8, 8);
     }
 
-    void paint_message(QPainter& p, QPointF at, const QString& words, double alpha) {
+    // Where it lies then.
+    QRectF paint_message(QPainter& p, QPointF at, const QString& words, double alpha) {
         p.setFont(font(10, QFont::Medium));
         const QSizeF size(p.fontMetrics().horizontalAdvance(words) + 36, p.fontMetrics().height() + 14);
         const double left =
@@ -359,9 +360,11 @@ private:
         p.drawEllipse(QPointF(box.left() + 15, box.center().y()), 4, 4);
         p.setPen(faded(kInk, 245 * alpha));
         p.drawText(box.adjusted(25, 0, -9, 0), Qt::AlignLeft | Qt::AlignVCenter, words);
+        return box;
     }
 
     void paint_callout(QPainter& p) {
+        told_ = {};
         if (!callout_) return;
         const double age = seconds() - callout_->since;
         const double alpha =
@@ -370,14 +373,18 @@ private:
         p.setPen(QPen(faded(kPrimary, 235 * alpha), 2.4));
         p.setBrush(faded(kIce, 38 * alpha));
         const QPointF at = callout_->at;
+        const double top = 44;  // of what is higher the words would hide it: they stand below
         if (callout_->size.width() > 4 && callout_->size.height() > 4) {
-            p.drawRoundedRect(QRectF(at, callout_->size), 10, 10);
-            return paint_message(p, {at.x() + callout_->size.width() / 2, std::max(44.0, at.y() - 12)},
-                                 callout_->label, alpha);
+            const QRectF box(at, callout_->size);
+            p.drawRoundedRect(box, 10, 10);
+            const double y = box.top() - 20 >= top ? box.top() - 20 : box.bottom() + 20;
+            told_ = paint_message(p, {box.center().x(), std::min(y, height() - top)}, callout_->label, alpha);
+            return;
         }
         const double reach = 18 + 4 * std::sin(5 * seconds());
         p.drawEllipse(at, reach, reach);
-        paint_message(p, {at.x(), std::max(44.0, at.y() - 40)}, callout_->label, alpha);
+        told_ = paint_message(p, {at.x(), at.y() - 42 >= top ? at.y() - 42 : at.y() + 42}, callout_->label,
+                              alpha);
     }
 
     void paint_pill(QPainter& p) {
@@ -444,6 +451,7 @@ private:
         if (place_.x() + at.x() + size.width() > width() - 12) at.setX(-(size.width() + 8));
         if (place_.y() + at.y() + size.height() > height() - 12) at.setY(-(size.height() + 8));
         const QRectF badge(at, size);
+        if (badge.translated(place_).intersects(told_)) return p.restore();  // which says more
         QLinearGradient fill(badge.topLeft(), badge.topRight());
         fill.setColorAt(0, faded(kPrimary, 238 * alpha_));
         fill.setColorAt(1, faded(kSky, 238 * alpha_));
@@ -474,6 +482,7 @@ private:
     double pill_until_ = 0, drag_until_ = 0;
     std::pair<QPointF, QPointF> drag_;
     std::optional<Callout> callout_;
+    QRectF told_;  // its words
     std::vector<Ripple> ripples_;
     QRegion painted_;
     int ticks_ = 0, still_ = 0;
