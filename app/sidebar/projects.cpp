@@ -84,13 +84,7 @@ std::vector<SidebarProject> group(const background::AppStore& store, std::vector
         if (key.empty() || !is_folder(path) || !seen.insert(key).second) continue;
         projects.push_back({path, project_display_name(store, path), {}});
     }
-    std::ranges::stable_sort(projects, [&](const SidebarProject& a, const SidebarProject& b) {
-        const bool a_pinned = store.project_style(a.path).pinned,
-                   b_pinned = store.project_style(b.path).pinned;
-        if (a_pinned != b_pinned) return a_pinned;
-        if (a.threads.empty() != b.threads.empty()) return b.threads.empty();
-        return newest(a) > newest(b);
-    });
+    sort_projects(store, projects);
     return projects;
 }
 
@@ -106,6 +100,16 @@ bool is_internal(std::string_view folder, std::string_view title) {
 }
 
 }  // namespace
+
+void sort_projects(const background::AppStore& store, std::vector<SidebarProject>& projects) {
+    std::ranges::stable_sort(projects, [&](const SidebarProject& a, const SidebarProject& b) {
+        const bool a_pinned = store.project_style(a.path).pinned,
+                   b_pinned = store.project_style(b.path).pinned;
+        if (a_pinned != b_pinned) return a_pinned;
+        if (a.threads.empty() != b.threads.empty()) return b.threads.empty();
+        return newest(a) > newest(b);
+    });
+}
 
 void rename_project(background::AppStore& store, std::string_view path, std::string_view name) {
     change(store, [&](background::StoreEdit& edit) {

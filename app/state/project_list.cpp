@@ -102,11 +102,12 @@ void add_to_projects(App& app, const ThreadState& thread) {
     for (SidebarProject& project : app.projects) {
         if (project_key(project.path) != key) continue;
         project.threads.insert(project.threads.begin(), std::move(row));
-        return;
+        return sort_projects(store, app.projects);
     }
     SidebarProject project{folder, project_display_name(store, folder), {}};
     project.threads.push_back(std::move(row));
     app.projects.insert(app.projects.begin(), std::move(project));
+    sort_projects(store, app.projects);
 }
 
 void show_title(App& app, const ThreadState& thread) {
@@ -121,6 +122,7 @@ void show_activity(App& app, std::string_view id) {
         row->updated_ms = static_cast<uint64_t>(wall_ms());
         std::rotate(project.threads.begin(), row, row + 1);
     }
+    sort_projects(app.backstage->store, app.projects);
 }
 
 const SidebarThread* find_sidebar_thread(const App& app, std::string_view id) {
