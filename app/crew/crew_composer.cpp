@@ -53,12 +53,12 @@ Element attachments(const CrewMemory& crew, Cx& cx) {
                    })));
 }
 
-Element send_button(Cx& cx, bool stops) {
+Element send_button(Cx& cx, bool stops, bool can) {
     const Theme& theme = cx.theme();
     return ui::round_button(
                "cr-send", 30,
-               stops ? ui::row().size(11, 11).radius(3).fill(theme.on_accent) : ui::icon("send", 15), true,
-               theme)
+               stops ? ui::row().size(11, 11).radius(3).fill(theme.on_accent) : ui::icon("send", 15),
+               stops || can, theme)
         .on_click(cx.listen(send_from_crew_composer));
 }
 
@@ -197,7 +197,8 @@ Element crew_composer(MainWindow& window, Cx& cx, std::vector<Element> above, bo
                 window, cx, ModelOwner{focused ? focused->model.value_or("") : "", set_crew_model}))
             line.add(*std::move(picker));
     }
-    line.add(send_button(cx, busy && text.empty() && crew.attached.empty()));
+    line.add(send_button(cx, busy && text.empty() && crew.attached.empty(),
+                         !text.empty() || (!crew.relay_view && !crew.attached.empty())));
     column.add(with_keys(std::move(line), cx));
     return ui::column()
         .rigid()

@@ -2,6 +2,7 @@
 
 #include "app/extensions/extensions.h"
 #include "app/settings/blocks.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
 #include "ui/widgets/widgets.h"
@@ -64,17 +65,15 @@ Element state_of(Cx& cx, const ExtensionsMemory& memory, const Connector& connec
 Element connectors_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<ExtensionsMemory>();
-    const std::string words = lower_letters(memory.connector_search->text());
+    const std::string words = lower_letters(trim(memory.connector_search->text()));
     if (comes_into_sight(cx, "ext-connectors")) read_servers(window, cx);
     Element page =
         ui::column()
             .id("ext-connectors")
             .child(settings_header("Connectors",
                                    "Services that agents can work with, once you have signed in.", theme));
-    page.add(ui::row()
-                 .rigid()
-                 .padding(ui::Edges{0, 0, 0, 18})
-                 .child(settings_field(memory.connector_search, cx).fill_rest()));
+    page.add(settings_search("connector-search", memory.connector_search, cx).margin(ui::Edges{0, 0, 0, 22}));
+    const size_t above = page.children.size();
     if (std::string_view("telegram").contains(words)) page.add(telegram_card(window, cx));
     for (size_t i = 0; i < std::size(kConnectors);) {
         const std::string_view category = kConnectors[i].category;
@@ -86,6 +85,7 @@ Element connectors_page(MainWindow& window, Cx& cx) {
                                                  state_of(cx, memory, kConnectors[i]), theme));
         if (!rows.empty()) page.add(settings_section(category, std::move(rows), theme));
     }
+    if (page.children.size() == above) page.add(settings_hint(translate("Nothing matches"), theme));
     return page;
 }
 

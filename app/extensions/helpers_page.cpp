@@ -15,6 +15,7 @@
 #include "base/process/opener.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
+#include "ui/window/window.h"
 
 // Subagents with a profile of their own, and the rules for all agents.
 namespace zelk::app {
@@ -44,7 +45,13 @@ std::vector<Helper> helpers() {
 void create_helper(MainWindow& window, Cx& cx) {
     const ui::Entity<ui::TextInput>& input = window.memory.of<ExtensionsMemory>().agent_name;
     const std::string name = normalized_name(input->text());
-    if (name.empty()) return;
+    if (name.empty()) {
+        show_outcome(window, fail("BadName",
+                                  "Begin the name with a letter, then letters, numbers, dash or "
+                                  "underscore"));
+        if (const auto screen = cx.window()) screen->focus(input->focus);
+        return cx.notify();
+    }
     const std::string folder = join_path(helpers_folder(), name), prompt = join_path(folder, "prompt.md");
     struct stat status{};
     if (::lstat(folder.c_str(), &status) == 0) {

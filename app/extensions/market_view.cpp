@@ -399,16 +399,7 @@ Element market_header(MainWindow& window, Cx& cx, MarketKind kind, size_t instal
                               fmt::format("{} ({})", translate("Installed"), installed)}},
                             shows_market(window, kind) ? "0" : "1", choose))
         .child(ui::row().fill_rest())
-        .child(ui::row()
-                   .width(230)
-                   .height(32)
-                   .padding(12, 0)
-                   .gap(8)
-                   .align(ui::Align::center)
-                   .radius(ui::kRound)
-                   .fill(theme.tint_faint)
-                   .child(ui::icon("search", 14, theme.text_faint))
-                   .child(ui::text_input(market.search, cx)));
+        .child(settings_search(named("ext-search", kind), market.search, cx).width(230).height(32));
 }
 
 Element market_view(MainWindow& window, Cx& cx, MarketKind kind) {

@@ -152,15 +152,15 @@ Element feed(MainWindow& window, Cx& cx) {
     const float level = glide.voice ? 0.42f : voice_state().level;
     Element body =
         ui::column().width(ui::percent(100)).max_width(kColumn).padding(ui::Edges{0, 74, 0, 110}).gap(16);
+    if (!glide.error.empty())
+        body.add(card(14, 10, 12, theme)
+                     .child(ui::text(glide.error).id("glide-error").text_size(12.5f, 18).colour(theme.red)));
     if (auto setup = voice_setup_card(cx)) body.add(*std::move(setup));
     if (!glide_may_act(*window.store)) body.add(permission_card(cx));
     if (!glide.screen_problem.empty()) body.add(screen_notice(glide.screen_problem, cx));
     if (glide.watch && glide.frame) body.add(preview(glide.frame->image, theme));
     if (glide.ear && (level > 0.01f || !glide.unanswered.empty()))
         body.add(listening_card(level, glide.unanswered, theme));
-    if (!glide.error.empty())
-        body.add(card(14, 10, 12, theme)
-                     .child(ui::text(glide.error).id("glide-error").text_size(12.5f, 18).colour(theme.red)));
     for (size_t i = 0; i < glide.feed.size(); ++i) body.add(entry(window, cx, i));
     if (glide.turn)
         body.add(ui::row()

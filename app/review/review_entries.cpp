@@ -31,6 +31,7 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
     const std::vector<TouchedFile>& touched = thread ? touched_.of(*thread) : kNone;
     Hash hash;
     hash.add(folder).add(touched.size()).add(git.unlisted.size());
+    hash.add(git.unlisted_added).add(git.unlisted_removed);
     for (const TouchedFile& file : touched)
         hash.add(file.path)
             .add(file.lines.added)
@@ -40,7 +41,7 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
     if (std::exchange(made_of_, hash.value()) == hash.value()) return entries_;
 
     entries_.clear();
-    task_lines_ = {};
+    lines_ = {.added = git.unlisted_added, .removed = git.unlisted_removed};
     unlisted_ = git.unlisted.size();
     std::unordered_map<std::string_view, const ChangedFile*> in_git;
     for (const ChangedFile& file : git.files) in_git.emplace(file.path, &file);
@@ -57,8 +58,6 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
                             .failed = file.failed,
                             .running = file.running,
                             .deleted = file.deleted || gone});
-        task_lines_.added += file.lines.added;
-        task_lines_.removed += file.lines.removed;
     }
     of_task_ = entries_.size();
     for (const ChangedFile& file : git.files)
@@ -67,6 +66,10 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
                                 .added = file.added,
                                 .removed = file.removed,
                                 .deleted = file.status.contains('D')});
+    for (const ReviewEntry& entry : entries_) {
+        lines_.added += entry.added;
+        lines_.removed += entry.removed;
+    }
     return entries_;
 }
 

@@ -22,14 +22,15 @@ public:
 
     size_t of_task() const { return of_task_; }    // the first so many
     size_t unlisted() const { return unlisted_; }  // how many more differ from the last commit
-    const LineTotals& task_lines() const { return task_lines_; }
+    size_t files() const { return entries_.size() + unlisted_; }
+    const LineTotals& lines() const { return lines_; }  // of all files
 
 private:
     TouchedFiles touched_;
     size_t made_of_ = 0;  // a hash
     std::vector<ReviewEntry> entries_;
     size_t of_task_ = 0, unlisted_ = 0;
-    LineTotals task_lines_;
+    LineTotals lines_;
 };
 
 }  // namespace zelk::app

@@ -83,15 +83,11 @@ Element counts(uint64_t added, uint64_t removed, const Theme& theme) {
 
 Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entries) {
     const Theme& theme = cx.theme();
-    const GitStatus& git = window.app.git;
-    const size_t files = entries.size() + window.memory.of<ReviewMemory>().entries.unlisted();
-    LineTotals all{.added = git.unlisted_added, .removed = git.unlisted_removed};
+    const size_t files = window.memory.of<ReviewMemory>().entries.files();
+    const LineTotals& all = window.memory.of<ReviewMemory>().entries.lines();
     const ReviewEntry* edited = nullptr;
-    for (const ReviewEntry& entry : entries) {
-        all.added += entry.added;
-        all.removed += entry.removed;
+    for (const ReviewEntry& entry : entries)
         if (entry.running) edited = &entry;
-    }
     Element line = ui::row().height(30).rigid().gap(8).align(ui::Align::center).text_size(12.5f, 18);
     if (edited) {
         line.add(ui::pulse(ui::icon("loading", 12, theme.text_secondary), "ed-spin", 0.35f, 0.9f));

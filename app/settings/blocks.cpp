@@ -97,6 +97,21 @@ Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx,
     return ui::text_field_box(std::move(field), theme).fill(theme.bg).border(1, theme.tint_faint);
 }
 
+Element settings_search(std::string id, const ui::Entity<ui::TextInput>& input, Cx& cx) {
+    const Theme& theme = cx.theme();
+    return ui::row()
+        .id(std::move(id))
+        .height(36)
+        .rigid()
+        .padding(14, 0)
+        .gap(8)
+        .align(ui::Align::center)
+        .radius(ui::kRound)
+        .fill(theme.tint_faint)
+        .child(ui::icon("search", 14, theme.text_faint))
+        .child(ui::text_input(input, cx));
+}
+
 Element text_action(std::string id, std::string label, const Theme& theme) {
     return ui::row()
         .id(std::move(id))

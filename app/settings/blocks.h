@@ -35,6 +35,9 @@ ui::Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx);
 ui::Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx,
                            std::function<void(MainWindow&, Cx&)> on_enter);
 
+// What narrows down the page below it.
+ui::Element settings_search(std::string id, const ui::Entity<ui::TextInput>& input, Cx& cx);
+
 // A word that does something, without a frame.
 ui::Element text_action(std::string id, std::string label, const ui::Theme& theme);
 

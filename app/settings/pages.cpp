@@ -184,8 +184,12 @@ Element settings_view(MainWindow& window, Cx& cx) {
     const auto& outcome = shown_outcome(window);
     const bool scrolled = outcome && scroll.offset().y > kNoticeFrom;  // else no need to ask
     Element content =
-        ui::column().width(ui::percent(100)).max_width(680).rigid().padding(ui::Edges{32, 40, 32, 48});
-    if (outcome && !scrolled) content.add(outcome_line(*outcome, cx.theme()).margin(ui::Edges{0, 0, 0, 16}));
+        ui::column().width(ui::percent(100)).max_width(680).rigid().padding(ui::Edges{32, 0, 32, 48});
+    // In the room above the page, which thus stays under the pointer.
+    Element top =
+        ui::column().min_height(40).rigid().padding(ui::Edges{0, 4, 0, 14}).justify(ui::Justify::end);
+    if (outcome && !scrolled) top.add(outcome_line(*outcome, cx.theme()));
+    content.add(std::move(top));
     content.add(ui::fade_in(page.view(window, cx), "set-" + std::string(page.word), 6));
     Element view = ui::column()
                        .id("settings-page")

@@ -66,22 +66,6 @@ Element known_row(Cx& cx, const KnownProvider& known) {
                    .min_height(46));
 }
 
-Element search_field(const ui::Entity<ui::TextInput>& search, Cx& cx) {
-    const Theme& theme = cx.theme();
-    return ui::row()
-        .id("provider-search")
-        .height(36)
-        .rigid()
-        .margin(ui::Edges{0, 0, 0, 22})
-        .padding(14, 0)
-        .gap(8)
-        .align(ui::Align::center)
-        .radius(ui::kRound)
-        .fill(theme.tint_faint)
-        .child(ui::icon("search", 14, theme.text_faint))
-        .child(ui::text_input(search, cx));
-}
-
 }  // namespace
 
 Element damaged_settings(Cx& cx) {
@@ -149,7 +133,7 @@ Element providers_page(MainWindow& window, Cx& cx) {
     Element page = ui::column().child(
         settings_header("Providers", "Connect accounts or add API keys. Keys stay on this device.", theme));
     if (settings.damaged) page.add(damaged_settings(cx));
-    page.add(search_field(memory.search, cx));
+    page.add(settings_search("provider-search", memory.search, cx).margin(ui::Edges{0, 0, 0, 22}));
     auto add = [&](std::string_view title, std::vector<Element>& rows) {
         if (!rows.empty()) page.add(settings_section(title, std::move(rows), theme));
     };

@@ -73,13 +73,22 @@ Element words(std::string_view title, std::string about, const Theme& theme) {
         .child(ui::text(std::move(about)).text_size(12, 17).colour(theme.text_muted));
 }
 
+void hide_code(RemoteMemory& memory) {
+    memory.link.clear();
+    memory.code = {};
+}
+
 void toggle_server(MainWindow& window, Cx& cx) {
     RemoteServer& server = server_of(window);
     if (server.is_running())
-        return act(window, cx, "Remote server stopped", [&server](const Cancel&) -> Result<void> {
-            server.stop();
-            return {};
-        });
+        return act(
+            window, cx, "Remote server stopped",
+            [&server](const Cancel&) -> Result<void> {
+                server.tunnel.stop();  // else whatever listens there next would be open to everybody
+                server.stop();
+                return {};
+            },
+            hide_code);
     act(window, cx, "Remote server running",
         [&server, port = remote_port(*window.store)](const Cancel&) { return server.start(port); });
 }
@@ -134,8 +143,7 @@ Element code_card(MainWindow& window, Cx& cx) {
             .child(ui::text(memory.link).text_size(11, 15).colour(theme.text_muted))
             .child(ui::row().padding(0, 4).child(
                 button("remote-qr-hide", "Hide QR", false, cx, [](MainWindow& in, Cx& now) {
-                    memory_of(in).link.clear();
-                    memory_of(in).code = {};
+                    hide_code(memory_of(in));
                     now.notify();
                 })));
     return ui::row()

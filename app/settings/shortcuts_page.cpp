@@ -13,7 +13,7 @@ ui::Element shortcuts_page(MainWindow& window, Cx& cx) {
             translate(what), {}, ui::text(std::move(keys)).text_size(12.5f).colour(theme.text_muted), theme));
     };
     auto add_command = [&](std::string_view action, std::string_view what) {
-        add(shown_keys(command_of(action), " "), what);
+        add(shown_keys(command_of(action)), what);
     };
     add_command("zelk::NewThread", "New task");
     add_command("zelk::SearchThreads", "Search tasks");

@@ -309,15 +309,14 @@ void open_tide_form(MainWindow& window, std::string prompt, const TideWhen& when
 Element tide_form(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<TidesMemory>();
-    Element form = ui::column().id("tide-form").gap(14).padding(18, 16).radius(14).fill(theme.tint_faint);
+    Element form = ui::column().id("tide-form").gap(14).padding(16).radius(14).fill(theme.tint_faint);
     form.add(block("What should it do?", field(memory.prompt, cx), theme));
     form.add(block("Folder", folder_row(window, cx), theme));
     form.add(block("When", when_row(window, cx), theme));
     form.add(block("Allowed to", access_rows(window, cx), theme));
-    if (!memory.error.empty())
-        form.add(ui::text(memory.error).id("tide-error").text_size(12.5f, 18).colour(theme.red));
     form.add(ui::row()
                  .gap(8)
+                 .align(ui::Align::center)
                  .child(ui::text_button("tide-create", translate("Create Tide"), true, theme)
                             .opacity(memory.creating ? 0.5f : 1)
                             .on_click(cx.listen(create_from_form)))
@@ -326,7 +325,14 @@ Element tide_form(MainWindow& window, Cx& cx) {
                                 in.memory.of<TidesMemory>().form_open = false;
                                 in.memory.of<TidesMemory>().error.clear();
                                 now.notify();
-                            }))));
+                            })))
+                 .when(!memory.error.empty(), [&] {  // beside the buttons, which stay under the pointer
+                     return ui::text(memory.error)
+                         .id("tide-error")
+                         .fill_rest()
+                         .text_size(12.5f, 18)
+                         .colour(theme.red);
+                 }));
     return form;
 }
 
@@ -352,7 +358,7 @@ Element tide_sentence(MainWindow& window, Cx& cx) {
     sentence.add(words("to"));
     sentence.add(work_anchor(window, cx));
     Element whole =
-        ui::column().gap(12).padding(18, 16).radius(14).fill(theme.tint_faint).child(std::move(sentence));
+        ui::column().gap(12).padding(16).radius(14).fill(theme.tint_faint).child(std::move(sentence));
     if (window.memory.of<TidesMemory>().work) whole.add(chosen_work(window, cx));
     return whole;
 }

@@ -134,7 +134,7 @@ Element tide_row(MainWindow& window, Cx& cx, const Tide& tide) {
         cx.listen([id = tide.id](MainWindow& in, Cx& now) { ask_or_remove(in, now, id); })));
     return ui::row()
         .id("tide-" + tide.id)
-        .padding(14, 12)
+        .padding(16, 12)
         .gap(12)
         .align(ui::Align::center)
         .radius(12)

@@ -67,7 +67,7 @@ Element event_banner(Cx& cx, const LastEvent& event) {
     const ui::Colour colour = event.ok ? theme.green() : theme.red;
     return ui::row()
         .id("tide-event")
-        .padding(14, 9)
+        .padding(16, 9)
         .gap(9)
         .align(ui::Align::center)
         .radius(12)

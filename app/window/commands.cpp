@@ -194,10 +194,10 @@ void take_focus(ui::Focus place) {
     with_windows([&](ui::Window& shown) { shown.focus(place); });
 }
 
-std::string shown_keys(const Command& command, std::string_view joint) {
+std::string shown_keys(const Command& command) {
     std::vector<std::string> words;
     for (std::string_view key : split(command.keys, '-')) words.push_back(capitalized(key));
-    return join(words, joint);
+    return join(words, "+");
 }
 
 }  // namespace zelk::app

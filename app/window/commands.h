@@ -35,6 +35,6 @@ bool is_offered(const MainWindow& window, const Command& command, bool searched)
 
 void take_focus(ui::Focus place);  // in the window that shows it: actions know none
 
-std::string shown_keys(const Command& command, std::string_view joint = "+");  // "Ctrl+Shift+P"
+std::string shown_keys(const Command& command);  // "Ctrl+Shift+P"
 
 }  // namespace zelk::app

@@ -1,7 +1,5 @@
 #include "app/window/toolbar.h"
 
-#include <algorithm>
-
 #include "app/browser/browser_tab.h"
 #include "app/panel/panel.h"
 #include "app/review/review_tab.h"
@@ -92,7 +90,7 @@ std::optional<Element> changes_button(MainWindow& window, Cx& cx) {
     const App& app = window.app;
     auto& changes = window.memory.of<ReviewMemory>().entries;
     changes.of(current_thread(app), app.git, current_folder(app));
-    const size_t files = std::max(app.git.files.size() + app.git.unlisted.size(), changes.of_task());
+    const size_t files = changes.files();
     if (files == 0) return std::nullopt;
     const Theme& theme = cx.theme();
     const bool open = panel_shows(window, "review");
@@ -112,7 +110,7 @@ std::optional<Element> changes_button(MainWindow& window, Cx& cx) {
                          .on_click(cx.listen(show_changes))
                          .child(ui::icon("file-edit", 15))
                          .child(ui::text(std::to_string(files)));
-    const LineTotals& lines = changes.task_lines();
+    const LineTotals& lines = changes.lines();
     if (lines.added + lines.removed > 0 && !is_title_bar_tight(window, cx)) button.add(counts(lines, theme));
     return button;
 }
