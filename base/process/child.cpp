@@ -202,8 +202,17 @@ Result<Child> Child::start(const Command& command) {
 
     // posix_spawn shares our memory until the exec: a big process starts children as fast as a small one.
     pid_t pid = -1;
-    int error = posix_spawn(&pid, program.c_str(), &setup.actions, &setup.attributes, arguments.data(),
-                            environment.data());
+    auto spawn = [&] {
+        return posix_spawn(&pid, program.c_str(), &setup.actions, &setup.attributes, arguments.data(),
+                           environment.data());
+    };
+    int error = spawn();
+    // One that was written a moment ago: a child that another thread starts has our files open, too, until it
+    // runs its own program. Nothing tells when.
+    for (int tries = 0; error == ETXTBSY && tries < 200; ++tries) {
+        poll(nullptr, 0, 10);
+        error = spawn();
+    }
     if (error != 0) return fail_errno(error);
     child.pid_ = pid;
     child.at_exit_ = command.at_exit.value_or(child.leads_group_ ? AtExit::kill_group : AtExit::kill_process);
