@@ -47,6 +47,7 @@ constexpr auto kNames =
                             {TestSwitch::restart_quiet_ms, "ZELK_TEST_UPGRADE_IDLE_QUIET_MS"},
                             {TestSwitch::instances, "ZELK_TEST_INSTANCES"},
                             {TestSwitch::mcp_room_wait_ms, "ZELK_TEST_MCP_CALL_ROOM_WAIT_MS"},
+                            {TestSwitch::terminal_patience_ms, "ZELK_TEST_TERMINAL_PATIENCE_MS"},
                             {TestSwitch::end_at_durable_change, "ZELK_TEST_FAIL_ON_DURABLE_MUTATION"},
                             {TestSwitch::show_lock_wait, "ZELK_TEST_AUTH_LOCK_CONTENTION"},
                             {TestSwitch::grep_release, "ZELK_TEST_GREP_RELEASE"},

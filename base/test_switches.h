@@ -45,9 +45,10 @@ enum class TestSwitch {
     sandbox_api,     // where the maker's hosted sandboxes are
     release_origin,  // where new versions lie; never whose signature counts
     release_interval_ms,
-    restart_quiet_ms,  // how long nothing may go on before a session starts again as a new version
-    instances,         // how many agents a session begins with, where no flag says so
-    mcp_room_wait_ms,  // how long a command's call waits while too many others run
+    restart_quiet_ms,      // how long nothing may go on before a session starts again as a new version
+    instances,             // how many agents a session begins with, where no flag says so
+    mcp_room_wait_ms,      // how long a command's call waits while too many others run
+    terminal_patience_ms,  // the least time that a terminal has for its answers
 
     // With checks only
     end_at_durable_change,  // 1: with status 86, before the first one

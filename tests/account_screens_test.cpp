@@ -70,7 +70,7 @@ TEST_F(AccountScreens, LeadFromNothingToAnAnswerAndBack) {
     EXPECT_TRUE(zelk->shows("You said: hello")) << zelk->screen();
     EXPECT_EQ(server.requests().back().http.header("x-brantel-sorvane-team"), "team_2");
 
-    EXPECT_TRUE(zelk->shows("  0s (")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("s (↑")) << zelk->screen();  // the turn is over
     zelk->type("/logout\r");
     EXPECT_TRUE(zelk->shows("No connected provider is available.")) << zelk->screen();
     EXPECT_TRUE(zelk->wait_for([&] { return people.count("zelk", Endpoint::revocation) == 2; }));

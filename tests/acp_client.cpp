@@ -35,7 +35,7 @@ int64_t AcpClient::request(std::string_view method, std::string_view params) {
 
 rpc::Frame AcpClient::next() {
     for (;;) {
-        auto line = lines_.next(Deadline::in_ms(10'000), Cancel::never());
+        auto line = lines_.next(Deadline::in_ms(60'000), Cancel::never());
         if (!line) throw std::runtime_error("nothing came: " + std::string(line.error().name));
         std::string text = *line;
         auto frame = rpc::read_frame(std::move(*line));
@@ -95,7 +95,7 @@ std::string AcpClient::open_session(std::string_view capabilities, std::string_v
 
 ChildEnd AcpClient::leave() {
     server_.in().reset();
-    auto end = server_.wait(Deadline::in_ms(10'000));
+    auto end = server_.wait(Deadline::in_ms(60'000));
     if (!end) throw std::runtime_error("the server goes on: " + std::string(end.error().name));
     return *end;
 }

@@ -33,7 +33,7 @@ TEST(AllCommands, LeadBackToTheComposer) {
         SignInServer people(model);
         if (!signed_in) use_model(home, model.url("/v1"));
         for (const char* helper : {"bin/xdg-open", "bin/xclip"}) {
-            home.write(helper, "#!/bin/sh\nsleep 60\n");
+            home.write(helper, "#!/bin/sh\nwhile [ -e \"$0\" ]; do sleep 0.1; done\n");
             ::chmod((home / helper).c_str(), 0700);
         }
         Terminal::Options options{.columns = columns, .rows = rows, .cwd = home.path()};
@@ -61,7 +61,7 @@ TEST(AllCommands, LeadBackToTheComposer) {
                 for (int escapes = 1; escapes < 8 && !back; ++escapes) {
                     for (int i = 0; i < escapes; ++i) zelk.type(kEscape);
                     zelk.type(std::string(kClearLine) + mark);
-                    back = zelk.shows("┃ " + mark, std::chrono::milliseconds(300));
+                    back = zelk.shows("┃ " + mark, std::chrono::milliseconds(300 * escapes * escapes));
                 }
                 EXPECT_TRUE(back) << zelk.screen();
                 zelk.type(kClearLine);

@@ -3,9 +3,7 @@
 #include <signal.h>
 
 #include <algorithm>
-#include <condition_variable>
 #include <filesystem>
-#include <mutex>
 
 #include "base/contains.h"
 #include "base/files/file.h"
@@ -17,6 +15,7 @@
 #include "tests/prepared_home.h"
 #include "tests/program.h"
 #include "tests/terminal/terminal.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
@@ -156,23 +155,15 @@ TEST_F(Ask, SessionsGoOnInTheirOwnFolder) {
 
 // A model is asked for a title while the first one works, and nobody waits for it.
 TEST_F(Ask, NamesItsSessionBesideTheTurn) {
-    std::mutex mutex;
-    std::condition_variable changed;
-    bool asked = false;
     ModelServer both([&](const test::ModelRequest& request) -> ModelAnswer {
-        std::unique_lock lock(mutex);
-        if (request.system.starts_with("Generate a short title")) {
-            asked = true;
-            changed.notify_all();
-            return {.text = "Milk and bread"};
-        }
+        if (request.system.starts_with("Generate a short title")) return {.text = "Milk and bread"};
         if (request.results.empty()) return {.calls = {{"read_file", R"({"path":"."})"}}};
-        EXPECT_TRUE(changed.wait_for(lock, std::chrono::seconds(10), [&] { return asked; }));
-        return {
-            .text = "It takes its time to say it.", .piece_bytes = 1, .delay = std::chrono::milliseconds(40)};
+        EXPECT_TRUE(test::until([&] { return zelk.home.read("trace").contains("the title is there"); }));
+        return {.text = "It takes its time to say it."};
     });
     use_model(zelk.home, both.url("/v1"), R"("session_titles":true,)");
-    EXPECT_EQ(ask({"please buy some milk and bread"}).end.value, 0);
+    const std::string trace = "ZELK_TRACE_LOG=" + (zelk.home / "trace");
+    EXPECT_EQ(zelk.run({"ask", "please buy some milk and bread"}, {trace}).end.value, 0);
     EXPECT_TRUE(zelk.run({"sessions"}).out.contains("Milk and bread"));
 }
 
@@ -398,7 +389,7 @@ TEST_F(Ask, EndsByTheSignalAndKeepsWhatWasDone) {
     ASSERT_TRUE(child);
     read_until(child->out(), "Then");
     child->signal_group(SIGINT);
-    auto end = child->wait(Deadline::in_ms(10'000));
+    auto end = child->wait(Deadline::in_ms(60'000));
     ASSERT_TRUE(end);
     EXPECT_EQ(end->kind, ChildEnd::Kind::signaled);
     EXPECT_EQ(end->value, SIGINT);
@@ -426,8 +417,8 @@ TEST_F(Ask, CommandsEndWithTheirTimeOrTheRun) {
     Fd sleeper(pidfd_open(std::stoi(err.substr(err.rfind("pid ") + 4)), 0));
     ASSERT_TRUE(sleeper) << err;
     child->signal_group(SIGINT);
-    EXPECT_EQ(child->wait(Deadline::in_ms(10'000))->value, SIGINT);
-    EXPECT_TRUE(wait_for_fd(sleeper.get(), POLLIN, Deadline::in_ms(10'000), Cancel::never()))
+    EXPECT_EQ(child->wait(Deadline::in_ms(60'000))->value, SIGINT);
+    EXPECT_TRUE(wait_for_fd(sleeper.get(), POLLIN, Deadline::in_ms(60'000), Cancel::never()))
         << "the command ended with the run";
 }
 

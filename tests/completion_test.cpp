@@ -36,7 +36,7 @@ TEST_P(Completion, FinishesWhatIsTyped) {
     for (std::string& variable : *command.environment)
         if (variable.starts_with("PATH=")) variable = "PATH=" + (zelk.home / "bin") + ":/usr/bin:/bin";
     Terminal terminal(command, {.columns = 120, .rows = 40});
-    ASSERT_TRUE(terminal.shows("ready>", std::chrono::seconds(30))) << terminal.screen();
+    ASSERT_TRUE(terminal.shows("ready>")) << terminal.screen();
 
     struct Case {
         std::string typed, shown;

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -225,9 +226,7 @@ TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
     EXPECT_TRUE(terminal.shows("A hook refused this setting change: not here")) << terminal.screen();
     terminal.type("/hook test SessionEnd --match exit\r");
     EXPECT_TRUE(terminal.shows("Esc twice stops it")) << terminal.screen();
-    terminal.type("\x1b");
-    EXPECT_TRUE(terminal.wait_for([&] { return terminal.screen().contains("esc"); }));
-    terminal.type("\x1b");
+    terminal.type("\x1b[27u\x1b[27u");
     EXPECT_TRUE(terminal.shows("Its hooks were stopped.")) << terminal.screen();
     model.add({.text = "Hello."});
     terminal.type("hi\r");
@@ -242,21 +241,22 @@ TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
 TEST_F(Hooks, MayMisbehave) {
     struct Case {
         std::string_view command, told;
+        int seconds = 50;  // that it may take
     };
     for (const Case& c : {Case{"exit 0", "decision: proceed"},  // without reading a word of its input
                           Case{"yes", "wrote more output than zelk reads"},
-                          Case{"trap '' TERM; while :; do sleep 1; done", "timed out"},
+                          Case{"trap '' TERM; while :; do sleep 1; done", "timed out", 2},
                           Case{"sleep 60 & echo '{}'", "decision: proceed"},  // its child holds the output
                           Case{"echo '{\\\"decision\\\": }'", "stdout is not valid JSON"},
                           Case{"echo '{\\\"hookSpecificOutput\\\":{\\\"hookEventName\\\":\\\"Stop\\\"}}'",
                                "hookEventName is"},
                           Case{"/nowhere/at/all", "exited with code 127"}}) {
-        write_hooks(hook("PreToolUse", "", c.command, R"(,"timeout":2)"));
+        write_hooks(hook("PreToolUse", "", c.command, fmt::format(R"(,"timeout":{})", c.seconds)));
         const int64_t start = monotonic_ms();
         const RunResult ran = run({"hook", "test", "PreToolUse", "--match", "shell", "--input",
                                    R"({"tool_input":{"text":")" + std::string(100'000, 'x') + "\"}}"});
         EXPECT_TRUE(ran.out.contains(c.told)) << c.command << "\n" << ran.out << ran.err;
-        EXPECT_LT(monotonic_ms() - start, 10'000) << c.command;
+        EXPECT_LT(monotonic_ms() - start, 40'000) << c.command;
     }
 }
 

@@ -14,11 +14,13 @@
 
 #include "base/files/fd.h"
 #include "base/net/unix_socket.h"
+#include "base/sync/deadline.h"
 #include "base/text/base64.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/temp_folder.h"
 #include "tests/terminal/terminal.h"
+#include "tests/until.h"
 
 namespace zelk::test {
 namespace {
@@ -46,6 +48,13 @@ protected:
     static void answer(Terminal& zelk, std::string_view keys) {
         ASSERT_TRUE(zelk.shows("esc cancel")) << zelk.screen();
         zelk.type(keys);
+    }
+    // The second escape counts for a second only, which a busy machine may not give it.
+    static void interrupt(Terminal& zelk) {
+        zelk.look_out_for("esc again to interrupt");
+        zelk.type("\x1b");
+        EXPECT_TRUE(until([&] { return zelk.has_seen_it(); })) << zelk.screen();
+        zelk.type("\x1b[27u\x1b[27u");
     }
 
     TempFolder home;
@@ -118,7 +127,8 @@ TEST_F(Interactive, BringsBackWhatWasOpenTogether) {
     bool both = false;
     for (int i = 0; i < 20 && !both; ++i) {  // it comes a moment later
         zelk->type("\x18");
-        both = zelk->shows(second ? "first of two" : "second of two", std::chrono::milliseconds(500));
+        both =
+            zelk->shows(second ? "first of two" : "second of two", std::chrono::milliseconds(500 * (i + 1)));
         if (!both) zelk->type("\x1b");
     }
     EXPECT_TRUE(both) << zelk->screen();
@@ -159,8 +169,8 @@ TEST_F(Interactive, TellsThoseWhoShowIt) {
     zelk->type("/exit\r");
     EXPECT_EQ(zelk->wait_for_end(), 0);
     EXPECT_TRUE(zelk->output().contains(":clear=1:mac=")) << "who left on purpose isn't brought back";
+    EXPECT_TRUE(until([&] { return said("pane.clear_agent_authority"); })) << heard;
     EXPECT_TRUE(said(R"("state":"blocked","custom_status":"permission")")) << heard;
-    EXPECT_TRUE(said("pane.clear_agent_authority")) << heard;
 }
 
 TEST_F(Interactive, SessionsAreNamedByAModelOrThePerson) {
@@ -203,9 +213,7 @@ TEST_F(Interactive, StopsACallThatWasRefusedOrInterrupted) {
     model.add({.text = "Next in line."});
     zelk->type("then this\r");
     EXPECT_TRUE(zelk->shows("┋ then this")) << zelk->screen();
-    zelk->type("\x1b");
-    EXPECT_TRUE(zelk->shows("esc again to interrupt")) << zelk->screen();
-    zelk->type("\x1b");
+    interrupt(*zelk);
     EXPECT_TRUE(zelk->shows("Next in line.")) << zelk->screen();
 }
 
@@ -414,18 +422,24 @@ TEST_F(Interactive, StartsAgainWithItsLaunchFlags) {
 }
 
 TEST_F(Interactive, SavesTheModeThatShows) {
-    use_model(home, model.url("/v1"), R"("permission_mode":"ask",)");
-    auto zelk = start();
-    {
-        // Another program keeps the settings for a moment, so that all these choices wait.
-        Fd lock(::open((home / ".zelk/settings.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-        ASSERT_EQ(::flock(lock.get(), LOCK_EX), 0);
-        for (int i = 0; i < 11; ++i) zelk->type("\x1b[Z");
-        EXPECT_TRUE(zelk->shows("Full access enabled")) << zelk->screen();
-        zelk->type("/statusline session\r/quit\r");
-        EXPECT_TRUE(zelk->wait_for([&] { return zelk->as_before(); }));
+    constexpr int64_t kPatience = 1500;  // theirs, at least
+    int64_t waited = kPatience;
+    for (int tries = 0; tries < 20 && waited >= kPatience; ++tries) {
+        use_model(home, model.url("/v1"), R"("permission_mode":"ask",)");
+        auto zelk = start();
+        {
+            // Another program keeps the settings for a moment, so that all these choices wait.
+            Fd lock(::open((home / ".zelk/settings.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+            ASSERT_EQ(::flock(lock.get(), LOCK_EX), 0);
+            const int64_t start = monotonic_ms();
+            for (int i = 0; i < 11; ++i) zelk->type("\x1b[Z");
+            EXPECT_TRUE(zelk->shows("Full access enabled")) << zelk->screen();
+            zelk->type("/statusline session\r/quit\r");
+            EXPECT_TRUE(zelk->wait_for([&] { return zelk->as_before(); }));
+            waited = monotonic_ms() - start;
+        }
+        EXPECT_EQ(zelk->wait_for_end(), 0);
     }
-    EXPECT_EQ(zelk->wait_for_end(), 0);
     const std::string saved = home.read(".zelk/settings.json");
     EXPECT_TRUE(saved.contains(R"("permission_mode":"full-access")")) << saved;
     EXPECT_TRUE(saved.contains(R"("session":)")) << saved;
@@ -568,16 +582,15 @@ TEST_F(Interactive, CommandsOutliveAClearedConversation) {
     zelk->type("/permissions full-access\rgo\r");
     ASSERT_TRUE(zelk->shows("It runs.")) << zelk->screen();
     ASSERT_TRUE(zelk->wait_for([&] { return home.read("pid").ends_with('\n'); }));
-    auto runs = [pid = std::stoi(home.read("pid"))] { return ::kill(pid, 0) == 0; };
+    const pid_t pid = std::stoi(home.read("pid"));
     zelk->type("/clear\r");
     ASSERT_TRUE(zelk->shows("commands that run go on")) << zelk->screen();
     model.add({.text = "Still here."});
     zelk->type("hello\r");
     ASSERT_TRUE(zelk->shows("Still here.")) << zelk->screen();
-    EXPECT_TRUE(runs());
+    EXPECT_EQ(::kill(pid, 0), 0);
     zelk->type("/new\r");
-    for (int i = 0; i < 1000 && runs(); ++i) ::usleep(10'000);
-    EXPECT_FALSE(runs());
+    EXPECT_TRUE(ends(pid));
 }
 
 TEST_F(Interactive, ForksTheSessionBeforeAPrompt) {
@@ -706,9 +719,7 @@ TEST_F(Interactive, AgentsWorkSideBySide) {
     zelk->type("\r");
     ASSERT_TRUE(zelk->shows("to interrupt")) << zelk->screen();
     EXPECT_FALSE(zelk->screen().contains("half a dr"));
-    zelk->type("\x1b");
-    ASSERT_TRUE(zelk->shows("esc again to interrupt")) << zelk->screen();
-    zelk->type("\x1b");
+    interrupt(*zelk);
     EXPECT_TRUE(zelk->shows("Cancelled sleep 60")) << zelk->screen();
     ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("to interrupt"); })) << zelk->screen();
 
@@ -734,9 +745,7 @@ TEST_F(Interactive, KeepsWhatACancelledCommandHadPrinted) {
     model.add({.calls = {{"shell", R"({"command":"echo so far; touch printed; sleep 60"})"}}});
     zelk->type("/permissions full-access\rwait\r");
     ASSERT_TRUE(zelk->wait_for([&] { return ::access((home / "printed").c_str(), F_OK) == 0; }));
-    zelk->type("\x1b");
-    ASSERT_TRUE(zelk->shows("esc again to interrupt")) << zelk->screen();
-    zelk->type("\x1b");
+    interrupt(*zelk);
     ASSERT_TRUE(zelk->shows("What can zelk do differently?")) << zelk->screen();
     model.add({.text = "I see."});
     zelk->type("go on\r");
@@ -794,7 +803,7 @@ TEST_F(Interactive, ATurnOutlivesItsWindow) {
         number ? zelk->signal(number) : zelk->hang_up();
         zelk->signal(number ? number : SIGHUP);  // a shell passes it on
         EXPECT_EQ(zelk->wait_for_end(), 128 + (number ? number : SIGHUP));
-        EXPECT_NE(::kill(std::stoi(home.read("pid")), 0), 0) << "its command still runs";
+        EXPECT_TRUE(ends(std::stoi(home.read("pid")))) << "its command still runs";
         EXPECT_TRUE(number == 0 || zelk->as_before());
 
         auto again = start({"--resume", "last"}, {}, "press enter to go on with it");

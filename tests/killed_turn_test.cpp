@@ -25,14 +25,22 @@ protected:
         if (number == GetParam()) {
             pid.wait(0);
             // While the answer goes out: that is a different moment each time.
-            killer = std::jthread([this] { ::kill(-pid, SIGKILL); });
+            killer = std::jthread([this] {
+                ::kill(-pid, SIGKILL);
+                killed = true;
+                killed.notify_all();
+            });
         }
-        if (number > GetParam() || number > kSteps) return {.text = "Done."};
+        if (number > GetParam()) {
+            killed.wait(false);  // the turn must not be over before
+            return {.text = "Done."};
+        }
         return {.calls = {{"read_file", R"({"path":")" + std::to_string(number) + R"(.txt"})"}}};
     }
 
     std::atomic<int> requests = 0;
     std::atomic<pid_t> pid = 0;
+    std::atomic<bool> killed = false;
     std::string last_body;
     std::jthread killer;
     test::ModelServer model{[this](const test::ModelRequest& request) { return answer(request); }};

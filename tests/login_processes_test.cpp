@@ -31,11 +31,11 @@ protected:
     }
     ~LoginProcesses() override { providers::finish_sign_in_work(); }
 
-    Child ask() {
+    Child ask(const std::string& patience_ms = "60000") {
         std::vector<std::string> environment = people.environment();
         environment.push_back("ZELK_HOME=" + folder.path() + "/state");
         environment.push_back("ZELK_TRACE_LOG=" + folder.path() + "/trace");
-        environment.emplace_back("ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=1500");
+        environment.push_back("ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=" + patience_ms);
         auto child = Child::start(zelk.command({"ask", "hello"}, std::move(environment)));
         EXPECT_TRUE(child);
         return std::move(*child);
@@ -72,8 +72,9 @@ TEST_F(LoginProcesses, DieWithoutKeepingItsLock) {
     }
     people.release();
     Child next = ask();
-    auto end = next.wait(Deadline::in_ms(12'000));
-    ASSERT_TRUE(end) << "it waits for a dead process";
+    auto end = next.wait(Deadline::in_ms(60'000));
+    ASSERT_TRUE(end);
+    EXPECT_FALSE(folder.read("trace").contains("lock given up")) << "it waited for a dead process";
     // At worst the issuer has given the tokens to nobody.
     EXPECT_TRUE(end->ok() || read_all(next.err().get(), 10'000).value_or("").contains("zelk login"));
 }
@@ -85,8 +86,8 @@ TEST_F(LoginProcesses, WaitForAnIssuerAsForAProvider) {
     ASSERT_TRUE((*store)->write(login));
     store = std::nullopt;
     people.misbehave("zelk.token", "busy");
-    Child asks = ask();
-    ASSERT_TRUE(asks.wait(Deadline::in_ms(30'000)));
+    Child asks = ask("1500");
+    ASSERT_TRUE(asks.wait(Deadline::in_ms(60'000)));
     const std::string told = read_all(asks.err().get(), 10'000).value_or("");
     EXPECT_TRUE(told.contains("retrying in")) << told;
 }

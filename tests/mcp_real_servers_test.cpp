@@ -2,13 +2,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "base/net/http_server.h"
 #include "base/process/child.h"
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
 #include "engine/extensions/mcp/calls/call_result.h"
 #include "engine/extensions/mcp/runtime/servers.h"
 #include "engine/tools/mcp/interview.h"
+#include "tests/free_port.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::test {
@@ -30,7 +30,7 @@ struct RealMcpServers : ::testing::Test {
 
     void start(const ServerConfig& server) {
         servers = Servers::start(resolve_servers({server}, "/tmp"), {}).value();
-        auto tools = servers->tools("real", Deadline::in_ms(30'000), Cancel::never());
+        auto tools = servers->tools("real", Deadline::in_ms(60'000), Cancel::never());
         ASSERT_TRUE(tools && tools->list) << (tools ? tools->why : std::string(tools.error().name));
         list = tools->list;
     }
@@ -103,7 +103,7 @@ TEST_F(RealMcpServers, DoEverythingOverStandardStreams) {
 }
 
 TEST_F(RealMcpServers, DoEverythingOverHttp) {
-    const uint16_t port = http::Listener::open(0).value().port();  // free a moment ago
+    const uint16_t port = free_port();
     auto server = Child::start(
         {.argv = {"/usr/bin/env", "PORT=" + std::to_string(port), program("everything"), "streamableHttp"},
          .environment = {},

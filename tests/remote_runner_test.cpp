@@ -17,6 +17,7 @@
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "tests/sandbox_platform/sandbox_platform.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
@@ -248,7 +249,7 @@ TEST_F(RemoteRunner, IsStoppedWithItsCommand) {
         const std::string err = *read_all(child->err().get(), 1 << 20);
         EXPECT_EQ(child->wait()->value, 143);
         EXPECT_EQ(err, "zelk: stopped; the remote command was killed\n");
-        EXPECT_NE(kill(there, 0), 0);
+        EXPECT_TRUE(test::ends(there));
     }
     project.write("main.c", "more");
     platform.forget_seen();
@@ -347,6 +348,7 @@ TEST_F(RemoteRunner, TheNextRunMakesGoodWhatAKillBroke) {
         usleep(static_cast<useconds_t>(round * 12'000));
         kill(child->pid(), SIGKILL);
         (void)child->wait();
+        EXPECT_TRUE(test::until([&] { return platform.rests(); })) << "what it had sent arrives all the same";
         std::filesystem::remove(project / ("only" + n));
         const RunResult next = run("cat here*; ls only* 2>/dev/null; cat log >log.copy; true");
         ASSERT_EQ(next.end.value, 0) << round << " " << next.err;

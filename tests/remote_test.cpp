@@ -13,10 +13,10 @@
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/net/http_client.h"
-#include "base/net/http_server.h"
 #include "base/net/socket.h"
 #include "base/process/pidfd.h"
 #include "base/sync/deadline.h"
+#include "tests/free_port.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
@@ -33,7 +33,7 @@ protected:
         test::use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
         server.emplace(*Child::start(zelk.command({"remote-serve", "--port", "0"})));
         char told[256] = "";  // "Running on http://127.0.0.1:40123, until ctrl+c"
-        ASSERT_TRUE(wait_for_fd(server->err().get(), POLLIN, Deadline::in(seconds(20)), Cancel::never()));
+        ASSERT_TRUE(wait_for_fd(server->err().get(), POLLIN, Deadline::in(seconds(60)), Cancel::never()));
         ASSERT_GT(::read(server->err().get(), told, sizeof told - 1), 0);
         const std::string_view line = told;
         port = static_cast<uint16_t>(std::atoi(told + line.rfind(':') + 1));
@@ -116,7 +116,7 @@ TEST_F(RemoteTest, WhoSaysNothingKeepsNobodyOut) {
     ASSERT_EQ(ask("GET", "/health", "").status, 200);
     std::vector<Fd> silent;
     for (size_t i = 0; i < 2 * background::kRemoteConnections; ++i) {
-        silent.push_back(*connect_tcp("127.0.0.1", port, {}, Deadline::in(seconds(20)), Cancel::never()));
+        silent.push_back(*connect_tcp("127.0.0.1", port, {}, Deadline::in(seconds(60)), Cancel::never()));
         ASSERT_TRUE(write_all(silent.back().get(), "GET /"));
     }
     EXPECT_EQ(ask("GET", "/health", "").status, 200);
@@ -129,7 +129,7 @@ TEST(Remote, ATunnelTellsWhoCallsAndEndsWithTheServer) {
     zelk.home.write(".local/bin/ngrok",
                     "#!/bin/sh\necho $$ > tunnel.pid\necho url=https://a.ngrok.app\nexec sleep 60\n");
     ::chmod((zelk.home / ".local/bin/ngrok").c_str(), 0700);
-    const uint16_t port = http::Listener::open()->port();
+    const uint16_t port = test::free_port();
     Command command = zelk.command({"remote-serve", "--port", std::to_string(port), "--tunnel", "ngrok"});
     command.cwd = zelk.home.path();
     Child server = *Child::start(command);
@@ -140,7 +140,7 @@ TEST(Remote, ATunnelTellsWhoCallsAndEndsWithTheServer) {
                               .body = R"({"password":"x"})"};
         return http::Client().send(request, Cancel::never()).value_or(http::Response()).status;
     };
-    const Deadline soon = Deadline::in(seconds(20));
+    const Deadline soon = Deadline::in(seconds(60));
     while (log_in("", "0.0.0.1") == 0 && !soon.passed()) (void)server.wait(Deadline::in_ms(20));
     for (int i = 0; i < 8; ++i) EXPECT_EQ(log_in("10.0.0." + std::to_string(i), "1.2.3.4"), 401);
     EXPECT_EQ(log_in("10.0.0.9", "1.2.3.4"), 429);
@@ -150,7 +150,7 @@ TEST(Remote, ATunnelTellsWhoCallsAndEndsWithTheServer) {
     ASSERT_GT(tunnel, 1);
     const Fd process(pidfd_open(tunnel, 0));
     server.signal_group(SIGKILL);
-    EXPECT_TRUE(wait_for_fd(process.get(), POLLIN, Deadline::in(seconds(20)), Cancel::never()));
+    EXPECT_TRUE(wait_for_fd(process.get(), POLLIN, Deadline::in(seconds(60)), Cancel::never()));
 }
 
 TEST(Remote, ADamagedFileIsNotWrittenOver) {

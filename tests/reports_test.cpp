@@ -12,6 +12,7 @@
 #include "tests/prepared_home.h"
 #include "tests/program.h"
 #include "tests/terminal/terminal.h"
+#include "tests/until.h"
 
 namespace zelk::test {
 namespace {
@@ -123,19 +124,23 @@ TEST_F(Reports, ATapeEndsWithWhatTheTerminalShowed) {
     terminal->resize(60, 20);
     terminal->type("/version\r");
     EXPECT_TRUE(terminal->shows("version: ")) << terminal->screen();
-    terminal->wait_for([&] { return false; }, std::chrono::milliseconds(300));
-    const std::string shown = terminal->screen();
+    auto replayed = [&](std::vector<std::string> more = {}) {
+        more.insert(more.begin(), {"replay", tape});
+        const RunResult replay = zelk.run(std::move(more));
+        std::string rows;
+        for (std::string_view row : split(trim(replay.out, "\n"), '\n')) {
+            EXPECT_TRUE(row.starts_with('|') && row.ends_with('|')) << row << replay.err;
+            row = row.substr(1, row.size() - 2);
+            while (row.ends_with(' ')) row.remove_suffix(1);
+            rows.append(row).append("\n");
+        }
+        return std::string(trim(rows, "\n"));
+    };
+    // It is written behind the screen.
+    EXPECT_TRUE(until([&] { return replayed() == trim(terminal->screen(), "\n"); }));
     terminal->signal(SIGKILL);
-
-    const RunResult replay = zelk.run({"replay", tape, "--frames-dir", zelk.home / "out"});
-    std::string rows;
-    for (std::string_view row : split(trim(replay.out, "\n"), '\n')) {
-        EXPECT_TRUE(row.starts_with('|') && row.ends_with('|')) << row;
-        row = row.substr(1, row.size() - 2);
-        while (row.ends_with(' ')) row.remove_suffix(1);
-        rows.append(row).append("\n");
-    }
-    EXPECT_EQ(trim(rows, "\n"), trim(shown, "\n")) << replay.err;
+    terminal->wait_for_end();
+    EXPECT_EQ(replayed({"--frames-dir", zelk.home / "out"}), trim(terminal->screen(), "\n"));
     EXPECT_TRUE(zelk.home.read("out/manifest.json").contains(R"("resize_count":1,)"));
     EXPECT_TRUE(zelk.home.read("out/frames/0001.json").starts_with(R"({"index":1,"delta_ms":)"));
 }
@@ -154,8 +159,9 @@ TEST_F(Reports, AnotherProgramStopsTheScreenAtAFrame) {
     EXPECT_TRUE(terminal->shows("version: ")) << terminal->screen();
     terminal->type("typed on");
     EXPECT_FALSE(terminal->shows("typed on", std::chrono::milliseconds(200)));
-    EXPECT_TRUE(zelk.home.read("frames/frame-summary.txt").contains("system_notice i version: "))
-        << zelk.home.read("frames/frame-summary.txt");
+    EXPECT_TRUE(until([&] {
+        return zelk.home.read("frames/frame-summary.txt").contains("system_notice i version: ");
+    })) << zelk.home.read("frames/frame-summary.txt");
     zelk.home.write("frames/release", "");
     EXPECT_TRUE(terminal->shows("typed on")) << terminal->screen();
     EXPECT_TRUE(zelk.home.read("frames/checkpoint.json").starts_with(R"({"scenario":"s","checkpoint":"c",)"));

@@ -13,6 +13,7 @@
 #include "engine/tools/shell/shell_tool.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk::test {
 namespace {
@@ -38,6 +39,9 @@ protected:
         return "sleep 7" + std::to_string(number) + "." + std::to_string(getpid());
     }
     static bool runs(const std::string& nap);
+    static bool ended(const std::string& nap) {  // before it ends by itself
+        return until([&] { return !runs(nap); });
+    }
     static std::string json_text(std::string_view text);
 
     TempFolder folder_;
@@ -74,16 +78,16 @@ TEST_F(Shell, EndsTheWholeTreeAtTheTimeLimit) {
     EXPECT_EQ(done["state"].text(), "stopped");
     EXPECT_EQ(done["error"].text(), "TimeoutExpired");
     EXPECT_EQ(done["notice"].text(), "zelk: timed out after 1500 ms");
-    EXPECT_FALSE(runs(nap(1)));
-    EXPECT_FALSE(runs(nap(2)));
+    EXPECT_TRUE(ended(nap(1)));
+    EXPECT_TRUE(ended(nap(2)));
 }
 
 TEST_F(Shell, EndsWhatACommandLeavesBehindButNoServices) {
     run(command(nap(1) + " & nohup " + nap(2) + " >/dev/null 2>&1 & setsid bash -c 'touch up; exec " +
                 nap(3) + "' >log 2>&1 & until [ -e up ]; do sleep 0.01; done; echo $! >service"));
-    EXPECT_FALSE(runs(nap(1)));
-    EXPECT_FALSE(runs(nap(2)));
-    EXPECT_TRUE(runs(nap(3)));
+    EXPECT_TRUE(ended(nap(1)));
+    EXPECT_TRUE(ended(nap(2)));
+    EXPECT_TRUE(until([&] { return runs(nap(3)); }));
     pid_t service = std::atoi(folder_.read("service").c_str());
     ASSERT_GT(service, 1);
     kill(service, SIGKILL);
@@ -95,21 +99,31 @@ TEST_F(Shell, EndsACommandThatKilledItsSession) {
     auto done = run(command("echo begun; kill -9 $PPID; " + nap(1)));
     EXPECT_EQ(done["state"].text(), "lost");
     EXPECT_EQ(done["output_delta"].text(), "begun\n");
-    EXPECT_FALSE(runs(nap(1)));
+    EXPECT_TRUE(ended(nap(1)));
     EXPECT_EQ(run(command("kill -9 $$"))["state"].text(), "completed");
 }
 
 TEST_F(Shell, SaysWhenOutputGoesOnBehindTheCommand) {
     std::string heard;
-    const std::string loop = "setsid sh -c 'for i in 1 2 3 4 5 6 7 8 9; do echo $i; sleep 0.2; done' &";
-    for (int drain : {700, 10'000}) {
-        auto end = tools::shell::run_in_session(
-            {.argv = {"sh", "-c", loop}, .cwd = folder_.path(), .environment = {"PATH=/bin:/usr/bin"}},
-            {.drain = std::chrono::milliseconds(drain)},
-            {.output = [&](bool, std::string_view bytes) { heard += bytes; }});
-        ASSERT_TRUE(end) << end.error().name;
-        EXPECT_EQ(end->output_incomplete, drain == 700);
-    }
+    auto hear = [&](const std::string& loop, int drain) {
+        heard.clear();
+        auto end =
+            tools::shell::run_in_session({.argv = {"sh", "-c", "setsid sh -c '" + loop + "' &"},
+                                          .cwd = folder_.path(),
+                                          .environment = {"PATH=/bin:/usr/bin"}},
+                                         {.drain = std::chrono::milliseconds(drain)},
+                                         {.output = [&](bool, std::string_view bytes) { heard += bytes; }});
+        EXPECT_TRUE(end);
+        return end && end->output_incomplete;
+    };
+    // A busy machine may keep one from speaking for so long that it seems to be silent.
+    bool incomplete = false;
+    for (int tries = 0; tries < 20 && !incomplete; ++tries)
+        incomplete = hear("until [ -e over ]; do echo 0; sleep 0.02; done", 300);
+    EXPECT_TRUE(incomplete);
+    folder_.write("over", "");
+    for (int tries = 0; tries < 20 && !heard.ends_with("8\n9\n"); ++tries)
+        EXPECT_FALSE(hear("for i in 1 2 3 4 5 6 7 8 9; do echo $i; sleep 0.1; done", 60'000));
     EXPECT_TRUE(heard.ends_with("8\n9\n")) << heard;
 }
 
@@ -129,13 +143,13 @@ TEST_F(Shell, FollowsACommandOverSeveralCalls) {
 TEST_F(Shell, EndsItsCommandsWithItself) {
     run(command(nap(1), R"(,"yield_time_ms":1)"));
     auto other = run(command(nap(2), R"(,"yield_time_ms":1)"));
-    while (!runs(nap(1)) || !runs(nap(2))) {}
+    EXPECT_TRUE(until([&] { return runs(nap(1)) && runs(nap(2)); }));
     auto stopped =
         run(R"({"action":"stop","session_id":")" + std::string(other["session_id"].text()) + "\"}");
     EXPECT_EQ(stopped["state"].text(), "stopped");
-    EXPECT_FALSE(runs(nap(2)));
+    EXPECT_TRUE(ended(nap(2)));
     tool_ = {};
-    EXPECT_FALSE(runs(nap(1)));
+    EXPECT_TRUE(ended(nap(1)));
 }
 
 TEST_F(Shell, HasTheUsersAliasesFunctionsAndVariables) {

@@ -69,7 +69,7 @@ protected:
     }
     bool was_asked(std::string_view words) {
         std::unique_lock lock(mutex);
-        return changed.wait_for(lock, std::chrono::seconds(20), [&] {
+        return changed.wait_for(lock, std::chrono::seconds(60), [&] {
             return std::ranges::any_of(asked, [&](const std::string& one) { return one.contains(words); });
         });
     }

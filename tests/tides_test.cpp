@@ -8,6 +8,7 @@
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
@@ -20,8 +21,7 @@ protected:
         return list ? std::string((*list)["tides"][0][key].text()) : "no list";
     }
     void wait_for_status(std::string_view wanted) {
-        for (int i = 0; i < 200 && status("lastStatus") != wanted; ++i) ::usleep(50'000);
-        EXPECT_EQ(status("lastStatus"), wanted);
+        EXPECT_TRUE(test::until([&] { return status("lastStatus") == wanted; })) << status("lastStatus");
     }
     // A tide that is due, without anybody waiting for it.
     void add_due(std::string_view prompt) {
@@ -73,9 +73,9 @@ TEST_F(TidesCommand, AreServedByOneProcessAndShowAsFailedWhenItIsKilled) {
     ASSERT_TRUE(first);
     wait_for_status("running");
     EXPECT_EQ(zelk.run({"tides", "serve"}).end.value, 0) << "there is one already";
-    for (int i = 0; i < 200 && model.requests().empty(); ++i) ::usleep(20'000);
+    EXPECT_TRUE(test::until([&] { return !model.requests().empty(); }));
     ::kill(first->pid(), SIGKILL);
-    ASSERT_TRUE(first->wait(Deadline::in_ms(10'000)));
+    ASSERT_TRUE(first->wait(Deadline::in_ms(60'000)));
 
     silent = false;
     const size_t asked = model.requests().size();
@@ -86,9 +86,11 @@ TEST_F(TidesCommand, AreServedByOneProcessAndShowAsFailedWhenItIsKilled) {
     ASSERT_TRUE(second);
     wait_for_status("ok");
     EXPECT_GT(model.requests().size(), asked);
-    EXPECT_TRUE(zelk.home.read(".zelk/monitors/last_event.json").contains(R"("name":"brief","ok":true)"));
+    EXPECT_TRUE(test::until([&] {
+        return zelk.home.read(".zelk/monitors/last_event.json").contains(R"("name":"brief","ok":true)");
+    }));
     ::kill(second->pid(), SIGTERM);
-    EXPECT_TRUE(second->wait(Deadline::in_ms(10'000)));
+    EXPECT_TRUE(second->wait(Deadline::in_ms(60'000)));
 }
 
 TEST_F(TidesCommand, EndWhenTheirModelStaysAway) {

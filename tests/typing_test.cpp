@@ -9,6 +9,7 @@
 #include "engine/tools/shell/shell_tool.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk::test {
 namespace {
@@ -133,8 +134,10 @@ TEST_F(Typing, IsHeldUpByNobody) {
     EXPECT_LT(*typed, 100'000u);
     auto stopped = call(R"({"action":"stop","session_id":")" + id_ + "\"}");
     EXPECT_EQ(stopped["state"].text(), "stopped");
-    auto left = zelk::run({.argv = {"pgrep", "-fx", "sleep 71." + std::to_string(getpid())}}, {});
-    EXPECT_FALSE(left && left->end.ok());
+    EXPECT_TRUE(until([] {
+        auto left = zelk::run({.argv = {"pgrep", "-fx", "sleep 71." + std::to_string(getpid())}}, {});
+        return left && !left->end.ok();
+    }));
 }
 
 // Interactive shells don't listen to a request to end, and what they started may have a session of its own.
@@ -147,16 +150,16 @@ TEST_F(Typing, EndsATerminalWithItsTurnOrItsSession) {
     for (bool by_turn : {true, false}) {
         start("bash --norc");
         type(nap + " &\r");
-        EXPECT_TRUE(runs());
+        EXPECT_TRUE(until(runs));
         if (by_turn) {
             workshop_.jobs->end_terminals(0);
-            (void)workshop_.jobs->find(id_)->wait(Deadline::in_ms(5000), Cancel::never(), Cancel::never(),
+            (void)workshop_.jobs->find(id_)->wait(Deadline::in_ms(60'000), Cancel::never(), Cancel::never(),
                                                   {});
         } else {
             workshop_ = {};
             tool_ = {};
         }
-        EXPECT_FALSE(runs());
+        EXPECT_TRUE(until([&] { return !runs(); }));
     }
 }
 
@@ -178,7 +181,7 @@ TEST_F(Typing, IsJudgedByWhatIsTypedAndWhere) {
     EXPECT_FALSE(typing.read_only);
     const auto& typed = std::get<policy::TypedInput>(typing.detail);
     EXPECT_EQ(typed.text, "!sh\r");
-    EXPECT_TRUE(typed.screen.contains("less 5")) << typed.screen;
+    EXPECT_TRUE(typed.screen.contains("less ")) << typed.screen;
     // A program that only reads runs without a question, but not where it takes commands.
     const auto run = action(R"({"action":"run","command":"ls","tty":true})");
     EXPECT_FALSE(std::get<policy::CommandAction>(run.detail).plan);

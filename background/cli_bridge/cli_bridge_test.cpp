@@ -5,12 +5,12 @@
 #include <sys/stat.h>
 
 #include <filesystem>
-#include <thread>
 
 #include "background/engine/engine_files.h"
 #include "base/net/http_client.h"
 #include "base/sync/thread.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk::background {
 namespace {
@@ -23,12 +23,6 @@ json::Document parsed(std::string text) {
     return document ? std::move(*document) : json::Document();
 }
 
-bool until(const std::function<bool()>& condition) {
-    const Deadline end = Deadline::in_ms(10'000);
-    while (!condition() && !end.passed()) std::this_thread::yield();
-    return condition();
-}
-
 // Programs of one's own in front of a bridge on free ports.
 class BridgeTest : public testing::Test {
 protected:
@@ -36,7 +30,7 @@ protected:
         const std::string path = home.write("bin/" + name, "#!/bin/sh\n" + script);
         ASSERT_EQ(::chmod(path.c_str(), 0700), 0);
     }
-    void start() { bridge.start(); }
+    void start() { bridge->start(); }
 
     std::expected<http::Response, http::Failure> send(std::string_view method, std::string_view target,
                                                       std::string_view body = {}, http::Headers headers = {},
@@ -44,13 +38,13 @@ protected:
                                                       const http::BodySink* sink = nullptr) {
         http::Request request;
         request.method = method;
-        request.url = *Url::parse("http://127.0.0.1:" + std::to_string(bridge.port()) + std::string(target));
+        request.url = *Url::parse("http://127.0.0.1:" + std::to_string(bridge->port()) + std::string(target));
         request.headers = std::move(headers);
         request.body = body;
         return http::Client::shared().send(request, cancel, sink);
     }
     std::string below(CliKind kind, std::string_view rest) {
-        return Url::parse(bridge.base_url(kind))->target + std::string(rest);
+        return Url::parse(bridge->base_url(kind))->target + std::string(rest);
     }
     // The answer to a turn of one's own, as the engine asks for it.
     std::string ask(CliKind kind, const std::string& more = R"(,"stream":true)",
@@ -65,13 +59,13 @@ protected:
     test::TempFolder home;
     test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state{"ZELK_HOME", nullptr},
         path{"PATH", (home / "bin" + ":/usr/bin:/bin").c_str()};
-    CliBridge bridge{{.ports = {0}, .patience = {milliseconds(400), milliseconds(400), milliseconds(400)}}};
+    std::unique_ptr<CliBridge> bridge = std::make_unique<CliBridge>(CliBridge::Setup{.ports = {0}});
     const std::string work = home.write("work/notes.txt", "milk\n");
 };
 
 TEST_F(BridgeTest, AnswersOnlyWhoKnowsTheSecretAndIsNoBrowser) {
     start();
-    const std::string ping = Url::parse(bridge.base_url(CliKind::claude_code))->target;
+    const std::string ping = Url::parse(bridge->base_url(CliKind::claude_code))->target;
     const std::string own = ping.substr(0, ping.find("/claude-code"));
     EXPECT_EQ(send("GET", own + "/ping")->body, R"({"service":"zelk-cli-bridge"})");
     EXPECT_EQ(send("GET", own + "/v1/models?x=1")->status, 200);
@@ -150,8 +144,6 @@ TEST_F(BridgeTest, SaysWhyThereIsNoAnswer) {
         {"echo plain words; echo more", "cli_failed", "plain words more"},
         {"sleep 60 & echo left a server running", "cli_failed", "left a server running"},
         {R"(echo '{"type":"result","result":""}')", "cli_failed", "without an answer"},
-        {R"(echo '{"step":"somebody elses"}'; exec sleep 60)", "cli_timeout", "said nothing for 1 minutes"},
-        {"exec sleep 60", "cli_timeout", "said nothing for 1 minutes"},
         {"exec head -c 40000000 /dev/zero", "cli_failed", "without an answer"}};
     start();
     for (const Case& each : cases) {
@@ -169,6 +161,20 @@ TEST_F(BridgeTest, SaysWhyThereIsNoAnswer) {
     EXPECT_FALSE(broken.contains("[DONE]"));
 }
 
+TEST_F(BridgeTest, WaitsForNoProgramThatSaysNothing) {
+    constexpr milliseconds kShort{100};
+    bridge =
+        std::make_unique<CliBridge>(CliBridge::Setup{.ports = {0}, .patience = {kShort, kShort, kShort}});
+    start();
+    for (const char* script : {R"(echo '{"step":"somebody elses"}'; exec sleep 60)", "exec sleep 60"}) {
+        install("claude", script);
+        const json::Document answer = parsed(ask(CliKind::claude_code));
+        EXPECT_EQ(answer["error"]["code"].text(), "cli_timeout") << script << answer.text();
+        EXPECT_TRUE(answer["error"]["message"].text().contains("said nothing for 1 minutes"))
+            << answer.text();
+    }
+}
+
 TEST_F(BridgeTest, EndsTheProgramAndItsChildrenWithTheClient) {
     install("claude", R"(sleep 300 & echo $! > "$HOME/child"; trap '' TERM
 echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"text":"x"}}}'; while :; do sleep 0.05; done)");
@@ -178,7 +184,7 @@ echo '{"type":"stream_event","event":{"type":"content_block_delta","delta":{"tex
     (void)send("POST", below(CliKind::claude_code, "/chat/completions"),
                R"({"model":"sonnet","stream":true,"messages":[{"content":"hi"}]})", {}, gone, &sink);
     const pid_t child = std::stoi(home.read("child"));
-    EXPECT_TRUE(until([&] { return ::kill(child, 0) != 0; }));
+    EXPECT_TRUE(test::ends(child));
 }
 
 TEST_F(BridgeTest, SpeaksWithAntigravityAsItsVersionCan) {
@@ -217,7 +223,7 @@ END
         << seen;
     EXPECT_FALSE(seen.contains("--effort"));
     const std::string images = seen.substr(seen.rfind("/zelk-cli-") - 4, 30);
-    EXPECT_TRUE(until([&] { return !std::filesystem::exists(images); })) << images;
+    EXPECT_TRUE(test::until([&] { return !std::filesystem::exists(images); })) << images;
 
     const std::string streamed = ask(CliKind::antigravity, R"(,"stream":true)", "ask");
     EXPECT_TRUE(streamed.contains(R"(\nAntigravity · run ls\n)")) << streamed;
@@ -242,9 +248,9 @@ TEST_F(BridgeTest, TakesTheAddressOfAWindowThatIsGone) {
     EXPECT_EQ(old, other->base_url(CliKind::claude_code));
     start();
     EXPECT_EQ(address(), old);  // it answers
-    bridge.take_over("claude-code");
+    bridge->take_over("claude-code");
     other.reset();
-    bridge.take_over("claude-code");
+    bridge->take_over("claude-code");
     EXPECT_EQ(address(), old);  // engines that run know it
     http::Request request;
     request.url = *Url::parse(old + "/models");

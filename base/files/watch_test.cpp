@@ -17,7 +17,7 @@ using Names = std::vector<std::string>;
 
 void write(const std::string& path, std::string_view text) { std::ofstream(path, std::ios::app) << text; }
 
-Names next(FileWatch& watch, int at_most_ms = 5000) {
+Names next(FileWatch& watch, int at_most_ms = 60'000) {
     pollfd readable{watch.fd(), POLLIN, 0};
     if (::poll(&readable, 1, at_most_ms) != 1) return {};
     return watch.changed();
@@ -57,7 +57,7 @@ TEST(FileWatch, TellsWhateverBecomesOfAFile) {
         Names told;
         while (told.empty()) {  // an event that turns out to mean nothing
             pollfd readable{watch.fd(), POLLIN, 0};
-            if (::poll(&readable, 1, c.told ? 5000 : 50) != 1) break;
+            if (::poll(&readable, 1, c.told ? 60'000 : 50) != 1) break;
             told = watch.changed();
         }
         EXPECT_EQ(told, c.told ? Names{path} : Names{}) << c.what;

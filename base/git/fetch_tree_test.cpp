@@ -27,7 +27,7 @@ protected:
         return git({"rev-parse", "HEAD"});
     }
     std::string fetch(std::optional<std::string> ref,
-                      std::chrono::milliseconds time = std::chrono::seconds(30)) {
+                      std::chrono::milliseconds time = std::chrono::minutes(2)) {
         const std::string target = near_ / "tree";
         remove_path_tree(target);
         auto fetched = fetch_tree("file://" + far_.path(), ref, target, Cancel::never(), time);

@@ -177,7 +177,7 @@ TEST(HttpClient, EveryPhaseHasItsLimitAndCanBeCancelled) {
     for (const char* target : {"/silent", "/stall"}) {
         bool stall = std::string_view(target) == "/stall";
         Request request = request_to(server->port(), target);
-        request.limits.first_byte = milliseconds(stall ? 5000 : 20);
+        request.limits.first_byte = milliseconds(stall ? 60'000 : 20);
         request.limits.stall = milliseconds(20);
         auto late = client.send(request, {});
         ASSERT_FALSE(late);
@@ -226,14 +226,14 @@ TEST(HttpClient, TellsBrokenAnswersApart) {
 }
 
 TEST(HttpClient, AsksBeforeItConnectsToAnAddress) {
-    auto server = serve([](const ServerRequest&, Responder& answer) { answer.reply(200, {}, ""); });
+    std::atomic<int> asked = 0;
+    auto server = serve([&](const ServerRequest&, Responder& answer) { ++asked, answer.reply(200, {}, ""); });
     Request request = request_to(server->port());
     request.url.host = "localhost";
     request.allow_address = [](const sockaddr& address) { return address.sa_family != AF_INET; };
     Client client;
-    auto refused = client.send(request, {});
-    ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().error, "ConnectionRefused");  // ::1, where nobody listens
+    EXPECT_FALSE(client.send(request, {}));  // nobody listens at ::1, if there is one
+    EXPECT_EQ(asked, 0);
     request.allow_address = nullptr;
     EXPECT_TRUE(client.send(request, {}));
     request.allow_address = [](const sockaddr&) { return false; };  // not on the kept connection either

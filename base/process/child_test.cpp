@@ -106,7 +106,8 @@ TEST(Child, LeavesNothingBehind) {
 
 TEST(Child, IsNotWaitedForByWhatItLeftWithItsOutput) {
     std::string out;
-    for (int tries = 0; tries < 20 && !out.ends_with("late\n"); ++tries) {  // a busy machine may take too long
+    for (int tries = 0; tries < 20 && !out.ends_with("late\n");
+         ++tries) {  // a busy machine may take too long
         auto result = run(shell("(sleep 0.1; echo late; sleep 100) & echo begun"),
                           {.deadline = Deadline::in_ms(60'000)});
         EXPECT_EQ(result->stop, Stop::none);

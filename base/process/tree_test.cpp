@@ -6,6 +6,7 @@
 
 #include "base/process/child.h"
 #include "base/process/identity.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
@@ -26,12 +27,12 @@ TEST(ProcessTree, ReachesGrandchildrenAndNobodyElse) {
     ASSERT_TRUE(tree.look());
     EXPECT_EQ(tree.descendants().size(), 2u);
     tree.freeze("test");
-    EXPECT_TRUE(process_status(child.pid())->stopped);
+    EXPECT_TRUE(test::until([&] { return process_status(child.pid())->stopped; }));
     EXPECT_EQ(tree.signal(SIGKILL, child.pid()).signalled, 0u);  // its group is spared
     EXPECT_EQ(tree.kill_in_session(getsid(0) + 1).elsewhere, 3u);
     EXPECT_TRUE(tree.alive());
     EXPECT_EQ(tree.signal(SIGKILL).signalled, 3u);
-    EXPECT_TRUE(tree.wait_until_ended(Deadline::in_ms(5000)));
+    EXPECT_TRUE(tree.wait_until_ended(Deadline::in_ms(60'000)));
     EXPECT_FALSE(tree.alive());
     EXPECT_EQ(child.wait()->value, SIGKILL);
 }

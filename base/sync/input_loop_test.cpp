@@ -1,25 +1,35 @@
 #include "base/sync/input_loop.h"
 
 #include <gtest/gtest.h>
-#include <poll.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <string>
 
 #include "base/sync/thread.h"
 #include "base/test_switches.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
 
-void join_a_thread() {
-    Thread::start("slow", [] { ::poll(nullptr, 0, 100); })->join();
+void join_a_thread() {  // which ends with the process
+    Thread::start("slow", [] {
+        for (;;) ::pause();
+    })->join();
 }
 
 TEST(InputLoop, MustNotWait) {
     const test::TempEnvironment strict(test_switch_name(TestSwitch::end_at_blocked_loop), "1");
-    join_a_thread();  // anybody else may
+    before_blocking(BlockingWork::thread_join);  // anybody else may
+    std::atomic<pid_t> id = 0;
+    auto quick = Thread::start("quick", [&] { id = ::gettid(); });
+    EXPECT_TRUE(test::until(
+        [&] { return id && ::access(("/proc/self/task/" + std::to_string(id)).c_str(), F_OK) != 0; }));
     {
         InputLoop loop;
-        Thread::start("quick", [] {})->join();  // nothing to wait for
+        quick->join();  // nothing to wait for
     }
     auto on_loop = [](auto work) {
         InputLoop loop;
@@ -27,7 +37,7 @@ TEST(InputLoop, MustNotWait) {
     };
     on_loop([] {
         KnownWait wait("closing", {BlockingWork::thread_join});
-        join_a_thread();
+        before_blocking(BlockingWork::thread_join);
     });
     EXPECT_DEATH(on_loop(join_a_thread), "blocking work on the input loop: thread_join");
     EXPECT_DEATH(on_loop([] {

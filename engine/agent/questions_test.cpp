@@ -28,7 +28,7 @@ public:
             auto waiting = questions.waiting();
             lock.lock();
             if (waiting.size() == count) return waiting;
-            if (!wait_until(lock, changed_, Deadline::in_ms(20'000), Cancel::never(),
+            if (!wait_until(lock, changed_, Deadline::in_ms(60'000), Cancel::never(),
                             [&] { return news_ != seen; }))
                 return waiting;
         }

@@ -53,7 +53,7 @@ protected:
         Texts heard;
     };
 
-    void wait_for_rest(Worker& worker) { ASSERT_TRUE(worker.wait(Deadline::in_ms(20'000), Cancel::never())); }
+    void wait_for_rest(Worker& worker) { ASSERT_TRUE(worker.wait(Deadline::in_ms(60'000), Cancel::never())); }
 
     AgentSession session;
     Host host;

@@ -147,7 +147,7 @@ TEST_F(DamageTest, OpensWhateverPagesAPowerFailureLeft) {
                 auto lines = lines_with(log, "\"call-" + std::to_string(i) + "\"");
                 EXPECT_TRUE(has_result(i) || !std::ranges::all_of(lines, is_there)) << missing << " " << i;
             }
-            EXPECT_EQ(damage_.empty(), missing == 0) << missing;
+            EXPECT_EQ(damage_.empty(), missing == 0) << missing << " " << damage_;
         }
     }
 }

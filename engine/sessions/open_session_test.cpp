@@ -156,6 +156,10 @@ TEST_F(OpenSessionTest, LosesNothingWhenKilledAtAnyMoment) {
         const auto& steps = found.execution.tool_steps;
         ASSERT_GE(steps.size(), std::min<size_t>(begun, 20)) << reports;
         for (size_t i = 0; i < steps.size(); ++i) {
+            if (i + 1 >= begun && steps[i].tool_results.empty()) {  // killed between a text and its call
+                EXPECT_EQ(steps[i].assistant.text, turn.execution.tool_steps[i].assistant.text) << i;
+                continue;
+            }
             const ToolResult& result = steps[i].tool_results.at(0);
             EXPECT_EQ(steps[i].assistant, turn.execution.tool_steps[i].assistant) << i;
             if (i + 1 < begun) {
@@ -346,7 +350,7 @@ TEST_F(OpenSessionTest, AProcessThatEndsClosesAllThatItHasOpen) {
         for (auto* session : {&running, &stopped})
             if (!(**session)->begin_turn(turn.user, false) || !(**session)->record(turn)) return false;
         if (!(*stopped)->note("turn_cancelling", "{}")) return false;
-        OpenSession::close_all(Deadline::in_ms(20'000));
+        OpenSession::close_all(Deadline::in_ms(60'000));
         return (*running)->end_turn(turn).error() == "TurnEndHeld";
     });
     const std::string log = home_.read("state/sessions/v2/running/log.jsonl");

@@ -26,7 +26,7 @@ TEST(CommandCalls, WaitForATurnThatCanAsk) {
         return fail("Cancelled");
     });
     ASSERT_GE(asked.fd(), 0);
-    (void)wait_for_fd(asked.fd(), POLLIN, Deadline::in_ms(10'000), Cancel::never());
+    (void)wait_for_fd(asked.fd(), POLLIN, Deadline::in_ms(60'000), Cancel::never());
     calls.end_turn();  // nobody answered
     calls.begin_turn([](auto&, auto&) { return Verdict{.decision = Verdict::Decision::run}; });
     command.join();

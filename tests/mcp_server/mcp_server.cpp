@@ -189,7 +189,11 @@ void McpServer::call(const std::string& id, json::Value params, const Send& send
         send(text_result(id, "heard"));
     } else if (tool == "garbled") {
         send(fmt::format(R"({{"jsonrpc":"1.0","id":{},"result":{{}}}})", id));
-    } else if (tool != "never") {
+    } else if (tool == "never") {  // but says that it was asked
+        send(fmt::format(
+            R"({{"jsonrpc":"2.0","method":"notifications/progress","params":{{"progressToken":{},"progress":1}}}})",
+            id));
+    } else {
         send(error(id, -32602, "Unknown tool"));
     }
 }

@@ -381,6 +381,23 @@ void SandboxPlatform::age_sandboxes() {
     }
 }
 
+bool SandboxPlatform::rests() const {
+    // Of our port: "local:PORT remote state", with 0A for who listens and 06 for what is over.
+    const std::string ours = fmt::format(":{:04X} ", state_->server->port());
+    const std::string sockets = read_file("/proc/net/tcp", 16 << 20).value_or("");
+    for (const std::string_view line : split(sockets, '\n')) {
+        const size_t at = line.find(ours);
+        if (at > 20 || at + 23 > line.size()) continue;
+        const std::string_view state = line.substr(at + 20, 2);
+        if (state != "0A" && state != "06") return false;
+    }
+    std::lock_guard lock(state_->mutex);
+    return std::ranges::all_of(state_->commands, [](const auto& one) {
+        std::lock_guard of_command(one.second->mutex);
+        return one.second->over;
+    });
+}
+
 std::vector<SandboxPlatform::Seen> SandboxPlatform::seen() const {
     std::lock_guard lock(state_->mutex);
     return state_->seen;

@@ -37,6 +37,7 @@ public:
     std::vector<Seen> seen() const;
     size_t count(std::string_view part) const;  // requests whose `what` holds it
     void forget_seen();
+    bool rests() const;  // nothing is done any more, not even for those who are gone
 
     // Requests that hold the part, in their `what` or their body, are answered so, so many times.
     void refuse(std::string part, int status, int times = 1, std::string body = "{}");

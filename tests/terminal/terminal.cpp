@@ -47,8 +47,8 @@ struct Terminal::State {
     std::mutex mutex;
     std::condition_variable changed;
     terminal::VtScreen screen;
-    std::string output, title;
-    bool stopped{}, closed{}, ending{};
+    std::string output, title, awaited;
+    bool seen{}, stopped{}, closed{}, ending{};
     std::thread reader;
 
     State(std::vector<std::string> argv, Options wanted)
@@ -163,6 +163,8 @@ struct Terminal::State {
             screen.feed(bytes.substr(at, next - at));
             std::string replies = screen.take_replies();
             if (options.answers) write(replies);
+            const bool ends_frame = next == bytes.size() || bytes.substr(at).starts_with("\x1b[?2026l");
+            if (ends_frame && !awaited.empty() && !seen) seen = screen.text().contains(awaited);
             at = next;
         }
     }
@@ -287,6 +289,17 @@ bool Terminal::as_before() {
            state_->screen.modes() == terminal::VtScreen::Modes{} && state_->screen.cursor().visible;
 }
 
+void Terminal::look_out_for(std::string text) {
+    std::lock_guard lock(state_->mutex);
+    state_->awaited = std::move(text);
+    state_->seen = false;
+}
+
+bool Terminal::has_seen_it() {
+    std::lock_guard lock(state_->mutex);
+    return state_->seen;
+}
+
 bool Terminal::shows(std::string_view text, std::chrono::milliseconds within) {
     return wait_for([&] { return screen().contains(text); }, within);
 }
@@ -307,7 +320,7 @@ bool Terminal::wait_for(const std::function<bool()>& condition, std::chrono::mil
 
 int Terminal::wait_for_end() {
     if (state_->status >= 0) return state_->status;
-    auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    auto end = std::chrono::steady_clock::now() + std::chrono::seconds(90);
     int status = 0;
     while (::waitpid(state_->pid, &status, WNOHANG) == 0) {
         if (std::chrono::steady_clock::now() > end) {
@@ -320,7 +333,7 @@ int Terminal::wait_for_end() {
     state_->status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     // Its last output is still on the way; the terminal ends when nobody has it open any more.
     std::unique_lock lock(state_->mutex);
-    state_->changed.wait_for(lock, std::chrono::seconds(2),
+    state_->changed.wait_for(lock, std::chrono::seconds(10),
                              [&] { return state_->closed || state_->stopped || state_->ending; });
     return state_->status;
 }

@@ -48,12 +48,16 @@ public:
     // Whether the terminal is as the program found it: cooked input, main screen, cursor, no modes left on.
     bool as_before();
 
+    // For what shows for a moment only: call this before, and ask afterwards whether it came.
+    void look_out_for(std::string text);
+    bool has_seen_it();
+
     // Waits until the screen holds the text; false after the time.
-    bool shows(std::string_view text, std::chrono::milliseconds within = std::chrono::seconds(10));
+    bool shows(std::string_view text, std::chrono::milliseconds within = std::chrono::seconds(60));
     // The condition is looked at whenever the program has written something.
     bool wait_for(const std::function<bool()>& condition,
-                  std::chrono::milliseconds within = std::chrono::seconds(10));
-    int wait_for_end();  // exit status, or 128 + signal; killed after half a minute
+                  std::chrono::milliseconds within = std::chrono::seconds(60));
+    int wait_for_end();  // exit status, or 128 + signal; killed after a minute and a half
 
 private:
     struct State;

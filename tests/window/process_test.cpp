@@ -7,11 +7,11 @@
 #include <unistd.h>
 
 #include <charconv>
-#include <thread>
 
 #include "base/files/file.h"
 #include "tests/model_server/model_server.h"
 #include "tests/program.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
@@ -44,11 +44,7 @@ TEST_P(WindowProcess, TakesItsEnginesWithItHoweverItEnds) {
     auto window = Child::start(zelk.command({"--gui"}, {"QT_QPA_PLATFORM=offscreen"}));
     ASSERT_TRUE(window);
     pid_t engine = 0;
-    for (int i = 0; i < 3000 && !engine; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        engine = child_of(window->pid(), "acp");
-    }
-    ASSERT_NE(engine, 0);
+    ASSERT_TRUE(test::until([&] { return (engine = child_of(window->pid(), "acp")) != 0; }));
     const Fd end(static_cast<int>(::syscall(SYS_pidfd_open, engine, 0)));
     ::kill(window->pid(), GetParam());
     EXPECT_TRUE(window->wait(Deadline::in_ms(60'000)));

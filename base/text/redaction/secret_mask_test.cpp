@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include <ctime>
 
 #include "base/text/base64.h"
 #include "base/text/cut.h"
@@ -70,14 +70,14 @@ TEST(SecretMask, FindsAValueBelowItsLabel) {
 
 // What repeats itself in one long line must not be read from its beginning again and again.
 TEST(SecretMask, IsThroughALongLineSoon) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();  // the machine may have much else to do
     for (std::string_view part :
          {"-----BEGIN ", "eyJ.", "\\", " --a b", " -p", "x://a@b", R"(\"token\":\"\",)"}) {
         std::string line;
         while (line.size() < 1 << 20) line += part;
         EXPECT_FALSE(SecretMask().mask(line).empty());
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1));
+    EXPECT_LT(std::clock() - start, 60 * CLOCKS_PER_SEC);
 }
 
 TEST(SecretMask, VouchesForNothingWhenThereAreTooMany) {

@@ -113,7 +113,7 @@ protected:
         if (!session.team) session.team = std::make_shared<Team>(session);
         Worker worker(session, host);
         ASSERT_TRUE(worker.begin({.prompt = {.text = std::move(prompt)}}));
-        ASSERT_TRUE(worker.wait(Deadline::in_ms(20'000), Cancel::never()));
+        ASSERT_TRUE(worker.wait(Deadline::in_ms(60'000), Cancel::never()));
         session = *worker.session();
     }
     // How often one of them has read it.
@@ -321,7 +321,7 @@ TEST_F(TeamTest, StopAndCloseEndWhatRuns) {
             std::mutex own;
             std::condition_variable never;
             std::unique_lock lock(own);
-            (void)wait_until(lock, never, Deadline::in_ms(20'000), cancel, [] { return false; });
+            (void)wait_until(lock, never, Deadline::in_ms(60'000), cancel, [] { return false; });
             return {};
         }
         if (count == 1) return send("ants", "never end");
@@ -389,7 +389,7 @@ TEST_F(TeamTest, AnotherProcessOwesWhatWasntRead) {
         Worker worker(session, host);
         worker.rest();
         ASSERT_TRUE(worker.begin({.prompt = {.text = "go"}}));
-        ASSERT_TRUE(worker.wait(Deadline::in_ms(20'000), Cancel::never()));
+        ASSERT_TRUE(worker.wait(Deadline::in_ms(60'000), Cancel::never()));
         session = *worker.session();
         EXPECT_EQ(session.inbox->waiting().size(), 1u);
     }

@@ -16,6 +16,7 @@ void Naming::begin(const agent::AgentSession& session) {
         if (!title) return trace("ask", "no title: {}", title.error().name);
         title_ = *std::move(title);
         found_ = true;
+        trace("ask", "the title is there");
     };
     if (auto started = Thread::start("ask-title", std::move(work))) work_ = *std::move(started);
 }

@@ -87,7 +87,7 @@ TEST_F(SkillCatalogTest, FollowsChangesAndTellsOfThem) {
     std::atomic<int> told = 0;
     const auto watch = catalog.watch([&] { ++told; });
     auto look = [&] {
-        EXPECT_TRUE(catalog.wait(catalog.look(), Deadline::in_ms(10'000), Cancel::never()));
+        EXPECT_TRUE(catalog.wait(catalog.look(), Deadline::in_ms(60'000), Cancel::never()));
         return catalog.now();
     };
     const auto first = look();

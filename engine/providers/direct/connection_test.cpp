@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <vector>
 
 #include "base/sync/thread.h"
@@ -10,6 +11,7 @@
 #include "engine/providers/errors.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk::providers {
 namespace {
@@ -20,7 +22,7 @@ using test::ModelServer;
 
 Connection connection_to(const ModelServer& server, Protocol protocol) {
     Connection connection{.id = "local", .protocol = protocol, .base_url = server.url("/v1")};
-    connection.first_response_ms = 2000;
+    connection.first_response_ms = 60'000;
     return connection;
 }
 
@@ -83,7 +85,6 @@ TEST(Connection, FailuresSayHowFarTheCallCame) {
     connection.auth = Connection::Auth::bearer;
     connection.token_variable = "ZELK_TEST_TOKEN";
     connection.headers = {{"X-Team", "ZELK_TEST_TEAM"}};
-    connection.stall_ms = connection.first_response_ms = 200;
 
     EXPECT_EQ(send(connection, ask("x")).error().error, "MissingConfiguredProviderCredential");
     test::TempEnvironment token("ZELK_TEST_TOKEN", "hush");
@@ -104,9 +105,11 @@ TEST(Connection, FailuresSayHowFarTheCallCame) {
     ModelFailure broken = send(connection, ask("x")).error();
     EXPECT_EQ(broken.transport, ModelFailure::Transport::interrupted) << broken.error.name;
     EXPECT_TRUE(broken.body_sent);
+    connection.stall_ms = 200;
     ModelFailure stalled = send(connection, ask("x")).error();
     EXPECT_EQ(stalled.error, "StreamStalled");
     EXPECT_EQ(stalled.transport, ModelFailure::Transport::stalled);
+    connection.first_response_ms = 200;
     ModelFailure late = send(connection, ask("x")).error();
     EXPECT_EQ(late.error, "Timeout");
     EXPECT_EQ(late.first_response_limit_ms, 200u);
@@ -197,7 +200,10 @@ private:
 
 TEST(CommandToken, OneRunServesAllUntilTheTokenIsRefused) {
     Helper helper(R"(sleep 0.1; echo '{"token":"t","headers":{"X-Own":"h"}}')");
+    std::atomic<int> asked = 0;
     ModelServer server([&](const test::ModelRequest& request) -> test::ModelAnswer {
+        ++asked;
+        EXPECT_TRUE(test::until([&] { return asked >= 3; }));  // none is refused before all have the token
         if (request.http.header("X-Own") != "h" || helper.runs() == 1) return {.status = 401};
         return {.text = "in"};
     });

@@ -340,7 +340,7 @@ TEST_F(OldSessions, AreConvertedOnceByManyProcesses) {
             if (processes.back() != 0) continue;
             SessionStore own(home.path());
             const auto converted = convert_previous_layout_session(
-                own, id, [](std::string_view) { return true; }, Deadline::in_ms(10'000));
+                own, id, [](std::string_view) { return true; }, Deadline::in_ms(60'000));
             ::_exit(converted ? 0 : 1);
         }
         for (const pid_t process : processes) {

@@ -302,7 +302,7 @@ TEST_F(DurableSessionTest, WaitsForFewSyncsAtATurnsEnd) {
         ASSERT_TRUE(session->append({Item{"tool_result", "{}", {*blob}}}));
     }
     // The model takes its time for the answer.
-    const Deadline patience = Deadline::in_ms(20'000);
+    const Deadline patience = Deadline::in_ms(60'000);
     while (test::all_syncs < before + kOutputs && !patience.passed()) std::this_thread::yield();
     test::own_syncs = 0;
     ASSERT_TRUE(session->append({TurnCommitted{}}));

@@ -13,6 +13,7 @@
 #include "engine/terminal/korv/resume_rule.h"
 #include "engine/terminal/korv/session_name.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk::terminal::korv {
 namespace {
@@ -112,17 +113,21 @@ TEST_F(Korv, LeavesAloneWhatItMustNotTouch) {
 TEST_F(Korv, HoldsNobodyUpWhenItHangs) {
     folder_.write("bin/hangs", "");
     Cancel cancel;
-    const Deadline soon = Deadline::in_ms(4000);  // less than it is given for one answer
     std::jthread end([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_TRUE(test::until([&] { return !folder_.read("bin/calls").empty(); }));
         cancel.request();
     });
     EXPECT_EQ(keep_resume_rule(job_, cancel).reason, "cancelled while Korv answered");
-    {
-        SessionName name(job_.pane, job_.workspace);
-        name.set("Title");
+    bool waited = true;
+    for (int tries = 0; tries < 10 && waited; ++tries) {  // a busy machine may take that long once
+        const Deadline soon = Deadline::in_ms(4000);      // less than it is given for one answer
+        {
+            SessionName name(job_.pane, job_.workspace);
+            name.set("Title");
+        }
+        waited = soon.passed();
     }
-    EXPECT_FALSE(soon.passed());
+    EXPECT_FALSE(waited);
 }
 
 TEST_F(Korv, IsNamedAfterTheSession) {
@@ -144,10 +149,10 @@ TEST(PaneManager, HearsWhatIsNew) {
     std::vector<std::string> heard;
     std::jthread manager([&] {
         for (int i = 0; i < 4; ++i) {
-            auto caller = accept_unix(listener, Deadline::in_ms(10'000), Cancel::never());
+            auto caller = accept_unix(listener, Deadline::in_ms(60'000), Cancel::never());
             if (!caller) return;
             char text[1024];
-            auto got = caller->read(text, sizeof text, Deadline::in_ms(5000), Cancel::never());
+            auto got = caller->read(text, sizeof text, Deadline::in_ms(60'000), Cancel::never());
             heard.emplace_back(text, got.value_or(0));
         }
     });

@@ -43,7 +43,7 @@ protected:
             live->end();
             live->ended(Termination{false, 3}, false);
         });
-        (void)live_->wait({}, Deadline::in_ms(5000), Cancel::never());
+        (void)live_->wait({}, Deadline::in_ms(60'000), Cancel::never());
     }
     void end() {
         program_.reset();
@@ -53,7 +53,7 @@ protected:
         ASSERT_TRUE(write_all(program_.get(), text));
         const std::string last(text.substr(text.size() - std::min<size_t>(text.size(), 3)));
         EXPECT_TRUE(live_->wait({.kind = LiveTerminal::Condition::Kind::text, .text = last},
-                                Deadline::in_ms(5000), Cancel::never()));
+                                Deadline::in_ms(60'000), Cancel::never()));
     }
     Request as(Actor actor, Operation action) {
         Request request{
@@ -98,7 +98,7 @@ TEST_F(TwoSides, TypeOneAtATime) {
             record.takeover_owner_process_token = gone.identity;
             return {};
         },
-        Deadline::in_ms(5000), Cancel::never()));
+        Deadline::in_ms(60'000), Cancel::never()));
     EXPECT_EQ(result(as(Actor::agent, Operation::write)), "lease_conflict");
     child.stop(std::chrono::milliseconds(0));
     EXPECT_EQ(result(as(Actor::agent, Operation::write)), "");
@@ -136,7 +136,7 @@ TEST_F(TwoSides, ProveWhoTheyAre) {
 TEST_F(TwoSides, OutliveTheProgram) {
     begin();
     print("\x1b[31mone\ntwo");
-    ASSERT_TRUE(live_->resize(100, 30, Deadline::in_ms(5000), Cancel::never()));
+    ASSERT_TRUE(live_->resize(100, 30, Deadline::in_ms(60'000), Cancel::never()));
     print("\nthree");
     const Request wait = [&] {
         Request request = as(Actor::agent, Operation::wait);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "engine/policy/target.h"
@@ -9,6 +11,7 @@
 #include "engine/tools/monitor/output.h"
 #include "engine/tools/workshop.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk::tools::monitor {
 namespace {
@@ -91,7 +94,7 @@ protected:
     void begin(int64_t looks = 100) {
         inbox_ = std::make_shared<sessions::Inbox>();
         monitors_ = std::make_unique<Monitors>(
-            access_, Monitors::Times{.gap = 100, .looks = looks, .run_limit = 300, .every = 50});
+            access_, Monitors::Times{.gap = 100, .looks = looks, .run_limit = 60'000, .every = 50});
         told_ = monitors_->connect(inbox_, "session-1");
     }
     Monitors::Answer start(Request request) {
@@ -114,7 +117,7 @@ protected:
         return monitors_->start(std::move(order), shell::Commands(workshop_), Cancel::never()).value();
     }
     std::string event(const char* field = "message") {
-        EXPECT_TRUE(inbox_->wait(Deadline::in_ms(5000), Cancel::never()));
+        EXPECT_TRUE(inbox_->wait(Deadline::in_ms(60'000), Cancel::never()));
         auto mail = inbox_->take_next();
         if (!mail) return "nothing";
         EXPECT_EQ(mail->from, SteeringSource::plain);
@@ -155,13 +158,14 @@ TEST_F(Watching, TellsWhatACommandPrintsUntilALineMatches) {
 }
 
 TEST_F(Watching, SaysHowItsCommandEnded) {
-    begin(5000);
+    begin(60'000);
     EXPECT_EQ(
         start({.command = "echo hi; exit 3"}).text,
         "monitor not started: the command ended within 2 seconds; it exited with code 3. Its output:\nhi");
     EXPECT_TRUE(start({.command = "true"}).text.contains("printed nothing; it exited with code 0."));
     begin();
-    start({.command = "sleep 0.2; echo bye; exit 4"});
+    start({.command = "until [ -e on ]; do sleep 0.02; done; echo bye; exit 4"});
+    folder_.write("on", "");
     std::string said = event();
     if (said == "bye") said = event();
     EXPECT_TRUE(said.starts_with("monitor ended: the command exited with code 4")) << said;
@@ -178,15 +182,24 @@ TEST_F(Watching, KeepsUpWithAFlood) {
 }
 
 TEST_F(Watching, RunsAgainAndTellsWhatIsNew) {
-    folder_.write("n", "same");
-    start({.command = "cat n; exit $(cat code 2>/dev/null || echo 0)", .every = "30s"});
-    EXPECT_FALSE(inbox_->wait(Deadline::in_ms(300), Cancel::never()));
-    folder_.write("n", "other");
+    auto put = [&](const std::string& name, const std::string& text) {  // a run reads the old or the new one
+        std::filesystem::rename(folder_.write("new", text), folder_ / name);
+    };
+    auto runs_on = [&] {  // each begins when the one before was looked at
+        const size_t before = folder_.read("runs").size();
+        return test::until([&] { return folder_.read("runs").size() > before + 3; });
+    };
+    put("n", "same");
+    start({.command = "printf x >>runs; cat n; exit $(cat code 2>/dev/null || echo 0)", .every = "30s"});
+    EXPECT_TRUE(runs_on());
+    EXPECT_TRUE(inbox_->waiting().empty());
+    put("n", "other");
     EXPECT_EQ(event(), "other");
-    folder_.write("code", "2");
+    put("code", "2");
     EXPECT_EQ(event(), "Command exited with code 2:\nother");
     EXPECT_FALSE(workshop_.jobs->find("shell-1")) << "it would push out a command whose end nobody has read";
-    EXPECT_FALSE(inbox_->wait(Deadline::in_ms(200), Cancel::never()));
+    EXPECT_TRUE(runs_on());
+    EXPECT_TRUE(inbox_->waiting().empty());
 }
 
 // As it was started, nothing denied it.

@@ -17,7 +17,7 @@ struct ToolboxTest : testing::Test {
         add("folder_tree", "Draws trees.");
         workshop = make_workshop(
             std::make_shared<config::ActiveSettings>(config::LoadedSettings(), folder / "work"));
-        EXPECT_TRUE(workshop.skills->wait(workshop.skills->look(), Deadline::in_ms(10'000), Cancel::never()));
+        EXPECT_TRUE(workshop.skills->wait(workshop.skills->look(), Deadline::in_ms(60'000), Cancel::never()));
     }
     void add(const std::string& name, const std::string& description) {
         folder.write("work/skills/" + name + "/SKILL.md",

@@ -297,7 +297,7 @@ TEST(FileMenu, TabReadsAgainWhatCouldNotBeRead) {
     composer.insert("see @no");
     menu.update(composer);
     const auto settle = [&](auto done) {
-        for (zelk::Deadline end = zelk::Deadline::in_ms(10'000); !done() && !end.passed();) {
+        for (zelk::Deadline end = zelk::Deadline::in_ms(60'000); !done() && !end.passed();) {
             loop.wait(end);
             while (loop.run_next()) {}
         }

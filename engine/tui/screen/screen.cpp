@@ -21,7 +21,9 @@
 #include "base/files/fd.h"
 #include "base/process/environment.h"
 #include "base/sync/ring.h"
+#include "base/test_switches.h"
 #include "base/text/base64.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/config/themes/find_theme.h"
@@ -43,11 +45,16 @@ constexpr int kTypingRests = 1000;  // what comes after such a pause is the star
 constexpr size_t kMostHeld = 4096;
 constexpr int kPatienceWithKey = 30;  // once something was typed: a terminal that is silent delays no key
 // A size that is dragged about has come to rest. The multiplexer tells of it every quarter of a second.
-constexpr std::chrono::milliseconds kSettle{100}, kSettleInTmux{300};
+constexpr int kSettle = 100, kSettleInTmux = 300;
 // A terminal reads a frame in pieces, and may get its new size in between.
 constexpr int64_t kReadMs = 25, kReadPerMs = 256;
 constexpr size_t kMostWords = 4096;        // of a row
 constexpr size_t kMostReplay = 128 << 10;  // of a loaded conversation goes to the scrollback
+
+// How long to wait for an answer.
+int patience(int ms) {
+    return std::max(ms, read_number<int>(test_switch(TestSwitch::terminal_patience_ms)).value_or(0));
+}
 
 const Line kEmpty;
 struct NoRows : Rows {
@@ -263,7 +270,8 @@ struct Screen::State {
 
     bool relocate{}, unsettled{}, usable = true;
     bool dragged{};  // one size follows the other: nothing is painted until it rests
-    Deadline settles;
+    int64_t settles_ms{};
+    bool rests() const { return monotonic_ms() >= settles_ms; }
 
     std::string pending;  // output that the terminal hasn't taken
     std::string lead;     // of the next frame
@@ -337,8 +345,8 @@ ssize_t Screen::State::receive(char* buffer, size_t size) {
 void Screen::State::expect_answers(int ms) {
     replies.position.reset();
     replies.expect_position();
-    answers_by = Deadline::in_ms(ms);
-    late_answers_by = Deadline::in_ms(kLateMs);
+    answers_by = Deadline::in_ms(patience(ms));
+    late_answers_by = Deadline::in_ms(patience(kLateMs));
     keys_held_until = {};  // the next answer is for another question than theirs
 }
 
@@ -390,7 +398,7 @@ bool Screen::State::look_for_cursor() {
 }
 
 void Screen::State::wait_for_answers(int ms, bool (*enough)(const Replies&)) {
-    Deadline end = Deadline::in_ms(ms).or_earlier(answers_by);
+    Deadline end = Deadline::in_ms(patience(ms)).or_earlier(answers_by);
     while (!enough(replies) && !end.passed()) {
         pollfd look{in, POLLIN, 0};
         int ready = ::poll(&look, 1, end.poll_ms());
@@ -404,7 +412,8 @@ void Screen::State::wait_for_answers(int ms, bool (*enough)(const Replies&)) {
         }
         bool first_key = keys.empty();
         keys += replies.take({buffer, static_cast<size_t>(count)});
-        if (first_key && !keys.empty() && !answers) end = end.or_earlier(Deadline::in_ms(kPatienceWithKey));
+        if (first_key && !keys.empty() && !answers)
+            end = end.or_earlier(Deadline::in_ms(patience(kPatienceWithKey)));
     }
 }
 
@@ -466,13 +475,13 @@ bool Screen::State::size_holds() {
 // After a new size: rows may have been broken anew, or have left the top. The cursor
 // still stands in our rows. False when there is yet another size.
 bool Screen::State::find_again(std::string& frame) {
-    const int patience = answers ? kSureMs : kPositionMs;
-    expect_answers(patience);
+    const int time = answers ? kSureMs : kPositionMs;
+    expect_answers(time);
     send("\x1b[6n");
-    wait_for_answers(patience, [](const Replies& all) { return all.positions_due() == 0; });
+    wait_for_answers(time, [](const Replies& all) { return all.positions_due() == 0; });
     answers = replies.position.has_value();
     // An answer that is still due after so long was lost, and would hold up every later size.
-    if (patience == kSureMs) replies.give_up_positions();
+    if (time == kSureMs) replies.give_up_positions();
     if (!size_holds()) return false;
     relocate = false;
 
@@ -586,7 +595,7 @@ void Screen::State::find_first(const Rows& wanted, bool anew) {
 
 void Screen::State::paint(const Picture& picture) {
     wants = false;
-    if (unsettled && settles.passed()) unsettled = dragged = false;
+    if (unsettled && rests()) unsettled = dragged = false;
     if (!pending.empty() || !usable || dragged || !TakenTerminal::taken() || !size_holds()) {
         wants = true;
         return;
@@ -971,7 +980,11 @@ int Screen::in_fd() const { return state_->in; }
 int Screen::event_fd() const { return state_->events.get(); }
 int Screen::asked_to_end() const { return tui::asked_to_end; }
 Deadline Screen::due() const {
-    return (state_->unsettled ? state_->settles : Deadline{}).or_earlier(state_->keys_held_until);
+    const State& state = *state_;
+    const Deadline rest = state.unsettled
+                              ? Deadline::in_ms(std::max<int64_t>(state.settles_ms - monotonic_ms(), 0))
+                              : Deadline();
+    return rest.or_earlier(state.keys_held_until);
 }
 bool Screen::awaits_answer() const {
     return state_->replies.positions_due() > 0 && !state_->late_answers_by.passed();
@@ -1013,7 +1026,7 @@ bool Screen::resized() {
     // The multiplexer may have the next size already, and tells it late.
     const bool in_tmux = state.in_tmux();
     state.dragged = std::exchange(state.unsettled, true) || in_tmux;
-    state.settles = Deadline::in(in_tmux ? kSettleInTmux : kSettle);
+    state.settles_ms = monotonic_ms() + (in_tmux ? kSettleInTmux : kSettle);
     state.wants = true;
     return true;
 }
@@ -1046,8 +1059,7 @@ void Screen::paint(const Picture& picture) { state_->paint(picture); }
 
 bool Screen::wants_paint() const {
     const State& state = *state_;
-    return state.pending.empty() &&
-           ((state.wants && !state.dragged) || (state.unsettled && state.settles.passed()));
+    return state.pending.empty() && ((state.wants && !state.dragged) || (state.unsettled && state.rests()));
 }
 
 bool Screen::is_shown(uint64_t revision) const {

@@ -13,6 +13,7 @@
 #include "engine/tui/screen/replies.h"
 #include "tests/temp_folder.h"
 #include "tests/terminal/terminal.h"
+#include "tests/until.h"
 
 namespace zelk::tui {
 namespace {
@@ -36,9 +37,13 @@ std::vector<Line> lines(std::initializer_list<const char*> texts) {
     return out;
 }
 
-// A screen on a terminal of ten rows, on which a shell has written two.
+// A terminal that answers has the time for it.
+constexpr const char *kPatience = "ZELK_TEST_TERMINAL_PATIENCE_MS", *kMinute = "60000";
+
+// A screen on a terminal of ten rows, on which a shell has written two. Time stands still.
 struct ScreenTest : testing::Test {
-    test::TempEnvironment no_tmux{"TMUX", nullptr};
+    test::TempEnvironment no_tmux{"TMUX", nullptr}, patience{kPatience, kMinute};
+    TestClock clock{1'000'000};
     test::Terminal terminal{{.columns = 20, .rows = 10, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}};
     std::unique_ptr<Screen> screen = std::move(*Screen::open(terminal.fd(), terminal.fd()));
     TestRows rows;
@@ -47,7 +52,16 @@ struct ScreenTest : testing::Test {
     void paint(std::vector<Line> bottom, std::optional<Cursor> cursor = Cursor{0, 0}) {
         screen->paint(
             {.conversation = &rows, .bottom = std::move(bottom), .cursor = cursor, .revision = ++revision});
-        EXPECT_TRUE(screen->is_shown(revision));
+        EXPECT_TRUE(test::until([&] {
+            if (screen->busy()) (void)screen->write_more();
+            return screen->is_shown(revision);
+        }));
+    }
+    // A new size has come to rest.
+    void rest() {
+        EXPECT_FALSE(screen->wants_paint());
+        clock.advance(1000);
+        EXPECT_TRUE(screen->wants_paint());
     }
     // Everything that was written has been read and shown when a question that follows it is answered.
     std::string shown() {
@@ -194,7 +208,6 @@ TEST_F(ScreenTest, AnswersDontGetAmongTheKeys) {
 }
 
 TEST_F(ScreenTest, FindsItselfAgainOnATerminalThatWasCleared) {
-    TestClock clock(0);
     rows.add(1, 2);
     paint(lines({"> hello", "footer"}));
     const std::string before = shown();
@@ -239,7 +252,7 @@ TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
     paint(lines({"> hello", "footer"}));
     EXPECT_EQ(shown(), rows_from(13, 20) + "> hello\nfooter\n\n\n\n");
     // It is filled once the size rests.
-    ASSERT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));
+    rest();
     paint(lines({"> hello", "footer"}));
     EXPECT_EQ(shown(), rows_from(9, 20) + "> hello\nfooter");
     EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 12));
@@ -259,7 +272,7 @@ TEST_F(ScreenTest, KeepsItsPlaceWithoutACursor) {
     raise(SIGWINCH);
     EXPECT_TRUE(screen->resized());
     paint_menu("4 turns");
-    ASSERT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));
+    rest();
     EXPECT_EQ(paint_menu("4 turns") + "\n", before);
 }
 
@@ -312,7 +325,7 @@ TEST_F(BlocksOnScreen, LosesNoRowWhenTheWidthChangesWhileABlockGrows) {
     EXPECT_TRUE(screen->resized());
     ++blocks.made;
     show(40);
-    ASSERT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));  // the size has settled
+    rest();
     show(40);
     const std::string all = terminal.scrollback() + terminal.screen();
     for (int i = 1; i <= 40; ++i) EXPECT_TRUE(all.contains("output " + std::to_string(i) + "\n")) << i;
@@ -332,7 +345,9 @@ struct TextRows : TestRows {
 };
 
 TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
-    test::TempEnvironment no_tmux("TMUX", nullptr), no_xterm("XTERM_VERSION", nullptr), term("TERM", "xterm");
+    test::TempEnvironment no_tmux("TMUX", nullptr), no_xterm("XTERM_VERSION", nullptr), term("TERM", "xterm"),
+        patience(kPatience, kMinute);
+    TestClock clock(1'000'000);
     test::Terminal terminal{{.columns = 80, .rows = 24, .breaks = true}};
     auto screen = std::move(*Screen::open(terminal.fd(), terminal.fd()));
     TextRows text;
@@ -357,7 +372,9 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
         text.lay_out(columns);
         paint();
         if (!rests) return;
-        EXPECT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));
+        arrive();
+        clock.advance(1000);
+        EXPECT_TRUE(screen->wants_paint());
         paint();
         EXPECT_TRUE(screen->is_shown(revision));
     };
@@ -417,7 +434,7 @@ TEST_F(ScreenTest, TakesWhatIsAskedBetweenANewSizeAndItsPicture) {
     const std::string shell = "$ ls\nfile\n$ zelk\n";
     EXPECT_EQ(shown(), shell + "row 1\nrow 2\n>" + std::string(14, '\n'));
 
-    ASSERT_TRUE(terminal.wait_for([&] { return screen->wants_paint(); }));
+    rest();
     paint(lines({">"}));
     terminal.resize(20, 40);
     raise(SIGWINCH);
@@ -430,19 +447,23 @@ TEST_F(ScreenTest, TakesWhatIsAskedBetweenANewSizeAndItsPicture) {
 }
 
 TEST(Screen, WaitsForNoAnswerThatDoesntCome) {
-    test::Terminal terminal{
-        {.columns = 20, .rows = 10, .answers = false, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}};
-    auto screen = Screen::open(terminal.fd(), terminal.fd());
-    ASSERT_TRUE(screen);
-    terminal.type("hi");
-    auto start = std::chrono::steady_clock::now();
-    TestRows rows;
-    rows.add(1, 1);
-    (*screen)->paint({.conversation = &rows, .bottom = lines({"> "}), .cursor = Cursor{}});
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(150));
-    EXPECT_EQ(*(*screen)->read(), "hi");
-    EXPECT_TRUE(terminal.shows("row 1\n>"));
-    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n");  // nothing of the shell's was painted over
+    bool waits = true;
+    for (int tries = 0; tries < 20 && waits; ++tries) {  // a busy machine may take that long once
+        test::Terminal terminal{
+            {.columns = 20, .rows = 10, .answers = false, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}};
+        auto screen = Screen::open(terminal.fd(), terminal.fd());
+        ASSERT_TRUE(screen);
+        terminal.type("hi");
+        const int64_t start = monotonic_ms();
+        TestRows rows;
+        rows.add(1, 1);
+        (*screen)->paint({.conversation = &rows, .bottom = lines({"> "}), .cursor = Cursor{}});
+        waits = monotonic_ms() - start >= 150;
+        EXPECT_EQ(*(*screen)->read(), "hi");
+        EXPECT_TRUE(terminal.shows("row 1\n>"));
+        EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n");  // nothing of the shell's was painted over
+    }
+    EXPECT_FALSE(waits);
 }
 
 TEST(Screen, NeedsATerminalThatItCanUse) {

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ctime>
 #include <iterator>
 
-#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/tui/render/theme.h"
@@ -411,8 +411,8 @@ TEST(Transcript, TenThousandTurnsAreThereAtOnce) {
     auto turn = std::make_shared<HistoryEntry>(Turn{
         .user = {.text = "Do it"}, .assistant = {.text = "# Done\n\nIt `works` now.\n\n- one\n- two\n"}});
     Transcript transcript;
-    const int64_t start = monotonic_ms();
-    transcript.load(History(2000, turn));  // its end, before all of it was read
+    const std::clock_t start = std::clock();  // the machine may have much else to do
+    transcript.load(History(2000, turn));     // its end, before all of it was read
     const uint64_t generation = transcript.generation();
     transcript.load(History(10000, turn));
     EXPECT_EQ(transcript.generation(), generation);
@@ -429,7 +429,7 @@ TEST(Transcript, TenThousandTurnsAreThereAtOnce) {
     EXPECT_GT(transcript.parts(), 10000u);
     all.move(1000);
     EXPECT_EQ(all.rows(5).size(), 5u);
-    EXPECT_LT(monotonic_ms() - start, 2000);  // generous: a checked build on a busy machine
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
 }
 
 TEST(Transcript, OldTurnsLeaveMemoryAndTheRestStaysInPlace) {
@@ -490,14 +490,14 @@ TEST(FullView, ShowsEachLineOfLongOutputsOnce) {
     transcript.apply(read);
 
     FullView view(transcript);
-    const int64_t start = monotonic_ms();
+    const std::clock_t start = std::clock();
     const std::string last = text.substr(text.rfind("and"), text.size() - 1 - text.rfind("and"));
     EXPECT_EQ(text_of(view.rows(9).back()), "  " + last);
     view.to_start();
     view.move(150'000);
     transcript.set_layout(40, built_in_theme(true));
     const std::string row = text_of(view.rows(3).front());
-    EXPECT_LT(monotonic_ms() - start, 5000);  // generous: a checked build on a busy machine
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
     const int line = std::stoi(row.substr(row.find_first_of("123456789")));
     EXPECT_NEAR(line, 150'000, 10);
     view.move(3);

@@ -26,7 +26,7 @@ struct McpSignIn : ::testing::Test {
         for (;;) {
             SignIn::State state = sign_in.state();
             if (state.stage >= stage) return state;
-            EXPECT_TRUE(wait_for_fd(sign_in.fd(), POLLIN, Deadline::in_ms(20'000), Cancel::never()));
+            EXPECT_TRUE(wait_for_fd(sign_in.fd(), POLLIN, Deadline::in_ms(60'000), Cancel::never()));
         }
     }
     std::vector<ServerEntry> entries() {
@@ -34,7 +34,7 @@ struct McpSignIn : ::testing::Test {
         return resolve_servers({config}, "/");
     }
     Servers::Tools tools(Servers& servers) {
-        return servers.tools("docs", Deadline::in_ms(20'000), Cancel::never()).value();
+        return servers.tools("docs", Deadline::in_ms(60'000), Cancel::never()).value();
     }
 
     test::SignedInHome home;

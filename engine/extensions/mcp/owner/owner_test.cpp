@@ -15,6 +15,7 @@
 #include "engine/extensions/mcp/runtime/registry.h"
 #include "engine/extensions/mcp/runtime/servers.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -39,10 +40,10 @@ struct McpOwner : ::testing::Test {
         return text ? text->text : std::string(text.error().name);
     }
     pid_t owner() {
-        auto connection = connect_unix(home / ("run/" + owner_names().socket), Deadline::in_ms(1000), {});
+        auto connection = connect_unix(home / ("run/" + owner_names().socket), Deadline::in_ms(60'000), {});
         if (!connection) return 0;
         (void)write_frame(*connection, write_message(EngineMessage(Hello{1})), {}, {});
-        auto text = read_frame(*connection, 4096, Deadline::in_ms(5000), {});
+        auto text = read_frame(*connection, 4096, Deadline::in_ms(60'000), {});
         auto message = text ? read_owner_message(*text) : std::unexpected(text.error());
         return message ? static_cast<pid_t>(std::get<Welcome>(*message).pid) : 0;
     }
@@ -54,7 +55,7 @@ TEST_F(McpOwner, RunsAServerOnceForAllEngines) {
     auto one = engine(), two = engine();
     EXPECT_EQ(call(*one, "echo", R"({"text":"hällo"})"), "hällo\n");
     EXPECT_EQ(call(*two, "calls"), "1\n") << "the same server heard both";
-    auto tools = two->tools("test", Deadline::in_ms(10'000), Cancel::never());
+    auto tools = two->tools("test", Deadline::in_ms(60'000), Cancel::never());
     ASSERT_TRUE(tools && tools->list);
     EXPECT_EQ(tools->list->tools.size(), 22u);
     EXPECT_EQ(tools->list->instructions, "Be kind.");
@@ -71,10 +72,7 @@ TEST_F(McpOwner, RunsAServerOnceForAllEngines) {
     one.reset();
     EXPECT_EQ(call(*two, "echo", R"({"text":"x"})"), "x\n") << "one engine's end is nothing to the other";
     two.reset();
-    const Deadline soon = Deadline::in_ms(10'000);
-    while (::kill(owner, 0) == 0 && !soon.passed())
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_NE(::kill(owner, 0), 0) << "it ends after the last one";
+    EXPECT_TRUE(test::ends(owner)) << "after the last one";
 }
 
 TEST_F(McpOwner, ItsEndCostsTheCallsThatItCarried) {
@@ -82,12 +80,9 @@ TEST_F(McpOwner, ItsEndCostsTheCallsThatItCarried) {
     EXPECT_EQ(call(*servers, "echo", R"({"text":"x"})"), "x\n");
     const pid_t first = owner();
     ASSERT_GT(first, 0);
-    std::jthread soon([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        ::kill(first, SIGKILL);
-    });
-    EXPECT_EQ(call(*servers, "never"),
-              "MCP server 'test' ended the call: the server went away. The tool may have run.");
+    EXPECT_EQ(
+        call(*servers, "never", "{}", {.progress = [&](const CallProgress&) { ::kill(first, SIGKILL); }}),
+        "MCP server 'test' ended the call: the server went away. The tool may have run.");
     EXPECT_EQ(call(*servers, "echo", R"({"text":"y"})"), "y\n") << "another one was started";
     EXPECT_NE(owner(), first);
 }
@@ -101,10 +96,7 @@ TEST_F(McpOwner, ItsViolentEndLeavesNoServerBehind) {
     EXPECT_EQ(call(*servers, "echo", R"({"text":"x"})"), "x\n");
     const pid_t server = std::stoi(read_file(home / "pid", 100).value());
     ::kill(owner(), SIGKILL);
-    const Deadline soon = Deadline::in_ms(10'000);
-    while (::kill(server, 0) == 0 && !soon.passed())
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_NE(::kill(server, 0), 0);
+    EXPECT_TRUE(test::ends(server));
 }
 
 TEST_F(McpOwner, WithoutOneTheServersRunHere) {
@@ -115,7 +107,7 @@ TEST_F(McpOwner, WithoutOneTheServersRunHere) {
     EXPECT_EQ(call(*servers, "echo", R"({"text":"x"})"), "x\n");
     ::unlink((home / "run").c_str());
     std::this_thread::sleep_for(std::chrono::milliseconds(1000));  // before that nobody looks again
-    EXPECT_TRUE(servers->tools("later", Deadline::in_ms(10'000), Cancel::never())->list);
+    EXPECT_TRUE(servers->tools("later", Deadline::in_ms(60'000), Cancel::never())->list);
     EXPECT_TRUE(peek_at_owner(home.path(), {servers->states()->back().key}).at(0).held)
         << "one failed search isn't for ever";
 }
@@ -125,11 +117,11 @@ TEST_F(McpOwner, WhoSaysNonsenseIsSentAwayAlone) {
     EXPECT_EQ(call(*servers, "echo", R"({"text":"x"})"), "x\n");
     for (const std::string& text : {std::string("{"), std::string(R"({"v":2,"t":"nothing"})"),
                                     std::string(R"({"v":1,"t":"hello","pid":1})"), std::string(70, '[')}) {
-        auto connection = connect_unix(home / ("run/" + owner_names().socket), Deadline::in_ms(1000), {});
+        auto connection = connect_unix(home / ("run/" + owner_names().socket), Deadline::in_ms(60'000), {});
         ASSERT_TRUE(connection);
         (void)write_frame(*connection, text, {}, {});
-        (void)read_frame(*connection, 4096, Deadline::in_ms(5000), {});  // welcome
-        EXPECT_EQ(read_frame(*connection, 4096, Deadline::in_ms(5000), {}).error().name, "EndOfStream")
+        (void)read_frame(*connection, 4096, Deadline::in_ms(60'000), {});  // welcome
+        EXPECT_EQ(read_frame(*connection, 4096, Deadline::in_ms(60'000), {}).error().name, "EndOfStream")
             << text;
     }
     EXPECT_EQ(call(*servers, "calls"), "1\n");

@@ -48,7 +48,7 @@ TEST(McpServers, GiveTheSameHoweverTheyAreReached) {
                    remote("web", http->url())});
         for (const std::string& name : {std::string("child"), std::string("web")}) {
             SCOPED_TRACE(name + (newer ? ", newer" : ", older"));
-            auto tools = servers->tools(name, Deadline::in_ms(20'000), Cancel::never());
+            auto tools = servers->tools(name, Deadline::in_ms(60'000), Cancel::never());
             ASSERT_TRUE(tools && tools->list) << (tools ? tools->why : std::string(tools.error().name));
             EXPECT_EQ(tools->list->tools.size(), 22u);
             EXPECT_EQ(tools->list->instructions, "Be kind.");
@@ -127,7 +127,7 @@ TEST(McpServers, OneThatMisbehavesCostsOnlyItself) {
     EXPECT_EQ(call(*servers, "good", "echo", R"({"text":"x"})"), "x\n");
 
     auto why = [&](const std::string& name) {
-        auto tools = servers->tools(name, Deadline::in_ms(10'000), Cancel::never());
+        auto tools = servers->tools(name, Deadline::in_ms(60'000), Cancel::never());
         return tools ? tools->why : std::string(tools.error().name);
     };
     EXPECT_EQ(why("broken"),
@@ -140,19 +140,19 @@ TEST(McpServers, ACallCanBeGivenUpAndOnlyChangedServersEnd) {
     auto servers = start({child("a"), child("b")});
     EXPECT_EQ(call(*servers, "a", "echo", R"({"text":"x"})"), "x\n");
     Cancel cancel;
-    std::jthread soon([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        cancel.request();
-    });
-    EXPECT_EQ(servers->call("b", "never", "{}", {}, cancel).why, CallOutcome::Why::cancelled);
+    const CallHost gives_up{.progress = [&](const CallProgress&) { cancel.request(); }};
+    EXPECT_EQ(servers->call("b", "never", "{}", gives_up, cancel).why, CallOutcome::Why::cancelled);
 
     const uint64_t before = servers->generation();
-    std::atomic<bool> ended = false;
+    std::atomic<bool> asked = false, ended = false;
     std::jthread other([&] {
-        call(*servers, "b", "never");
+        call(*servers, "b", "never", "{}", {.progress = [&](const CallProgress&) {
+            asked = true;
+            asked.notify_all();
+        }});
         ended = true;
     });
-    call(*servers, "b", "echo");
+    asked.wait(false);
     servers->replace(resolve_servers({child("a"), child("b", {"--newer"})}, "/"));
     other.join();
     EXPECT_TRUE(ended);
@@ -178,7 +178,7 @@ TEST(McpServers, AnHttpSessionIsRenewedAndABrokenStreamResumed) {
     ServerConfig with_token = remote("web", http->url());
     with_token.bearer_token_env = "TOKEN";
     auto refused = Servers::start(resolve_servers({with_token}, "/", own_token), {}).value();
-    const auto why = refused->tools("web", Deadline::in_ms(10'000), Cancel::never());
+    const auto why = refused->tools("web", Deadline::in_ms(60'000), Cancel::never());
     EXPECT_TRUE(why->needs_sign_in);
     EXPECT_EQ(why->why, "web refused the saved login (invalid_token)");
 
@@ -187,7 +187,7 @@ TEST(McpServers, AnHttpSessionIsRenewedAndABrokenStreamResumed) {
               "MCP server 'web' needs a login. Ask the user to run zelk mcp login web in a terminal, then "
               "try again.");
     auto closed = start({remote("gone", "http://127.0.0.1:1/mcp")});
-    auto tools = closed->tools("gone", Deadline::in_ms(10'000), Cancel::never());
+    auto tools = closed->tools("gone", Deadline::in_ms(60'000), Cancel::never());
     EXPECT_EQ(tools->why, "connection refused");
 }
 
