@@ -234,7 +234,7 @@ std::string humanized(std::string_view slug) {
     words = collapse_white_space(words);
     for (std::string_view word : split(words, ' '))
         if (!word.empty()) name += (name.empty() ? "" : " ") + capitalized(word);
-    return name;
+    return name.empty() ? std::string(slug) : name;  // "---"
 }
 
 std::vector<MarketItem> read_listing(std::string_view html, MarketKind kind) {

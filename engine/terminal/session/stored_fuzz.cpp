@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/json/edit.h"
 #include "engine/terminal/session/checkpoint.h"
@@ -24,14 +25,21 @@ struct Places {
         state = *Folder::open(path, Folder::Mode::repair_private);
         VtScreen screen({.columns = 3, .rows = 2});
         screen.feed("a\xcc\x81\x1b]8;;http://b\x07日");
-        TerminalRecord record{.session_id = "a", .owner_session_id = "b", .host_identity = "c"};
+        record = {.session_id = "a", .owner_session_id = "b", .host_identity = "c"};
         record.backend_identity = "c", record.shell = "/bin/sh", record.cwd = "/";
         checkpoint = note_screen(record, store_screen(screen));
-        require(write_record(state, record, false).has_value());
-        text = *read_file(state, record_name("a"), 1 << 20);
+    }
+    // As it should be when that has been printed.
+    std::string text_behind(std::string_view output) const {
+        TerminalRecord now = record;
+        now.output_cursor.offset = now.journal_payload_bytes = output.size();
+        now.journal_files = {{1, {{}, now.output_cursor}, output.size(), sha256(output)}};
+        require(write_record(state, now, false).has_value());
+        return *read_file(state, record_name("a"), 1 << 20);
     }
     ~Places() { std::filesystem::remove_all(path); }
-    std::string path, text, checkpoint;  // text: of a record as it should be
+    std::string path, checkpoint;
+    TerminalRecord record;
     Folder state;
 };
 
@@ -59,13 +67,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         rest.remove_prefix(std::min(text.size() + 1, rest.size()));
         return std::string(text);
     };
-    auto record = json::Editor::open(places.text);
-    if (const auto changes = json::Document::parse(line()))
+    const std::string members = line(), closing = line();
+    auto record = json::Editor::open(places.text_behind(rest));
+    if (const auto changes = json::Document::parse(members))
         for (const json::Member& change : changes->root().members())
             (void)record->set({change.key}, change.value.raw());
     put(places.state, record_name("a"), record->text());
     put(places.state, checkpoint_name("a", 1), places.checkpoint);
-    const std::string closing = line();
     if (!closing.empty()) put(places.state, "close-transaction-a.json", closing);
     put(places.state, "journal-a-1.bin", rest);
 

@@ -1,5 +1,6 @@
 #include <cstdlib>
 
+#include "base/crypto/hash.h"
 #include "base/text/cut.h"
 #include "engine/extensions/mcp/owner/switchboard.h"
 
@@ -11,14 +12,16 @@ static void require(bool holds) {
 }
 
 // What engines and the owner of their servers tell each other, a message a line. The first byte of each says
-// who speaks. What was read is written so that it reads the same.
+// who speaks; "KEY" is the server that was named first. What was read is written so that it reads the same.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Switchboard board;
-    for (std::string_view line : split({reinterpret_cast<const char*>(data), size}, '\n')) {
-        if (line.empty()) continue;
-        const auto who = static_cast<unsigned char>(line[0]);
-        line.remove_prefix(1);
-        if (auto message = read_owner_message(std::string(line))) {
+    std::string key;
+    for (std::string_view part : split({reinterpret_cast<const char*>(data), size}, '\n')) {
+        if (part.empty()) continue;
+        const auto who = static_cast<unsigned char>(part[0]);
+        std::string line(part.substr(1));
+        if (const size_t at = line.find("KEY"); at != line.npos) line.replace(at, 3, key);
+        if (auto message = read_owner_message(line)) {
             const std::string written = write_message(*message);
             const auto again = read_owner_message(written);
             require(again && write_message(*again) == written);
@@ -28,7 +31,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
             };
             std::visit(hear, *message);
         }
-        if (auto message = read_engine_message(std::string(line))) {
+        if (auto message = read_engine_message(line)) {
             const std::string written = write_message(*message);
             const auto again = read_engine_message(written);
             require(again && write_message(*again) == written);
@@ -37,7 +40,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
         if (who > 250) board.gone(who % 4);
         for (const Switchboard::Step& step : board.take())
             if (const auto* tell = std::get_if<Switchboard::Tell>(&step)) (void)write_message(tell->message);
-        require(board.launches().size() <= Switchboard::kMostServers);
+        const std::vector<Launch> launches = board.launches();
+        require(launches.size() <= Switchboard::kMostServers);
+        if (key.empty() && !launches.empty()) key = hex(launch_key(launches[0]));
     }
     return 0;
 }
