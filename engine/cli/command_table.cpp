@@ -396,7 +396,7 @@ constexpr FlagSpec kTideFlags[] = {
     {"--every <interval>", "Again after this time: 30m, 2h, 1d"},
     {"--daily <time>", "Each day at this time: 08:00"},
     {"--access <level>", "What it may do without you (default: read)", "read edit full"},
-    {"--folder <path>", "Where it works (default: here)"},
+    {"--folder <path>", "Where it works (default: your home folder)"},
     {"--model <id>", "With this model"},
     {"--name <name>", "What it is called"}};
 constexpr SubcommandSpec kTides[] = {{"list", "List them", kJson},

@@ -1,5 +1,6 @@
 #include "engine/cli/memory_command.h"
 
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <charconv>
@@ -9,6 +10,7 @@
 #include "background/store/schema.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
+#include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -66,6 +68,34 @@ Result<std::string> ask(std::string request) {
     return answer;
 }
 
+// "#2  Always run the tests
+//      global · note"
+std::string for_a_person(const std::string& answer) {
+    const auto document = json::Document::parse(answer);
+    if (!document || !document->root().is(json::Kind::object)) return answer;  // a sentence
+    const json::Value listed = (*document)["memories"], found = (*document)["matches"];
+    std::string text;
+    for (json::Value memory : (listed ? listed : found).items()) {
+        const std::string label = fmt::format("#{}  ", memory["id"].integer().value_or(0));
+        const std::string indent(label.size(), ' ');
+        std::string_view before = label;
+        for (std::string_view line : split(memory["content"].text(), '\n')) {
+            text.append(before).append(line) += '\n';
+            before = indent;
+        }
+        text += indent;
+        const std::string_view place = memory["project_path"].text();
+        text += place.empty() ? memory["scope"].text() : place;
+        for (std::string_view about : {memory["category"].text(), memory["tags"].text()})
+            if (!about.empty()) text.append(" · ").append(about);
+        text += memory["enabled"].boolean().value_or(true) ? "\n" : " · off\n";
+    }
+    if (text.empty())
+        return listed ? "Nothing is kept yet. Add a note with `zelk memory add`." : "No note matches.";
+    text.pop_back();
+    return text;
+}
+
 }  // namespace
 
 Result<int> run_memory(const Invocation& invocation) {
@@ -80,7 +110,8 @@ Result<int> run_memory(const Invocation& invocation) {
         return 1;
     }
     // Scripts get it as it is; a terminal must not do what a memory says.
-    TRY(write_out((is_terminal(STDOUT_FILENO) ? printable(*answer, Keep::lines) : *answer) + "\n"));
+    TRY(write_out((is_terminal(STDOUT_FILENO) ? printable(for_a_person(*answer), Keep::lines) : *answer) +
+                  "\n"));
     return 0;
 }
 

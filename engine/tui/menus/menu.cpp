@@ -12,12 +12,13 @@
 namespace zelk::tui {
 bool edit_filter(const Key& key, std::string& typed) {
     using Kind = Key::Kind;
+    constexpr size_t kMost = 1000;  // a long paste may come key by key
     if (key.kind == Kind::escape)
         typed.clear();
     else if (key.kind == Kind::backspace)
         typed = utf8_prefix(typed, typed.empty() ? 0 : typed.size() - 1);
     else if (key.kind == Kind::text || key.kind == Kind::paste)
-        typed += key.text == " " ? key.text : collapse_white_space(key.text);
+        typed = utf8_prefix(typed + (key.text == " " ? key.text : collapse_white_space(key.text)), kMost);
     else
         return false;
     return true;
