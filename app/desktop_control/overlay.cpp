@@ -173,6 +173,11 @@ public:
     }
 
 protected:
+    // Each new shape uncovers a part of this window, and Qt would paint the whole screen for it. The next
+    // tick paints what is seen.
+    bool event(QEvent* event) override {
+        return (!see_through_ && event->type() == QEvent::Paint) || QRasterWindow::event(event);
+    }
     void paintEvent(QPaintEvent*) override {  // what is to be painted is transparent by now
         if (alpha_ <= 0.004) return;
         QPainter p(this);
