@@ -391,8 +391,6 @@ std::optional<bool> Value::boolean() const {
     return tree_->text[tree_->nodes[node_].start] == 't';
 }
 
-namespace {}  // namespace
-
 std::optional<int64_t> Value::integer() const {
     if (kind() != Kind::number) return {};
     return read_number<int64_t>(raw());
@@ -427,8 +425,13 @@ std::string_view Value::raw() const {
 size_t Value::size() const { return kind() >= Kind::array ? tree_->nodes[node_ + 1].start : 0; }
 
 Value Value::operator[](std::string_view key) const {
-    for (Member member : members())
-        if (member.key == key) return member.value;
+    if (kind() != Kind::object) return {};
+    const uint32_t end = tree_->nodes[node_].end;
+    for (uint32_t name = node_ + 2; name != end;) {
+        const uint32_t value = tree_->behind(name);
+        if (tree_->string(name) == key) return {tree_, value};
+        name = tree_->behind(value);
+    }
     return {};
 }
 
