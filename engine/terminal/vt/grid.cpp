@@ -5,10 +5,26 @@
 namespace zelk::terminal {
 
 VtGrid::VtGrid(int columns, int rows)
-    : columns_(columns), rows_(rows), cells_(static_cast<size_t>(columns) * rows) {}
+    : columns_(columns), rows_(rows), cells_(static_cast<size_t>(columns) * rows), used_(rows) {}
 
-std::span<VtCell> VtGrid::row(int row) {
-    return std::span(cells_).subspan(static_cast<size_t>((row + first_) % rows_) * columns_, columns_);
+std::span<VtCell> VtGrid::part(int row, int column, int count) {
+    int& used = used_[(row + first_) % rows_];
+    used = std::max(used, column + count);
+    return std::span(cells_).subspan(start_of(row) + column, count);
+}
+
+std::vector<VtCell>& VtGrid::cells() {
+    std::ranges::fill(used_, columns_);
+    return cells_;
+}
+
+// Most lines are short, and output scrolls them away by the million.
+void VtGrid::clear(int row, const VtCell& blank) {
+    int& used = used_[(row + first_) % rows_];
+    const bool is_new = blank == VtCell();
+    std::ranges::fill_n(cells_.begin() + static_cast<ptrdiff_t>(start_of(row)), is_new ? used : columns_,
+                        blank);
+    used = is_new ? 0 : columns_;
 }
 
 void VtGrid::scroll_up(int top, int end, int count, const VtCell& blank) {
@@ -18,13 +34,13 @@ void VtGrid::scroll_up(int top, int end, int count, const VtCell& blank) {
     } else {
         for (int at = top; at + count < end; ++at) std::ranges::copy(row(at + count), row(at).begin());
     }
-    for (int at = end - count; at < end; ++at) std::ranges::fill(row(at), blank);
+    for (int at = end - count; at < end; ++at) clear(at, blank);
 }
 
 void VtGrid::scroll_down(int top, int end, int count, const VtCell& blank) {
     count = std::min(count, end - top);
     for (int at = end - 1; at - count >= top; --at) std::ranges::copy(row(at - count), row(at).begin());
-    for (int at = top; at < top + count; ++at) std::ranges::fill(row(at), blank);
+    for (int at = top; at < top + count; ++at) clear(at, blank);
 }
 
 void VtGrid::erase(int at, int from, int to, const VtCell& blank) {

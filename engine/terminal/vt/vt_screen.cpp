@@ -129,7 +129,7 @@ struct VtScreen::State : ScreenData {
             if (page.wraps_next) page.column = 0, page.wraps_next = false, line_feed();
             const size_t room = static_cast<size_t>(columns() - page.column);
             const size_t count = std::min(size - at, room);
-            const auto cells = page.grid.row(page.row).subspan(static_cast<size_t>(page.column), count);
+            const auto cells = page.grid.part(page.row, page.column, static_cast<int>(count));
             for (size_t i = 0; i < count; ++i)
                 if (cells[i].width != 1)
                     page.grid.release(page.row, page.column + static_cast<int>(i), blank());

@@ -18,6 +18,7 @@ TEST(VtScreen, ShowsWhatWasWritten) {
              Case{"\x1b[?7l0123456789ab", "012345678b\n\n\n", 9, 0},
              Case{"a\tb", "a       b\n\n\n", 9, 0},
              Case{"1\n2\n3\n4\n5", "2\n3\n4\n5", 1, 3},
+             Case{"012345678\n日本\n3\n4\n5\n6", "3\n4\n5\n6", 1, 3},  // nothing is left of rows that went
              Case{"1\n2\n3\n4\x1b[2;3r\x1b[3;1H\nx", "1\n3\nx\n4", 1, 2},
              Case{"abcdef\x1b[1;2H\x1b[2P", "adef\n\n\n", 1, 0},
              Case{"abcdef\x1b[1;2H\x1b[2@", "a  bcdef\n\n\n", 1, 0},
