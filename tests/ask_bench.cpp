@@ -1,9 +1,9 @@
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include "tests/installed_mod.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
+#include "tests/process_memory.h"
 #include "tests/program.h"
 
 namespace zelk {
@@ -16,7 +16,8 @@ using Clock = std::chrono::steady_clock;
 void ask(benchmark::State& state, const test::ModelAnswer& answer, void (*prepare)(const test::Program&) = {},
          const char* prompt = "hello") {
     std::atomic<Clock::time_point> asked;
-    test::ModelServer model([&](const test::ModelRequest&) {
+    test::ModelServer model([&](const test::ModelRequest& request) {
+        if (!request.results.empty()) return test::ModelAnswer{.text = "Done."};
         asked = Clock::now();
         return answer;
     });
@@ -31,10 +32,8 @@ void ask(benchmark::State& state, const test::ModelAnswer& answer, void (*prepar
         if (!run(command, {})->end.ok()) state.SkipWithError("it failed");
         first += std::chrono::duration<double, std::milli>(asked.load() - start).count();
     }
-    rusage used{};
-    ::getrusage(RUSAGE_CHILDREN, &used);  // of the largest child so far
     state.counters["request_ms"] = first / static_cast<double>(state.iterations());
-    state.counters["peak_MiB"] = static_cast<double>(used.ru_maxrss) / 1024;
+    state.counters["peak_MiB"] = test::most_mib_of(command);
 }
 
 void write_sessions(const test::Program& zelk) {
@@ -55,6 +54,26 @@ void write_skills(const test::Program& zelk) {
     }
 }
 
+// Ten servers, which nobody asks anything.
+void write_servers(const test::Program& zelk) {
+    std::string servers;
+    for (int i = 0; i < 10; ++i)
+        servers += (i ? ",\"s" : "\"s") + std::to_string(i) + R"(":{"command":"/bin/cat"})";
+    zelk.home.write(".zelk/mcp.json", "{\"mcpServers\":{" + servers + "}}");
+}
+
+// A step that reads fifty files.
+test::ModelAnswer fifty_calls() {
+    test::ModelAnswer answer;
+    for (int i = 0; i < 50; ++i)
+        answer.calls.push_back(
+            {.name = "read_file", .arguments = R"({"path":"f)" + std::to_string(i) + "\"}"});
+    return answer;
+}
+void write_files(const test::Program& zelk) {
+    for (int i = 0; i < 50; ++i) zelk.home.write("f" + std::to_string(i), std::string(4000, 'x'));
+}
+
 BENCHMARK_CAPTURE(ask, short_answer, {.text = "Hi."})->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(ask, beside_10000_sessions, {.text = "Hi."}, write_sessions)
     ->Unit(benchmark::kMillisecond)
@@ -62,6 +81,10 @@ BENCHMARK_CAPTURE(ask, beside_10000_sessions, {.text = "Hi."}, write_sessions)
 BENCHMARK_CAPTURE(ask, with_skills_and_mods, {.text = "Hi."}, write_skills, "what does this do?")
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
+BENCHMARK_CAPTURE(ask, with_ten_servers, {.text = "Hi."}, write_servers)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(ask, fifty_calls, fifty_calls(), write_files)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(ask, six_MiB_in_50000_events, test::flood(6 << 20, 50'000))
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();

@@ -26,6 +26,21 @@ void resume_shows(benchmark::State& state) {
 }
 BENCHMARK(resume_shows)->Arg(10)->Arg(10000)->Iterations(5)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+// From the start of the process until one can type.
+void opens_on_a_terminal(benchmark::State& state) {
+    test::Program zelk;
+    test::use_model(zelk.home, "http://127.0.0.1:9/v1");
+    for (auto _ : state) {
+        test::Terminal terminal(zelk.command({}), {});
+        if (!terminal.shows(" · tiny")) state.SkipWithError("it never shows");
+        state.PauseTiming();
+        terminal.type("\x04");
+        terminal.wait_for_end();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(opens_on_a_terminal)->Iterations(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 // From "/exit" in a session that rests to the end of the process.
 void exits_at_rest(benchmark::State& state) {
     test::Program zelk;

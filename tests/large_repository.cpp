@@ -11,6 +11,11 @@ std::string name_of(int file) { return "f" + std::to_string(file / kInAFolder) +
 
 }  // namespace
 
+const LargeRepository& LargeRepository::get() {
+    static const LargeRepository only;
+    return only;
+}
+
 LargeRepository::LargeRepository() {
     for (int i = 0; i < kFiles; ++i) folder_.write(name_of(i), std::to_string(i));
     (void)run(

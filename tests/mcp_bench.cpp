@@ -1,15 +1,12 @@
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>
 
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-
 #include "base/process/environment.h"
 #include "base/process/json_lines_child.h"
 #include "engine/extensions/mcp/catalog/tool_search.h"
 #include "engine/extensions/mcp/owner/find_owner.h"
 #include "engine/extensions/mcp/owner/messages.h"
+#include "tests/process_memory.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::extensions::mcp {
@@ -76,25 +73,11 @@ void McpOwnerAtRest(benchmark::State& state) {
     ucred peer{};
     socklen_t size = sizeof peer;
     ::getsockopt(owner->fd(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
-    const std::string folder = "/proc/" + std::to_string(peer.pid) + "/";
-    auto sum = [&](const std::string& file, std::string_view name) {
-        std::ifstream in(file);
-        int64_t value = 0;
-        for (std::string line; std::getline(in, line);)
-            if (line.starts_with(name)) value += std::atoll(line.c_str() + name.size());
-        return value;
-    };
-    auto switches = [&] {
-        int64_t all = 0;
-        for (const auto& task : std::filesystem::directory_iterator(folder + "task"))
-            all += sum(task.path() / "status", "voluntary_ctxt_switches:");
-        return all;
-    };
     for (auto _ : state) {
-        const int64_t before = switches();
+        const int64_t before = test::wakeups(peer.pid);
         (void)wait_for_fd(-1, 0, Deadline::in_ms(2000), Cancel::never());
-        state.counters["wakeups"] = static_cast<double>(switches() - before);
-        state.counters["MiB"] = static_cast<double>(sum(folder + "smaps_rollup", "Private_Dirty:")) / 1024;
+        state.counters["wakeups"] = static_cast<double>(test::wakeups(peer.pid) - before);
+        state.counters["MiB"] = test::memory_mib("Private_Dirty", peer.pid);
     }
 }
 BENCHMARK(McpOwnerAtRest)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <stdexcept>
 
+#include "base/files/home.h"
 #include "engine/sessions/log/new_lines.h"
 #include "engine/sessions/open_session.h"
 
@@ -21,7 +22,19 @@ void use_model(const TempFolder& home, std::string_view base_url, std::string_vi
                            titles, more, base_url));
 }
 
+void plan_tide(const TempFolder& home, int64_t next_run_ms) {
+    home.write(".zelk/monitors/tides.json",
+               fmt::format(R"({{"next_id":2,"monitors":[{{"id":"tide-1","label":"brief","every":"30d",)"
+                           R"("prompt":"hello","next_run_ms":{},"workspace":"{}"}}]}})",
+                           next_run_ms, home.path()));
+}
+
 std::string write_long_session(const std::string& workspace, Surface host, int64_t turns) {
+    // Each turn waits for the disk: they are written in memory, and brought from there.
+    const std::string sessions = state_path("sessions/v2/");
+    const TempEnvironment memory("TMPDIR", "/dev/shm");
+    const TempFolder there;
+    const TempEnvironment state("ZELK_HOME", there.path().c_str());
     auto session = *sessions::OpenSession::create_or_open({.workspace = workspace, .host = host});
     for (int64_t i = 1; i <= turns; ++i) {
         Turn turn{.user = {.text = "question " + std::to_string(i)}, .assistant = {.text = "An answer."}};
@@ -33,6 +46,9 @@ std::string write_long_session(const std::string& workspace, Surface host, int64
     }
     const std::string id = session->id();
     if (!session->close()) throw std::runtime_error("the session can't be closed");
+    std::filesystem::create_directories(sessions);
+    std::filesystem::copy(there / "sessions/v2/" + id, sessions + id,
+                          std::filesystem::copy_options::recursive);
     return id;
 }
 

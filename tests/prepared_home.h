@@ -12,6 +12,9 @@ namespace zelk::test {
 // settings go before, each with its comma.
 void use_model(const TempFolder& home, std::string_view base_url, std::string_view more = {});
 
+// A tide that is due then.
+void plan_tide(const TempFolder& home, int64_t next_run_ms);
+
 // A stored conversation, "question 1" to the last one, each with a call and its answer. The session's id.
 std::string write_long_session(const std::string& workspace, Surface host, int64_t turns);
 

@@ -3,10 +3,9 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <fstream>
 
-#include "base/files/file.h"
 #include "tests/large_repository.h"
+#include "tests/process_memory.h"
 #include "tests/sandbox_platform/sandbox_platform.h"
 
 namespace zelk {
@@ -28,7 +27,7 @@ double way_of_a_command(const test::SandboxPlatform& platform, const Command& co
 }
 
 void remote_command(benchmark::State& state, int changed) {
-    static const test::LargeRepository project;
+    const auto& project = test::LargeRepository::get();
     test::SandboxPlatform platform(project.path());
     const test::Program zelk;
     const auto command =
@@ -70,18 +69,14 @@ void first_push(benchmark::State& state) {
         const auto command = test::remote_command(
             platform, zelk, test::runner_order(platform, zelk, project.path()), "sleep 0.2");
         const auto begun = Clock::now();
-        auto child = Child::start(command);
-        double most = 0;
-        while (child && !child->wait(Deadline::in_ms(50))) {
-            const std::string status =
-                read_file("/proc/" + std::to_string(child->pid()) + "/status", 1 << 14).value_or("");
-            if (const size_t at = status.find("VmHWM:"); at != status.npos)
-                most = std::max(most, std::atof(status.c_str() + at + 6) / 1024);
+        state.counters["MiB"] = test::most_mib_of(command);
+        bool sends = false;  // before that, commands make the sandbox ready
+        for (const auto& seen : platform.seen()) {
+            sends |= seen.what.ends_with("/fs/write");
+            if (!sends || !seen.what.ends_with("/cmd")) continue;
+            state.SetIterationTime(seconds(seen.at - begun));
+            break;
         }
-        state.counters["MiB"] = most;
-        for (const auto& seen : platform.seen())
-            if (seen.what.ends_with("/cmd") && seen.at > begun)
-                state.SetIterationTime(seconds(seen.at - begun));
     }
 }
 BENCHMARK(first_push)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(1);

@@ -1,13 +1,12 @@
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-#include <fstream>
 #include <thread>
 
 #include "base/process/child.h"
 #include "engine/terminal/session/live_terminal.h"
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/shell/shell_tool.h"
+#include "tests/process_memory.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
 
@@ -35,14 +34,6 @@ void directly(benchmark::State& state) {
 }
 BENCHMARK(directly)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
-// Of the process, in MiB: VmRSS is now, VmHWM the most since it was reset.
-double memory(const char* what) {
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with(what)) return std::atof(line.c_str() + line.find_first_of("0123456789")) / 1024;
-    return 0;
-}
-
 void print_a_gibibyte(benchmark::State& state) {
     test::TempFolder folder;
     test::TempEnvironment home("ZELK_HOME", folder.path().c_str());
@@ -51,11 +42,10 @@ void print_a_gibibyte(benchmark::State& state) {
     tools::Tool tool = tools::shell_tool(tools::make_workshop({}));
     const char* arguments = R"({"action":"run","command":"head -c 1G /dev/zero","profile":"clean"})";
     for (auto _ : state) {
-        std::ofstream("/proc/self/clear_refs") << "5";
-        const double before = memory("VmRSS");
+        const test::MoreMemory taken;
         auto output = test::run_tool(tool, "/", arguments, session.get());
         if (output.result.failed) state.SkipWithError(output.result.output.substr(0, 300).c_str());
-        state.counters["MiB"] = memory("VmHWM") - before;
+        state.counters["MiB"] = taken.mib();
     }
 }
 BENCHMARK(print_a_gibibyte)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(1);
@@ -91,11 +81,10 @@ void print_a_gibibyte_there(benchmark::State& state) {
     const char* arguments = R"({"action":"run","tty":true,"yield_time_ms":600000,"profile":"clean",)"
                             R"("command":"stty raw; yes 0123456789abcdef0123456789abcdef | head -c 1G"})";
     for (auto _ : state) {
-        std::ofstream("/proc/self/clear_refs") << "5";
-        const double before = memory("VmRSS");
+        const test::MoreMemory taken;
         auto output = test::run_tool(there.tool, "/", arguments, there.session.get());
         if (output.result.failed) state.SkipWithError(output.result.output.substr(0, 300).c_str());
-        state.counters["MiB"] = memory("VmHWM") - before;
+        state.counters["MiB"] = taken.mib();
     }
     state.SetBytesProcessed(1 << 30);
 }

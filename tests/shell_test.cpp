@@ -2,15 +2,13 @@
 #include <signal.h>
 #include <unistd.h>
 
-#include <cstdlib>
-#include <fstream>
-
 #include "base/json/json.h"
 #include "base/process/child.h"
 #include "engine/config/active_settings.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/shell/command_session.h"
 #include "engine/tools/shell/shell_tool.h"
+#include "tests/process_memory.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
 #include "tests/until.h"
@@ -200,24 +198,15 @@ TEST_F(Shell, RunsTheStartUpFilesWhereTheyCantBeRemembered) {
     }
 }
 
-// Of the process, in KiB: VmRSS is now, VmHWM the most since it was reset.
-long memory(const char* what) {
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with(what)) return std::atol(line.c_str() + line.find_first_of("0123456789"));
-    return 0;
-}
-
 TEST_F(Shell, KeepsAHugeOutputOutOfMemory) {
     TempEnvironment state("ZELK_HOME", (folder_.path() + "/state").c_str());
     auto session = sessions::OpenSession::create_or_open({.workspace = folder_.path()}).value();
     ASSERT_TRUE(session->begin_turn({.text = "go"}, false));
-    std::ofstream("/proc/self/clear_refs") << "5";
-    const long before = memory("VmRSS");
+    const MoreMemory taken;
     auto output =
         run_tool(tool_, folder_.path(), command("echo begin; head -c 40m /dev/zero | tr '\\0' x; echo end"),
                  session.get());
-    EXPECT_LT(memory("VmHWM") - before, 32 << 10);
+    EXPECT_LT(taken.mib(), 32);
     auto done = parsed(output);
     EXPECT_TRUE(done["output_delta"].text().starts_with("begin\nxx"));
     EXPECT_TRUE(done["output_delta"].text().ends_with("xxend\n"));

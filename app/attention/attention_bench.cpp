@@ -1,14 +1,10 @@
 #include <benchmark/benchmark.h>
 
-#include "app/assets/assets.h"
 #include "app/attention/attention_page.h"
-#include "app/state/app.h"
 #include "app/state/backstage.h"
-#include "app/window/open_window.h"
+#include "app/window/bench_window.h"
 #include "background/attention/attention_tool.h"
 #include "background/store/schema.h"
-#include "tests/temp_folder.h"
-#include "ui/application.h"
 
 namespace zelk::app {
 namespace {
@@ -16,13 +12,8 @@ namespace {
 constexpr size_t kRecords = 10'000;
 
 // A window of somebody with 10,000 tasks, and a table of 10,000 rows that is filtered and sorted.
-class BusyPerson {
-public:
+struct BusyPerson : OpenedWindow {
     BusyPerson() {
-        use_carried_fonts();
-        store = background::AppStore::open(home / ".zelk");
-        (void)store->set_flag("onboarded", true);
-        (void)store->set_text("last_cwd", home.path());
         (void)background::open_app_database(home / ".zelk")->run(R"(
             WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<10000)
             INSERT INTO attention_tasks(title, priority, tags, updated_ms)
@@ -31,16 +22,7 @@ public:
             WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i+1 FROM n WHERE i<10000)
             INSERT INTO attention_rows(db_id, cells_json, status)
                 SELECT 1, json_array('Apples ' || (i*7919%10007), 'Ann', 'ripe'), 'todo' FROM n;)");
-        application = *ui::Application::start({.headless = true, .asset = asset});
-        main = open_main_window(*application, *store);
-        window = application->windows()[0];
         memory().query = {.filters = {{.value = "apples"}}, .sort_column = 0};
-        window->pass_time(std::chrono::milliseconds(500));
-    }
-    ~BusyPerson() {
-        stop_app(main.cell().value.app);
-        window.reset();
-        main = {};
     }
     AttentionMemory& memory() { return main.cell().value.memory.of<AttentionMemory>(); }
     // From the click to the frame that shows all of it.
@@ -49,16 +31,8 @@ public:
         main.update([](MainWindow& in, Cx& cx) { open_attention_page(in, cx); });
         window->wait_for(
             [&] { return memory().tasks.size() == kRecords && memory().rows.size() == kRecords; });
-        window->pass_time(std::chrono::milliseconds(16));
+        window->pass_time(kFrame);
     }
-
-    test::TempFolder home;
-    test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state_variable{"ZELK_HOME", nullptr},
-        program{"ZELK_BIN", "/bin/false"};
-    std::unique_ptr<background::AppStore> store;
-    std::unique_ptr<ui::Application> application;
-    ui::Entity<MainWindow> main;
-    std::shared_ptr<ui::Window> window;
 };
 
 constexpr AttentionMemory::Tab kTabs[] = {AttentionMemory::Tab::now, AttentionMemory::Tab::tables};
@@ -84,7 +58,7 @@ void attention_scrolls(benchmark::State& state) {
     if (!list) return state.SkipWithError("nothing to scroll");
     for (auto _ : state) {
         person.window->wheel({list->x + list->width / 2, list->y + list->height / 2}, {0, -3});
-        person.window->pass_time(std::chrono::milliseconds(16));
+        person.window->pass_time(kFrame);
     }
 }
 BENCHMARK(attention_scrolls)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->Iterations(100);

@@ -10,13 +10,16 @@ namespace {
 // What a prompt waits for in a repository of 90,000 files, of which that many have changed since the last
 // one.
 void FilesBeforeAPrompt(benchmark::State& state) {
-    const test::LargeRepository project;
+    const auto& project = test::LargeRepository::get();
     const test::TempFolder home;
     const test::TempEnvironment environment("ZELK_HOME", (home / "zelk").c_str());
     auto capture = [&] {
         if (!record_turn_start(project.path(), Cancel())) state.SkipWithError("nothing is saved");
     };
+    const auto began = std::chrono::steady_clock::now();
     capture();
+    state.counters["very_first_ms"] =
+        std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - began).count();
     capture();
     int round = 0;
     for (auto _ : state) {

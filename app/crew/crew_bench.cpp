@@ -1,11 +1,7 @@
 #include <benchmark/benchmark.h>
 
-#include "app/assets/assets.h"
 #include "app/crew/crew_page.h"
-#include "app/settings/providers_page.h"
-#include "app/window/root_view.h"
-#include "tests/temp_folder.h"
-#include "ui/application.h"
+#include "app/window/bench_window.h"
 
 namespace zelk::app {
 namespace {
@@ -31,26 +27,15 @@ BENCHMARK(crew_chat_opens)->Unit(benchmark::kMillisecond)->Iterations(5);
 
 // A frame of its page, at the end of that conversation.
 void crew_chat_frame(benchmark::State& state) {
-    use_carried_fonts();
-    auto application = *ui::Application::start({.headless = true, .asset = asset});
-    auto main = ui::Entity<MainWindow>::make();
-    auto store = background::AppStore::open("/nowhere");
-    auto window = application->open({}, ui::view_of(main, root_view));
-    main.update([&](MainWindow& in, Cx&) {
-        in.store = store.get();
-        in.memory.of<SettingsMemory>().ready = true;
+    DrawnWindow drawn;
+    drawn.update([](MainWindow& in, Cx&) {
         in.app.page_over.kind = Page::Kind::crew;
         CrewMemory& crew = crew_of(in);
         crew.files = background::read_crew();
         for (size_t i = 0; i < 100'000; ++i) crew.conversation.messages.push_back(said(i));
     });
-    window->pass_time(std::chrono::milliseconds(500));
-    for (auto _ : state) {
-        main.update([](MainWindow&, Cx& cx) { cx.notify(); });
-        window->pass_time(std::chrono::milliseconds(16));
-    }
-    window.reset();
-    main = {};
+    drawn.window->pass_time(std::chrono::milliseconds(500));
+    for (auto _ : state) drawn.update([](MainWindow&, Cx&) {});
 }
 BENCHMARK(crew_chat_frame)->Unit(benchmark::kMicrosecond)->Iterations(200);
 

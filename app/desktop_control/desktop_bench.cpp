@@ -1,14 +1,20 @@
 #include <benchmark/benchmark.h>
+#include <xcb/xcb.h>
 
+#include <cstring>
 #include <thread>
 
 #include "app/desktop_control/computer_use.h"
 #include "app/desktop_control/overlay.h"
+#include "background/store/app_store.h"
+#include "base/free_with.h"
 #include "base/process/child.h"
 #include "base/process/environment.h"
 #include "base/process/identity.h"
 #include "base/process/own_forms.h"
 #include "tests/desktop_room/desktop_room.h"
+#include "tests/process_memory.h"
+#include "tests/program.h"
 
 namespace zelk::app {
 namespace {
@@ -31,6 +37,47 @@ void desktop_step(benchmark::State& state, const char* step) {
 STEP(inspect_state, R"({"action":"inspect_state"})");
 STEP(click, R"({"action":"click","x":0.01,"y":0.01})");
 STEP(screenshot, R"({"action":"screenshot"})");
+
+// What the middle of the screen shows.
+uint32_t middle_of(xcb_connection_t* server) {
+    const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(server)).data;
+    const std::unique_ptr<xcb_get_image_reply_t, FreeWith<std::free>> picture(
+        xcb_get_image_reply(server,
+                            xcb_get_image(server, XCB_IMAGE_FORMAT_Z_PIXMAP, screen->root,
+                                          static_cast<int16_t>(screen->width_in_pixels / 2),
+                                          static_cast<int16_t>(screen->height_in_pixels / 2), 1, 1, ~0u),
+                            nullptr));
+    uint32_t pixel = 0;
+    if (picture) std::memcpy(&pixel, xcb_get_image_data(picture.get()), sizeof pixel);
+    return pixel & 0xffffff;
+}
+
+// From the start of the process to its first picture; then what it takes while nobody touches it.
+void window_opens(benchmark::State& state) {
+    const test::DesktopRoom room(1440, 900);
+    const std::unique_ptr<xcb_connection_t, FreeWith<xcb_disconnect>> server(xcb_connect(nullptr, nullptr));
+    const test::Program zelk;
+    (void)background::AppStore::open(zelk.home / ".zelk")->set_flag("onboarded", true);
+    const Command command =
+        zelk.command({"--gui"}, {"DISPLAY=" + std::string(environment_variable("DISPLAY"))});
+    const uint32_t empty = middle_of(server.get());
+    for (auto _ : state) {
+        auto window = Child::start(command);
+        if (!window) return state.SkipWithError("it doesn't start");
+        for (const Deadline end = Deadline::in_ms(20'000); middle_of(server.get()) == empty;)
+            if (end.passed()) return state.SkipWithError("it never shows");
+        state.PauseTiming();
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        const auto cpu = [&] { return process_status(window->pid())->cpu_time; };
+        const auto before = cpu();
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        state.counters["core_at_rest"] = std::chrono::duration<double>(cpu() - before).count();
+        state.counters["MiB"] = test::memory_mib("Private_Dirty", window->pid());
+        window->stop(std::chrono::seconds(5));
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(window_opens)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(3);
 
 // What is drawn over a 4K screen while the pointer moves there, as a share of a core.
 void overlay_moves(benchmark::State& state) {

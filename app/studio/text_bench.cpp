@@ -1,15 +1,9 @@
 #include <benchmark/benchmark.h>
 
-#include "app/assets/assets.h"
 #include "app/files/files_tab.h"
 #include "app/markdown/document.h"
 #include "app/panel/panel.h"
-#include "app/settings/providers_page.h"
-#include "app/window/main_window.h"
-#include "app/window/root_view.h"
-#include "tests/temp_folder.h"
-#include "ui/application.h"
-#include "ui/window/window.h"
+#include "app/window/bench_window.h"
 
 namespace zelk::app {
 namespace {
@@ -24,21 +18,9 @@ std::string large_markdown() {
     return text;
 }
 
-struct Studio {
-    test::TempFolder home;
-    std::unique_ptr<ui::Application> application;
-    ui::Entity<MainWindow> main = ui::Entity<MainWindow>::make();
-    std::unique_ptr<background::AppStore> store = background::AppStore::open("/nowhere");
-    std::shared_ptr<ui::Window> window;
-
+struct Studio : DrawnWindow {
     Studio() {
-        use_carried_fonts();
-        application = *ui::Application::start({.headless = true, .asset = asset});
-        window = application->open({}, ui::view_of(main, root_view));
-        MainWindow& in = main.cell().value;
-        in.store = store.get();
-        in.memory.of<SettingsMemory>().ready = true;
-        in.memory.of<PanelMemory>().slide = ui::Slide(true);
+        main.cell().value.memory.of<PanelMemory>().slide = ui::Slide(true);
         window->pass_time(std::chrono::milliseconds(500));
     }
     void open(const std::string& name) {

@@ -9,10 +9,14 @@
 namespace zelk::background {
 namespace {
 
-// 10,000 sessions with a gigabyte of logs: at first, and from then on.
-void usage_of_many_sessions(benchmark::State& state) {
-    constexpr int64_t kNow = 1'700'000'000'000;
+constexpr int64_t kNow = 1'700'000'000'000;
+
+// 10,000 sessions with a gigabyte of logs.
+struct ManySessions {
+    ManySessions();
     const test::TempFolder home;
+};
+ManySessions::ManySessions() {
     std::string log = R"({"v":1,"seq":1,"ts":1700000000000,"kind":"session_created","id":"a"})"
                       "\n";
     for (int i = 0; i < 20; ++i) {
@@ -26,6 +30,12 @@ void usage_of_many_sessions(benchmark::State& state) {
             kNow - i * 86'400'000ll, i % 3);
     }
     for (int i = 0; i < 10'000; ++i) home.write("sessions/session-" + std::to_string(i) + "/log.jsonl", log);
+}
+
+// At first (0), and from then on.
+void usage_of_many_sessions(benchmark::State& state) {
+    static const ManySessions all;
+    const test::TempFolder& home = all.home;
     auto collect = [&] {
         return collect_usage_stats(home / "sessions", home / "sums", kNow, Cancel::never());
     };

@@ -18,7 +18,7 @@ void start_a_child(benchmark::State& state) {
         state.ResumeTiming();
     }
 }
-BENCHMARK(start_a_child)->Arg(1)->Arg(1024)->Unit(benchmark::kMicrosecond);
+BENCHMARK(start_a_child)->Arg(1)->Arg(1024)->Iterations(500)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 }  // namespace
 }  // namespace zelk

@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "engine/sessions/open_session.h"
-#include "tests/temp_folder.h"
+#include "tests/prepared_home.h"
 
 namespace zelk::sessions {
 namespace {
@@ -52,24 +52,12 @@ void record_after_a_step(benchmark::State& state) {
         if (!session->record(turn)) state.SkipWithError("not recorded");
     }
 }
-BENCHMARK(record_after_a_step)->Unit(benchmark::kMicrosecond);
+BENCHMARK(record_after_a_step)->Unit(benchmark::kMicrosecond)->Iterations(2000);
 
 // 10,000 turns with a tool call each: 30 MB of log.
 void load_a_long_history(benchmark::State& state) {
     Home home;
-    std::string id;
-    {
-        auto session = open({});
-        id = session->id();
-        Turn turn;
-        turn.user.text = "What does this function do?";
-        turn.assistant.text = std::string(300, 'a');
-        for (size_t i = 0; i < 10'000; ++i) {
-            turn.execution.tool_steps = {step(i, 1200)};
-            (void)session->begin_turn(turn.user, false);
-            (void)session->end_turn(turn);
-        }
-    }
+    const std::string id = test::write_long_session("/work", Surface::interactive, 10'000);
     for (auto _ : state) {
         auto session = open({.kind = SessionSelector::Kind::by_id, .id = id});
         auto loaded = session->load();

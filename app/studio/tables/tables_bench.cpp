@@ -1,16 +1,10 @@
 #include <benchmark/benchmark.h>
 
-#include "app/assets/assets.h"
-#include "app/settings/providers_page.h"
 #include "app/studio/documents.h"
 #include "app/studio/tables/row_order.h"
 #include "app/studio/tables/sheet_table.h"
-#include "app/window/main_window.h"
-#include "app/window/root_view.h"
+#include "app/window/bench_window.h"
 #include "base/files/file.h"
-#include "tests/temp_folder.h"
-#include "ui/application.h"
-#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -94,31 +88,15 @@ void work_out_running_totals(benchmark::State& state) {
 BENCHMARK(work_out_running_totals)->Unit(benchmark::kMillisecond);
 
 // The whole window, with the table as a tab beside the conversation.
-struct Shown {
+struct Shown : DrawnWindow {
     Shown() {
-        use_carried_fonts();
-        folder.write("large.csv", *large_file());
-        main.update([&](MainWindow& in, Cx&) {
-            in.store = store.get();
-            in.memory.of<SettingsMemory>().ready = true;
-        });
+        home.write("large.csv", *large_file());
         window->resize(1440, 900);
     }
-    ~Shown() {
-        window.reset();
-        main = {};
-    }
     void open() {
-        main.update([&](MainWindow& in, Cx& cx) { open_studio_document(in, cx, folder / "large.csv"); });
+        main.update([&](MainWindow& in, Cx& cx) { open_studio_document(in, cx, home / "large.csv"); });
         window->wait_for([&] { return window->find("sheet-grid") != nullptr; });
     }
-
-    test::TempFolder folder;
-    std::unique_ptr<ui::Application> application =
-        *ui::Application::start({.headless = true, .asset = asset});
-    std::unique_ptr<background::AppStore> store = background::AppStore::open("/nowhere");
-    ui::Entity<MainWindow> main = ui::Entity<MainWindow>::make();
-    std::shared_ptr<ui::Window> window = application->open({}, ui::view_of(main, root_view));
 };
 
 void open_large_table(benchmark::State& state) {
@@ -126,9 +104,8 @@ void open_large_table(benchmark::State& state) {
     for (auto _ : state) {
         shown.open();
         state.PauseTiming();
-        shown.main.update(
-            [&](MainWindow& in, Cx& cx) { close_studio_document(in, cx, shown.folder / "large.csv"); });
-        shown.window->pass_time(std::chrono::milliseconds(16));
+        shown.update(
+            [&](MainWindow& in, Cx& cx) { close_studio_document(in, cx, shown.home / "large.csv"); });
         state.ResumeTiming();
     }
 }

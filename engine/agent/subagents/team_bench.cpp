@@ -4,11 +4,11 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdio>
 
 #include "base/sync/cancel.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/worker.h"
+#include "tests/process_memory.h"
 #include "tests/scripted_turn.h"
 #include "tests/temp_folder.h"
 
@@ -129,15 +129,6 @@ void StepBesideSubagents(benchmark::State& state) {
 }
 BENCHMARK(StepBesideSubagents)->Arg(0)->Arg(50)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-double resident_kib() {
-    long pages = 0, resident = 0;
-    if (FILE* file = std::fopen("/proc/self/statm", "r")) {
-        if (std::fscanf(file, "%ld %ld", &pages, &resident) != 2) resident = 0;
-        std::fclose(file);
-    }
-    return static_cast<double>(resident * ::sysconf(_SC_PAGESIZE)) / 1024;
-}
-
 // KiB that each one takes while it sleeps.
 void SleepingSubagents(benchmark::State& state) {
     constexpr int kCount = 200;
@@ -145,10 +136,10 @@ void SleepingSubagents(benchmark::State& state) {
         Lead lead(true);
         lead.run(10);
         ::malloc_trim(0);
-        const double before = resident_kib();
+        const double before = test::memory_mib("VmRSS");
         lead.run(kCount);
         ::malloc_trim(0);
-        state.counters["KiB_each"] = (resident_kib() - before) / kCount;
+        state.counters["KiB_each"] = (test::memory_mib("VmRSS") - before) * 1024 / kCount;
     }
 }
 BENCHMARK(SleepingSubagents)->Iterations(1)->Unit(benchmark::kMillisecond);

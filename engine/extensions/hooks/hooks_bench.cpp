@@ -1,7 +1,5 @@
 #include <benchmark/benchmark.h>
 
-#include <optional>
-
 #include "base/process/child.h"
 #include "engine/config/active_settings.h"
 #include "engine/extensions/hooks/hooks.h"
@@ -12,67 +10,61 @@ namespace zelk::extensions {
 namespace {
 
 // An agent in a folder with twenty hooks, one of them for the shell.
-class SomeHooks : public benchmark::Fixture {
-protected:
-    void SetUp(benchmark::State&) override {
-        home_.emplace("HOME", (folder_ / "home").c_str());
-        state_.emplace("ZELK_HOME", nullptr);
-        std::string hooks;
+struct WithHooks {
+    WithHooks() {
+        std::string text;
         for (int i = 0; i < 20; ++i)
-            hooks += (i ? "," : "") +
-                     (R"({"matcher":")" + (i ? "tool_" + std::to_string(i) : std::string("Bash"))) +
-                     R"(","hooks":[{"type":"command","command":["/bin/true",")" + std::to_string(i) +
-                     "\"]}]}";
-        folder_.write("w/.zelk/hooks.json", R"({"hooks":{"PreToolUse":[)" + hooks + "]}}");
-        folder_.write("home/.zelk/settings.json", R"({"experimental":{"hooks":true}})");
-        (void)trust_hooks(look_at_hooks(folder_ / "w"));
+            text += (i ? "," : "") +
+                    (R"({"matcher":")" + (i ? "tool_" + std::to_string(i) : std::string("Bash"))) +
+                    R"(","hooks":[{"type":"command","command":["/bin/true",")" + std::to_string(i) + "\"]}]}";
+        folder.write("w/.zelk/hooks.json", R"({"hooks":{"PreToolUse":[)" + text + "]}}");
+        folder.write("home/.zelk/settings.json", R"({"experimental":{"hooks":true}})");
+        (void)trust_hooks(look_at_hooks(folder / "w"));
         auto settings =
-            config::ActiveSettings::load({.workspace = folder_ / "w", .flags = {}, .set = {}, .rules = {}});
-        HookEventRecord agent{.cwd = folder_ / "w", .project_dir = folder_ / "w"};
-        hooks_ = std::make_unique<HookRuntime>(std::make_shared<HookFiles>(folder_ / "w"),
-                                               std::move(*settings), std::move(agent));
-        hooks_->refresh();
-    }
-    void TearDown(benchmark::State&) override {
-        hooks_.reset();
-        state_.reset();
-        home_.reset();
+            config::ActiveSettings::load({.workspace = folder / "w", .flags = {}, .set = {}, .rules = {}});
+        HookEventRecord agent{.cwd = folder / "w", .project_dir = folder / "w"};
+        hooks = std::make_unique<HookRuntime>(std::make_shared<HookFiles>(folder / "w"), std::move(*settings),
+                                              std::move(agent));
+        hooks->refresh();
     }
 
-    const test::TempFolder folder_;
-    std::optional<test::TempEnvironment> home_, state_;  // all of these fixtures live at once
-    std::unique_ptr<HookRuntime> hooks_;
+    const test::TempFolder folder;
+    const test::TempEnvironment home{"HOME", (folder / "home").c_str()}, state{"ZELK_HOME", nullptr};
+    std::unique_ptr<HookRuntime> hooks;
 };
 
-BENCHMARK_DEFINE_F(SomeHooks, EventForNone)(benchmark::State& state) {
+void SomeHooks_EventForNone(benchmark::State& state) {
+    const WithHooks in;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(hooks_->listens(HookEvent::stop));
-        benchmark::DoNotOptimize(hooks_->listens(hooks_->record(HookEvent::pre_tool_use, "read_file")));
+        benchmark::DoNotOptimize(in.hooks->listens(HookEvent::stop));
+        benchmark::DoNotOptimize(in.hooks->listens(in.hooks->record(HookEvent::pre_tool_use, "read_file")));
     }
 }
-BENCHMARK_REGISTER_F(SomeHooks, EventForNone)->Unit(benchmark::kMicrosecond);
+BENCHMARK(SomeHooks_EventForNone)->Unit(benchmark::kMicrosecond);
 
-BENCHMARK_DEFINE_F(SomeHooks, LookedAtOnceAStep)(benchmark::State& state) {
+void SomeHooks_LookedAtOnceAStep(benchmark::State& state) {
+    const WithHooks in;
     for (auto _ : state) {
-        hooks_->refresh();
-        benchmark::DoNotOptimize(hooks_->news());
+        in.hooks->refresh();
+        benchmark::DoNotOptimize(in.hooks->news());
     }
 }
-BENCHMARK_REGISTER_F(SomeHooks, LookedAtOnceAStep)->Unit(benchmark::kMicrosecond);
+BENCHMARK(SomeHooks_LookedAtOnceAStep)->Unit(benchmark::kMicrosecond);
 
 // Beside it, what its command takes alone.
-BENCHMARK_DEFINE_F(SomeHooks, OneRuns)(benchmark::State& state) {
-    const HookEventRecord record = hooks_->record(HookEvent::pre_tool_use, "shell");
+void SomeHooks_OneRuns(benchmark::State& state) {
+    const WithHooks in;
+    const HookEventRecord record = in.hooks->record(HookEvent::pre_tool_use, "shell");
     for (auto _ : state)
-        if (hooks_->run(record, Cancel::never()).ran != 1) state.SkipWithError("it didn't run");
+        if (in.hooks->run(record, Cancel::never()).ran != 1) state.SkipWithError("it didn't run");
 }
-BENCHMARK_REGISTER_F(SomeHooks, OneRuns)->Unit(benchmark::kMicrosecond);
+BENCHMARK(SomeHooks_OneRuns)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
-BENCHMARK_DEFINE_F(SomeHooks, ItsCommandAlone)(benchmark::State& state) {
+void SomeHooks_ItsCommandAlone(benchmark::State& state) {
     for (auto _ : state)
         benchmark::DoNotOptimize(zelk::run({.argv = {"/bin/true", "0"}}, {}, Cancel::never(), "{}"));
 }
-BENCHMARK_REGISTER_F(SomeHooks, ItsCommandAlone)->Unit(benchmark::kMicrosecond);
+BENCHMARK(SomeHooks_ItsCommandAlone)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 }  // namespace
 }  // namespace zelk::extensions

@@ -7,35 +7,36 @@ namespace zelk::extensions {
 namespace {
 
 // A workspace with 1,000 skills, every fiftieth of them broken.
-class ManySkills : public benchmark::Fixture {
-protected:
-    void SetUp(benchmark::State&) override {
+struct Workspace {
+    Workspace() {
         for (int i = 0; i < 1000; ++i)
-            folder_.write("w/.claude/skills/skill-" + std::to_string(i) + "/SKILL.md",
-                          i % 50 == 0 ? "---\nname:\n---\n"
-                                      : "---\nname: skill-" + std::to_string(i) +
-                                            "\ndescription: Reviews a change of kind " + std::to_string(i) +
-                                            "\n---\nLook at it.\n");
+            folder.write("w/.claude/skills/skill-" + std::to_string(i) + "/SKILL.md",
+                         i % 50 == 0 ? "---\nname:\n---\n"
+                                     : "---\nname: skill-" + std::to_string(i) +
+                                           "\ndescription: Reviews a change of kind " + std::to_string(i) +
+                                           "\n---\nLook at it.\n");
     }
-    const test::TempFolder folder_;
-    const test::TempEnvironment home_{"HOME", (folder_ / "home").c_str()},
-        state_{"ZELK_HOME", (folder_ / "home/.zelk").c_str()};
-    const SkillReach reach_{{}};
+    const test::TempFolder folder;
+    const test::TempEnvironment home{"HOME", (folder / "home").c_str()},
+        state{"ZELK_HOME", (folder / "home/.zelk").c_str()};
+    const SkillReach reach{{}};
 };
 
-BENCHMARK_DEFINE_F(ManySkills, FirstLook)(benchmark::State& state) {
+void ManySkills_FirstLook(benchmark::State& state) {
+    const Workspace workspace;
     for (auto _ : state) {
-        SkillScan scan(folder_ / "w");
-        benchmark::DoNotOptimize(scan.look(reach_, Cancel::never()));
+        SkillScan scan(workspace.folder / "w");
+        benchmark::DoNotOptimize(scan.look(workspace.reach, Cancel::never()));
     }
 }
-BENCHMARK_REGISTER_F(ManySkills, FirstLook)->Unit(benchmark::kMillisecond);
+BENCHMARK(ManySkills_FirstLook)->Unit(benchmark::kMillisecond);
 
-BENCHMARK_DEFINE_F(ManySkills, NothingChanged)(benchmark::State& state) {
-    SkillScan scan(folder_ / "w");
-    for (auto _ : state) benchmark::DoNotOptimize(scan.look(reach_, Cancel::never()));
+void ManySkills_NothingChanged(benchmark::State& state) {
+    const Workspace workspace;
+    SkillScan scan(workspace.folder / "w");
+    for (auto _ : state) benchmark::DoNotOptimize(scan.look(workspace.reach, Cancel::never()));
 }
-BENCHMARK_REGISTER_F(ManySkills, NothingChanged)->Unit(benchmark::kMillisecond);
+BENCHMARK(ManySkills_NothingChanged)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace zelk::extensions

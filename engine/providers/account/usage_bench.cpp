@@ -39,7 +39,7 @@ void prepare_to_keep_warm(benchmark::State& state) {
         benchmark::DoNotOptimize(copy);
     }
 }
-BENCHMARK(prepare_to_keep_warm)->Unit(benchmark::kMicrosecond);
+BENCHMARK(prepare_to_keep_warm)->Unit(benchmark::kMicrosecond)->Iterations(2000);
 
 }  // namespace
 }  // namespace zelk::providers

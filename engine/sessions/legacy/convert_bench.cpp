@@ -10,23 +10,17 @@ namespace zelk::sessions {
 namespace {
 
 // 1,000 folders of earlier versions, which the catalog knows.
-class ManyOldSessions : public benchmark::Fixture {
-public:
-    void SetUp(const benchmark::State&) override {
-        if (store) return;
-        const std::vector<Turn> turns(3, Turn{.user = {.text = "do it"}, .assistant = {.text = "done"}});
-        for (int i = 0; i < 1000; ++i)
-            test::write_old_session(home, "old" + std::to_string(i), test::OldLayout::events, turns);
-        store = std::make_shared<SessionStore>(home.path());
-        (void)list_all_sessions(*store, {});
-    }
-    test::TempFolder home;
-    std::shared_ptr<SessionStore> store;
-};
-BENCHMARK_F(ManyOldSessions, List)(benchmark::State& state) {
+void ListManyOldSessions(benchmark::State& state) {
+    const test::TempFolder home;
+    const std::vector<Turn> turns(3, Turn{.user = {.text = "do it"}, .assistant = {.text = "done"}});
+    for (int i = 0; i < 1000; ++i)
+        test::write_old_session(home, "old" + std::to_string(i), test::OldLayout::events, turns);
+    SessionStore store(home.path());
+    (void)list_all_sessions(store, {});
     for (auto _ : state)
-        if (list_all_sessions(*store, {})->size() != 1000) state.SkipWithError("not listed");
+        if (list_all_sessions(store, {})->size() != 1000) state.SkipWithError("not listed");
 }
+BENCHMARK(ListManyOldSessions)->Unit(benchmark::kMillisecond)->Iterations(50);
 
 // 10,000 turns, 100 MB.
 void ConvertLongOldSession(benchmark::State& state) {

@@ -1,5 +1,4 @@
 #include <benchmark/benchmark.h>
-#include <sys/resource.h>
 
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/load/history.h"
@@ -9,6 +8,8 @@
 #include "engine/sessions/store/recover.h"
 #include "engine/sessions/store/staged_session.h"
 #include "tests/prepared_home.h"
+#include "tests/process_memory.h"
+#include "tests/program.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::sessions {
@@ -30,7 +31,7 @@ void StoreStep(benchmark::State& state) {
         if (!written) state.SkipWithError("not written");
     }
 }
-BENCHMARK(StoreStep);
+BENCHMARK(StoreStep)->Iterations(1000);
 
 void StoreFirstTurn(benchmark::State& state) {
     test::TempFolder temp;
@@ -44,14 +45,14 @@ void StoreFirstTurn(benchmark::State& state) {
         state.ResumeTiming();
     }
 }
-BENCHMARK(StoreFirstTurn);
+BENCHMARK(StoreFirstTurn)->Iterations(500);
 
 // 10,000 turns, 30 MB.
 class LongSession : public benchmark::Fixture {
 public:
     void SetUp(const benchmark::State&) override {
         if (store) return;
-        store = std::make_shared<SessionStore>(temp.path());
+        store = std::make_shared<SessionStore>(temp());
         auto session = DurableSession::create(store, {.workspace = "/work", .id = "long"});
         for (int turn = 0; turn < 10'000; turn += 10) {
             std::vector<Record> records;
@@ -62,8 +63,12 @@ public:
             (void)session->append(std::move(records));
         }
     }
-    test::TempFolder temp;
-    std::shared_ptr<SessionStore> store;
+    // One for all that measure it. Nothing is made before that: this program starts itself for some benches.
+    static const std::string& temp() {
+        static const test::TempFolder only;
+        return only.path();
+    }
+    static inline std::shared_ptr<SessionStore> store;
 };
 
 BENCHMARK_F(LongSession, Reopen)(benchmark::State& state) {
@@ -91,13 +96,16 @@ class ManySessions : public benchmark::Fixture {
 public:
     void SetUp(const benchmark::State&) override {
         if (store) return;
-        store = std::make_shared<SessionStore>(temp.path());
-        test::write_many_sessions(temp.path(), 10'000);
+        store = std::make_shared<SessionStore>(temp());
+        test::write_many_sessions(temp(), 10'000);
         (void)list_all_sessions(*store, {});
-        store = std::make_shared<SessionStore>(temp.path());  // the old one writes its index and goes
+        store = std::make_shared<SessionStore>(temp());  // the old one writes its index and goes
     }
-    test::TempFolder temp;
-    std::shared_ptr<SessionStore> store;
+    static const std::string& temp() {
+        static const test::TempFolder only;
+        return only.path();
+    }
+    static inline std::shared_ptr<SessionStore> store;
 };
 
 BENCHMARK_F(ManySessions, List)(benchmark::State& state) {
@@ -114,7 +122,7 @@ class HugeSession : public benchmark::Fixture {
 public:
     void SetUp(const benchmark::State&) override {
         if (store) return;
-        store = std::make_shared<SessionStore>(temp.path());
+        store = std::make_shared<SessionStore>(temp());
         const std::vector<Record> turn = records_of_a_turn();
         auto made = StagedSession::begin(*store, {.id = "huge", .workspace = "/work"}, 1, Folder());
         uint64_t snapshot_due = 0;
@@ -153,8 +161,11 @@ public:
                 records.push_back(**record);
         return records;
     }
-    test::TempFolder temp;
-    std::shared_ptr<SessionStore> store;
+    static const std::string& temp() {
+        static const test::TempFolder only;
+        return only.path();
+    }
+    static inline std::shared_ptr<SessionStore> store;
 };
 
 BENCHMARK_F(HugeSession, ReadItsLastTurn)(benchmark::State& state) {
@@ -165,7 +176,16 @@ BENCHMARK_F(HugeSession, ReadItsLastTurn)(benchmark::State& state) {
         if (!last || last->entries.size() != 1) state.SkipWithError("not read");
     }
 }
+// `zelk session huge --tail 1`, with its start.
+BENCHMARK_F(HugeSession, ShowItsLastTurn)(benchmark::State& state) {
+    const test::Program zelk;
+    const Command command = zelk.command({"session", "huge", "--tail", "1"}, {"ZELK_HOME=" + temp()});
+    for (auto _ : state)
+        if (auto shown = run(command, {}); !shown || !shown->end.ok()) state.SkipWithError("not shown");
+    state.counters["MiB"] = test::most_mib_of(command);
+}
 BENCHMARK_F(HugeSession, Recover)(benchmark::State& state) {
+    const test::MoreMemory taken;
     for (auto _ : state) {
         auto copy = recover_session(*store, "huge", "/");
         if (!copy) state.SkipWithError("not recovered");
@@ -173,10 +193,8 @@ BENCHMARK_F(HugeSession, Recover)(benchmark::State& state) {
         (void)delete_session(*store, copy->id);
         state.ResumeTiming();
     }
-    rusage used{};
-    ::getrusage(RUSAGE_SELF, &used);
     state.SetBytesProcessed(state.iterations() * (256 << 20));
-    state.counters["peak_MiB"] = static_cast<double>(used.ru_maxrss) / 1024;
+    state.counters["peak_MiB"] = taken.mib();
 }
 
 }  // namespace

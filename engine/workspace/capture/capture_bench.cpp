@@ -8,7 +8,7 @@ namespace {
 
 // In a repository of 90,000 files, of which that many change between two captures.
 void Captures(benchmark::State& state) {
-    const test::LargeRepository project;
+    const auto& project = test::LargeRepository::get();
     const test::TempFolder home;
     const test::TempEnvironment environment("ZELK_HOME", (home / "zelk").c_str());
     const CaptureRequest request{.session_id = "s", .root = project.path(), .trigger_tool = {}};

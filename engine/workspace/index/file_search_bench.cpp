@@ -6,39 +6,49 @@
 namespace zelk::workspace {
 namespace {
 
-// A project of 100,000 files in 2,000 folders.
-class ListedFiles : public benchmark::Fixture {
-protected:
-    void SetUp(benchmark::State&) override {
-        if (!list_) {
-            for (int i = 0; i < 100'000; ++i)
-                project_.write("part" + std::to_string(i % 40) + "/folder" + std::to_string(i / 50) +
-                                   "/some_file_" + std::to_string(i) + ".cpp",
-                               "");
-            list_ = *FileList::read(folders_, Cancel::never());
-        }
+// A project of 100,000 files in 2,000 folders, which the index knows.
+struct Project {
+    Project() {
+        for (int i = 0; i < 100'000; ++i)
+            files.write("part" + std::to_string(i % 40) + "/folder" + std::to_string(i / 50) + "/some_file_" +
+                            std::to_string(i) + ".cpp",
+                        "");
+        // Of folders that have just changed the index believes nothing.
+        (void)wait_for_fd(-1, 0, Deadline::in_ms(2100), Cancel::never());
     }
-    const test::TempFolder project_, home_;
-    const test::TempEnvironment state_{"ZELK_HOME", (home_ / "zelk").c_str()};
-    const std::vector<std::string> folders_{project_.path()};
-    std::shared_ptr<const FileList> list_;
+    const test::TempFolder files, home;
+    const std::vector<std::string> folders{files.path()};
 };
 
-BENCHMARK_DEFINE_F(ListedFiles, Stored)(benchmark::State& state) {
-    for (auto _ : state) benchmark::DoNotOptimize(FileList::stored(folders_));
-}
-BENCHMARK_REGISTER_F(ListedFiles, Stored)->Unit(benchmark::kMillisecond);
+struct Indexed {
+    static const Project& project() {
+        static const Project one;
+        return one;
+    }
+    const std::vector<std::string>& folders = project().folders;
+    const test::TempEnvironment state{"ZELK_HOME", (project().home / "zelk").c_str()};
+    const std::shared_ptr<const FileList> list = *FileList::read(folders, Cancel::never());
+};
 
-BENCHMARK_DEFINE_F(ListedFiles, Checked)(benchmark::State& state) {
-    const auto roots = load_index(folders_);
-    for (auto _ : state) benchmark::DoNotOptimize(roots[0].is_current());
+void ListedFiles_Stored(benchmark::State& state) {
+    const Indexed indexed;
+    for (auto _ : state) benchmark::DoNotOptimize(FileList::stored(indexed.folders));
 }
-BENCHMARK_REGISTER_F(ListedFiles, Checked)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(ListedFiles_Stored)->Unit(benchmark::kMillisecond);
 
-BENCHMARK_DEFINE_F(ListedFiles, Letter)(benchmark::State& state) {
-    for (auto _ : state) benchmark::DoNotOptimize(list_->find("s", Cancel::never()));
+void ListedFiles_Checked(benchmark::State& state) {
+    const Indexed indexed;
+    const auto roots = load_index(indexed.folders);
+    for (auto _ : state)
+        if (!roots[0].is_current()) return state.SkipWithError("the index believes nothing");
 }
-BENCHMARK_REGISTER_F(ListedFiles, Letter)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(ListedFiles_Checked)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void ListedFiles_Letter(benchmark::State& state) {
+    const Indexed indexed;
+    for (auto _ : state) benchmark::DoNotOptimize(indexed.list->find("s", Cancel::never()));
+}
+BENCHMARK(ListedFiles_Letter)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 }  // namespace zelk::workspace
