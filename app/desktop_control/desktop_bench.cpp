@@ -60,6 +60,7 @@ void window_opens(benchmark::State& state) {
     (void)background::AppStore::open(zelk.home / ".zelk")->set_flag("onboarded", true);
     const Command command =
         zelk.command({"--gui"}, {"DISPLAY=" + std::string(environment_variable("DISPLAY"))});
+    std::this_thread::sleep_for(std::chrono::seconds(1));  // openbox loses windows that come while it starts
     const uint32_t empty = middle_of(server.get());
     for (auto _ : state) {
         auto window = Child::start(command);
@@ -67,7 +68,7 @@ void window_opens(benchmark::State& state) {
         for (const Deadline end = Deadline::in_ms(20'000); middle_of(server.get()) == empty;)
             if (end.passed()) return state.SkipWithError("it never shows");
         state.PauseTiming();
-        std::this_thread::sleep_for(std::chrono::seconds(2));
+        std::this_thread::sleep_for(std::chrono::seconds(3));
         const auto cpu = [&] { return process_status(window->pid())->cpu_time; };
         const auto before = cpu();
         std::this_thread::sleep_for(std::chrono::seconds(1));

@@ -16,7 +16,7 @@ using std::chrono::milliseconds;
 // What a pet takes of a core with its painting, while it blinks now and then (0) and while it works (1).
 void pet_stands_on_the_desktop(benchmark::State& state) {
     constexpr float kWidth = 128, kHeight = 96;
-    constexpr milliseconds kTick(20), kLong(10'000);
+    constexpr milliseconds kTick(20), kLong(5'000);
     auto application = *ui::Application::start({.headless = true, .asset = asset});
     PetAnimation animation;
     const PetMood mood = state.range(0) ? PetMood::working : PetMood::idle;

@@ -177,13 +177,15 @@ BENCHMARK_F(HugeSession, ReadItsLastTurn)(benchmark::State& state) {
     }
 }
 // `zelk session huge --tail 1`, with its start.
-BENCHMARK_F(HugeSession, ShowItsLastTurn)(benchmark::State& state) {
+BENCHMARK_DEFINE_F(HugeSession, ShowItsLastTurn)(benchmark::State& state) {
     const test::Program zelk;
     const Command command = zelk.command({"session", "huge", "--tail", "1"}, {"ZELK_HOME=" + temp()});
     for (auto _ : state)
         if (auto shown = run(command, {}); !shown || !shown->end.ok()) state.SkipWithError("not shown");
     state.counters["MiB"] = test::most_mib_of(command);
 }
+BENCHMARK_REGISTER_F(HugeSession, ShowItsLastTurn)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 BENCHMARK_F(HugeSession, Recover)(benchmark::State& state) {
     const test::MoreMemory taken;
     for (auto _ : state) {
