@@ -1,0 +1,471 @@
+#include <fmt/format.h>
+#include <poll.h>
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "engine/tui/screen/row_text.h"
+#include "engine/tui/screen/screen_state.h"
+#include "engine/tui/screen/taken_terminal.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr int kSureMs = 1500;  // for a terminal that has always answered: without it our rows aren't found
+// A terminal reads a frame in pieces, and may get its new size in between.
+constexpr int64_t kReadMs = 25, kReadPerMs = 256;
+constexpr size_t kMostWords = 4096;        // of a row
+constexpr size_t kMostReplay = 128 << 10;  // of a loaded conversation goes to the scrollback
+
+const Line kEmpty;
+struct NoRows : Rows {
+    size_t size() const override { return 0; }
+    const Line& row(size_t) const override { return kEmpty; }
+    uint64_t generation() const override { return 0; }
+} const kNoRows;
+
+}  // namespace
+
+// ---- where we are on the screen
+
+void Screen::State::clear_from(int row, std::string& frame) {
+    // Row by row: some terminals keep what one sequence clears, and add it to the scrollback.
+    for (int i = row; i < size.rows; ++i) {
+        fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\x1b[K", i + 1);
+        rows[i].clear();
+        places[i] = {};
+    }
+}
+
+// Our first row is the one where the shell left the cursor.
+void Screen::State::place(std::string& frame) {
+    placed = true;
+    if (auto at = std::exchange(replies.position, std::nullopt)) {
+        answers = true;
+        top = std::min(at->row, size.rows - 1);
+        if (at->column > 0) {
+            frame += "\r\n";
+            top = std::min(top + 1, size.rows - 1);
+        }
+        return;
+    }
+    // As many line feeds bring that row to the top, wherever it is.
+    frame += std::string(size.rows - 1, '\n');
+    top = 0;
+}
+
+// After a new size: rows may have been broken anew, or have left the top. The cursor
+// still stands in our rows. False when there is yet another size.
+bool Screen::State::find_again(std::string& frame) {
+    const int time = answers ? kSureMs : kPositionMs;
+    expect_answers(time);
+    send("\x1b[6n");
+    wait_for_answers(time, [](const Replies& all) { return all.positions_due() == 0; });
+    answers = replies.position.has_value();
+    // An answer that is still due after so long was lost, and would hold up every later size.
+    if (time == kSureMs) replies.give_up_positions();
+    if (!size_holds()) return false;
+    relocate = false;
+
+    const bool breaks = in_tmux() || breaks_rows_anew();
+    auto height = [&](int row) { return breaks ? height_of(rows[row], size.columns) : 1; };
+    int own = std::min<int>(cursor.row, rows.size() - 1), above = breaks ? cursor.column / size.columns : 0;
+    for (int row = top; row < own; ++row) above += height(row);
+    int now = replies.position ? replies.position->row : std::min(cursor.row, size.rows - 1);
+    int next = now - above, row = top;
+    while (next < 0 && row < own) next += height(row++);
+    // A row that is half gone stays as it is where it has text; of a frame or the composer nothing is missed.
+    if (next > 0 && row > top && places[row - 1].row == Place::kNowhere) next = 0;
+    const auto shown = std::ranges::find_if(
+        places, [](const Place& place) { return place.row != Place::kNowhere && !place.again; });
+    if (shown != places.end() && shown->row > first) {
+        repeated += row - top;  // there is something before them that didn't show yet
+    } else if (row > top) {
+        for (int i = top; i < row; ++i) repeated += places[i].again;
+        while (row < own && (places[row].row == Place::kNowhere || places[row].again)) ++row;
+        const Place start = places[row].row == Place::kNowhere ? end_of_conversation : places[row];
+        text_above = start.block == anchor.block ? text_above + cut : 0;
+        cut = 0;
+        for (int i = top; i < row; ++i) {
+            if (places[i].row == Place::kNowhere || places[i].again) continue;
+            if (places[i].block == start.block) text_above += text_in(rows[i]);
+            note_above(rows[i]);
+        }
+        anchor = start;
+        first = anchor.row;
+    }
+    top = std::clamp(next, 0, size.rows - 1);
+    remaining = 0;  // what has no room any more goes to the scrollback
+    rows.assign(size.rows, {});
+    places.assign(size.rows, {});
+    clear_from(top, frame);
+    return true;
+}
+
+// Of frames that the terminal read with another size than they were made for, rows may be lost: they come
+// again.
+void Screen::State::doubt_unread() {
+    const auto doubtful = std::ranges::find_if(
+        unread, [&](const Books& books) { return !books.read_by.passed() || !pending.empty(); });
+    if (doubtful != unread.end()) {
+        first = doubtful->first;
+        text_above = doubtful->text_above;
+        cut = doubtful->cut;
+        anchor = doubtful->anchor;
+        last_words = std::move(doubtful->last_words);
+        laid_out_for = doubtful->laid_out_for;
+    }
+    unread.clear();
+}
+
+void Screen::State::start_below(std::string& frame, int blank_rows) {
+    unread.clear();
+    int end = top;
+    while (end < size.rows && places[end].row != Place::kNowhere) ++end;
+    end += blank_rows;
+    for (; end >= size.rows; --end) fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\n", size.rows);
+    clear_from(end - blank_rows, frame);
+    top = end;
+    starts_below = true;
+}
+
+void Screen::State::note_above(const Line& row) {
+    last_words += words_in(row);
+    if (last_words.size() > 2 * kMostWords) last_words.erase(0, last_words.size() - kMostWords);
+}
+
+// Which of the conversation's rows is the first that isn't in the scrollback.
+void Screen::State::find_first(const Rows& wanted, bool anew) {
+    if (starts_below) {
+        first = skips_to_end ? wanted.size()
+                : wanted.left
+                    ? std::min(wanted.block_start(wanted.left->block) + wanted.left->offset, wanted.size())
+                    : 0;
+        cut = 0;
+        last_words.clear();
+    } else {
+        // By its block: there may be more or fewer rows before it than there were.
+        first = wanted.block_start(anchor.block);
+        const size_t end = wanted.block_start(anchor.block + 1);
+        if (anew && laid_out_for != size.columns) {
+            // By its text: the block may also have grown since.
+            size_t left = text_above + cut;
+            for (; first < end && left > 0; ++first) {
+                const size_t text = text_in(wanted.row(first));
+                if (text > left) break;
+                left -= text;
+            }
+            // Of a row that begins there only the rest is shown, if that is the text that we know.
+            cut = first < end && last_words.ends_with(words_in(wanted.row(first)).substr(0, left)) ? left : 0;
+        } else {
+            first = std::min(first + anchor.offset, end);
+        }
+    }
+    if (!anew) return;
+    // A long conversation isn't poured through the terminal as a whole.
+    size_t at = wanted.size(), bytes = 0;
+    while (at > first && bytes < kMostReplay) {
+        for (const Span& span : wanted.row(--at)) bytes += span.text.size();
+        ++bytes;
+    }
+    if (first != at) cut = 0;
+    first = at;
+    skips_to_end = false;
+}
+
+// ---- painting
+
+void Screen::State::paint(const Picture& picture) {
+    wants = false;
+    if (unsettled && rests()) unsettled = dragged = false;
+    if (!pending.empty() || !usable || dragged || !TakenTerminal::taken() || !size_holds()) {
+        wants = true;
+        return;
+    }
+    std::string frame = std::exchange(lead, {});
+    if (pastes_again.passed()) {  // whoever reset the terminal meanwhile turned them off: a paste would send
+        pastes_again = Deadline::in_ms(kPasteModesMs);
+        frame += TakenTerminal::paste_modes(offers_pastes);
+    }
+    RowWriter writer(frame, size.columns, colours);
+    if (picture.full_screen) {
+        paint_alternate(picture, writer, frame);
+    } else {
+        leave_alternate(frame);
+        if (!placed) {
+            wait_for_answers(kAnswerMs, [](const Replies& all) { return all.attributes; });
+            place(frame);
+        }
+        if (relocate && !find_again(frame)) {
+            send(frame);
+            wants = true;
+            return;
+        }
+        paint_inline(picture, writer, frame);
+    }
+    revision = picture.revision;
+    if (frames.on()) keep_frame(picture);
+}
+
+void Screen::State::keep_frame(const Picture& picture) {
+    for (pollfd ready{out.get(), POLLOUT, 0}; !pending.empty() && ::poll(&ready, 1, 1000) > 0;)
+        if (!flush()) return;
+    auto text_of = [](const Line& row) {
+        std::string text;
+        for (const Span& span : row) text += span.text;
+        return text.erase(text.find_last_not_of(' ') + 1);
+    };
+    FrameLog::Frame frame{.columns = size.columns,
+                          .alternate = alternate.has_value(),
+                          .streams = picture.streams,
+                          .ends_answer = picture.flowing && !picture.streams,
+                          .request = picture.request.value_or(ShownRequest())};
+    if (!alternate && conversation) frame.call = conversation->running_call();
+    auto grow = [](FrameLog::Band& band, int row) { band = {band.top ? band.top : row, row}; };
+    size_t below = 0;  // of the bottom's rows, the next
+    for (int row = 0; row < size.rows; ++row) {
+        if (alternate) {
+            frame.rows.push_back({"transcript", text_of((*alternate)[row])});
+            continue;
+        }
+        FrameLog::Row& kept = frame.rows.emplace_back();
+        kept.text = text_of(rows[row]);
+        if (row < top) {
+            kept.owner = "preserved_shell";
+        } else if (const Place& place = places[row]; place.row != Place::kNowhere) {
+            kept.owner = "transcript";
+            kept.entry = place.block;
+            kept.entry_class = conversation ? conversation->kind_of(place.block) : "unknown_raw";
+            kept.separates = kept.text.empty() && place.row > 0 && conversation &&
+                             conversation->block_start(place.block) == place.row;
+            grow(frame.transcript, row + 1);
+        } else if (const size_t index = below++; index < picture.status_rows) {
+            kept.owner = "activity";
+            if (frame.label.empty()) frame.label = kept.text;
+            if (frame.label.starts_with("  ")) frame.label.replace(0, 2, "• ");  // its dot pulses
+            grow(frame.activity, row + 1);
+        } else if (index < picture.bottom.size()) {
+            kept.owner = "footer";
+            grow(frame.footer, row + 1);
+        } else {
+            kept.owner = "gap";
+        }
+    }
+    frames.add(frame);
+}
+
+// The first rows of the screen go to the scrollback as they are.
+void Screen::State::push_out(int count, RowWriter& writer, std::string& frame) {
+    if (count == 0) return;
+    writer.plain();
+    writer.move(0, size.rows - 1);
+    frame += std::string(count, '\n');
+    std::rotate(rows.begin(), rows.begin() + count, rows.end());
+    std::fill(rows.end() - count, rows.end(), Line{});
+}
+
+Screen::State::Place Screen::State::place_in(const Rows& rows, size_t row) {
+    const size_t block = rows.block_of(row);
+    return {row, block, row - rows.block_start(block)};
+}
+
+// What is above that row of the conversation is in the scrollback now.
+void Screen::State::go_to(const Rows& wanted, size_t row, bool anew) {
+    if (row > first) cut = 0;
+    first = row;
+    end_of_conversation = {.row = wanted.size()};
+    if (wanted.size() > 0) {
+        end_of_conversation = place_in(wanted, wanted.size() - 1);
+        ++end_of_conversation.row;
+        ++end_of_conversation.offset;
+    }
+    const Place next = first < wanted.size() ? place_in(wanted, first) : end_of_conversation;
+    const bool further = !anew && next.block == anchor.block && next.offset >= anchor.offset;
+    if (!further) text_above = 0;
+    for (size_t above = first - next.offset + (further ? anchor.offset : 0); above < first; ++above)
+        text_above += text_in(wanted.row(above));
+    anchor = next;
+    wanted.left = {anchor.block, anchor.offset};
+    conversation = &wanted;
+    generation = wanted.generation();
+}
+
+void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std::string& frame) {
+    const Rows& wanted = picture.conversation ? *picture.conversation : kNoRows;
+    bool anew = starts_below || conversation != &wanted || generation != wanted.generation();
+    // Another conversation begins under the one before, also when nobody said so.
+    if (anew && conversation && !starts_below &&
+        (conversation != &wanted || wanted.block_start(anchor.block) >= wanted.size())) {
+        start_below(frame);
+    }
+    std::optional<Books> books;
+    if (!starts_below) books = {{}, first, text_above, cut, anchor, last_words, laid_out_for};
+    find_first(wanted, anew);
+    bool grew = anew || wanted.size() - first > remaining;
+    if (starts_below) repeated = 0;
+    if (const size_t before = end_of_conversation.row; !anew && wanted.size() > before)
+        repeated -= static_cast<int>(std::min<size_t>(repeated, wanted.size() - before));
+
+    int from_conversation = static_cast<int>(wanted.size() - first);
+    // One row at least is free for the shell, should we end here.
+    int bottom = std::clamp<int>(picture.bottom.size(), 1, size.rows);
+    int bottom_skips = std::max<int>(picture.bottom.size() - bottom, 0);
+    int total = from_conversation + bottom, space = size.rows - top;
+    Line rest_of_first = cut ? without_start(wanted.row(first), cut) : Line();
+    auto line = [&](int index) -> const Line& {
+        if (index == 0 && cut) return rest_of_first;
+        if (index < from_conversation) return wanted.row(first + index);
+        return picture.bottom.empty() ? kEmpty : picture.bottom[index - from_conversation + bottom_skips];
+    };
+
+    // What has no room pushes rows into the scrollback: first the shell's, then ours once they are final.
+    // When only the bottom grew (a menu, a long draft), it covers rows instead, and they come back.
+    int over = std::max(total - space, 0);
+    int push = grew && !unsettled ? over : std::min(over, top);
+    bool held = false;
+    if (push > top) {
+        const size_t settled = std::max(wanted.final_rows(), first) - first;
+        held = push - top > static_cast<int>(settled);
+        if (held) push = top + static_cast<int>(settled);
+    }
+    size_t left = 0;
+    if (push > 0 && push <= top) {
+        push_out(push, writer, frame);
+        top -= push;
+    } else if (push > 0) {
+        for (int row = top; row < size.rows; ++row) writer.change(row, rows[row], line(row - top));
+        writer.plain();
+        writer.move(0, size.rows - 1);
+        const int end = space + push;
+        for (int index = space; index < end; ++index) {
+            frame += "\r\n";
+            writer.write(line(index));
+        }
+        left = push - top;
+        top = 0;
+        for (int row = 0; row < size.rows; ++row) rows[row] = line(end - size.rows + row);
+    }
+
+    // Where rows went away (a block folded, a menu closed) the screen is filled from above. Those rows are in
+    // the scrollback already and don't go there twice: what comes is painted over them.
+    int again = 0;
+    // Not while the size changes: the next one could push them out again.
+    const size_t most_again = std::max(size.rows - repeated, 0);
+    if (first > 0 && total < size.rows - top && !picture.bottom.empty() && !unsettled && most_again > 0) {
+        push_out(std::exchange(top, 0), writer, frame);
+        if (std::exchange(cut, 0)) ++repeated;  // below the row before it, it stands whole
+        again = static_cast<int>(std::min({first, most_again, static_cast<size_t>(size.rows - total)}));
+    }
+
+    int covered = std::max(total - (size.rows - top), 0);
+    for (int row = top; row < size.rows; ++row) {
+        int index = covered - again + row - top;
+        const Line& next = index < total ? line(index) : kEmpty;
+        writer.change(row, rows[row], next);
+        if (rows[row] != next) rows[row] = next;
+        places[row] = index < from_conversation ? place_in(wanted, first + index) : Place{};
+        places[row].again = index < 0;
+    }
+    writer.plain();
+    int bottom_row = top + from_conversation - covered + again;
+    for (size_t index = 0; index < left; ++index) note_above(line(static_cast<int>(index)));
+    go_to(wanted, first + left, anew);
+    if (anew) note("source_rewrite", fmt::format("rows={}", wanted.size()));
+    if (left > 0) note("commit", fmt::format("rows={} first={}", left, first));
+    if (last_bottom != picture.bottom) {
+        ++bottom_changes;
+        last_bottom = picture.bottom;
+    }
+    // The rest is pushed when the size rests.
+    remaining = (unsettled || held) && covered > 0 ? 0 : wanted.size() - first;
+    laid_out_for = size.columns;
+    starts_below = false;
+    TakenTerminal::set_end(std::clamp(bottom_row, 0, size.rows - 1));
+
+    Cursor at = picture.cursor.value_or(Cursor{.column = 0, .row = bottom_skips});
+    at.row = std::clamp(bottom_row + at.row - bottom_skips, 0, size.rows - 1);
+    at.column = std::clamp(at.column, 0, size.columns - 1);
+    if (left > 0 && books) {
+        std::erase_if(unread, [](const Books& old) { return old.read_by.passed(); });
+        books->read_by = Deadline::in_ms(kReadMs + static_cast<int64_t>(frame.size()) / kReadPerMs);
+        unread.push_back(std::move(*books));
+    }
+    end_frame(std::move(frame), at, picture.cursor.has_value());
+}
+
+void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame) {
+    if (!alternate) {
+        frame += "\x1b[?1049h\x1b[H\x1b[2J";
+        alternate.emplace(size.rows);
+        TakenTerminal::set_alternate(true);
+    }
+    if (static_cast<int>(alternate->size()) != size.rows) {
+        frame += "\x1b[H\x1b[2J";
+        alternate->assign(size.rows, {});
+    }
+    if (picture.mouse != mouse) {
+        mouse = picture.mouse;
+        frame += mouse ? "\x1b[?1000h\x1b[?1006h" : "\x1b[?1000l\x1b[?1006l";
+    }
+    for (int row = 0; row < size.rows; ++row) {
+        const Line& next =
+            row < static_cast<int>(picture.full_screen->size()) ? (*picture.full_screen)[row] : kEmpty;
+        writer.change(row, (*alternate)[row], next);
+        (*alternate)[row] = next;
+    }
+    writer.plain();
+    Cursor at = picture.cursor.value_or(Cursor{});
+    at = {std::clamp(at.column, 0, size.columns - 1), std::clamp(at.row, 0, size.rows - 1)};
+    // The terminal keeps the other screen's cursor, and we where it is.
+    Cursor kept = cursor;
+    end_frame(std::move(frame), at, picture.cursor.has_value());
+    cursor = kept;
+}
+
+void Screen::State::leave_alternate(std::string& frame) {
+    if (!alternate) return;
+    if (std::exchange(mouse, false)) frame += "\x1b[?1000l\x1b[?1006l";
+    // tmux puts rows of this screen into the scrollback when the size has changed: blank, with the cursor
+    // above.
+    if (relocate) frame += "\x1b[H\x1b[2J";
+    frame += "\x1b[?1049l";
+    alternate.reset();
+    TakenTerminal::set_alternate(false);
+    if (relocate) {  // the position is asked for where it was changed
+        send(std::exchange(frame, {}));
+    }
+}
+
+void Screen::State::end_frame(std::string frame, Cursor at, bool shown) {
+    std::string end;
+    // Where it isn't shown it stands in a known place all the same: after a new size our rows are found by
+    // it.
+    if (!frame.empty() || (shown && (at != cursor || !cursor_shown))) {
+        end = fmt::format("\x1b[{};{}H", at.row + 1, at.column + 1);
+        cursor = at;
+    }
+    if (frame.empty()) {
+        if (shown != cursor_shown) end += shown ? "\x1b[?25h" : "\x1b[?25l";
+    } else {
+        frame.insert(0, synchronized ? "\x1b[?2026h\x1b[?25l" : "\x1b[?25l");
+        if (shown) end += "\x1b[?25h";
+        if (synchronized) end += "\x1b[?2026l";
+    }
+    cursor_shown = shown;
+    if (frame.empty() && end.empty()) return;
+    send(frame + end);
+}
+
+void Screen::State::repaint_all() {
+    if (alternate) alternate->clear();
+    ++redraws;
+    note("redraw");
+    std::string frame;
+    // After a new size the rows are looked for first, and cleared then.
+    if (placed && !alternate && !relocate) clear_from(top, frame);
+    send(frame);
+    wants = true;
+}
+
+}  // namespace zelk::tui
