@@ -5,8 +5,8 @@
 #include <regex>
 
 #include "base/json/writer.h"
-#include "base/process/environment.h"
 #include "tests/acp_client.h"
+#include "tests/built_program.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
@@ -20,9 +20,8 @@ struct AcpSessions : ::testing::Test {
     AcpSessions() { use_model(zelk.home, model.url("/v1")); }
 
     static std::string stand_in(std::string_view name, std::string_view more = "") {
-        const std::string& own = own_program();
-        return R"({"name":")" + std::string(name) + R"(","command":")" + own.substr(0, own.rfind('/')) +
-               R"(/mcp_server","args":[],"env":[])" + std::string(more) + "}";
+        return R"({"name":")" + std::string(name) + R"(","command":")" + built_program("mcp_server") +
+               R"(","args":[],"env":[])" + std::string(more) + "}";
     }
     std::string open(AcpClient& client, const std::string& params, std::string_view capabilities = "{}") {
         (void)client.result(

@@ -1,27 +1,22 @@
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>
 
-#include "base/process/environment.h"
 #include "base/process/json_lines_child.h"
 #include "engine/extensions/mcp/catalog/tool_search.h"
 #include "engine/extensions/mcp/owner/find_owner.h"
 #include "engine/extensions/mcp/owner/messages.h"
+#include "tests/built_program.h"
 #include "tests/process_memory.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::extensions::mcp {
 namespace {
 
-std::string server_program() {
-    const std::string& own = own_program();
-    return own.substr(0, own.rfind('/')) + "/mcp_server";
-}
-
 std::shared_ptr<Servers> start_servers(const std::string& state_folder, int count = 1, int tools = 0) {
     std::vector<ServerConfig> servers;
     for (int i = 0; i < count; ++i)
         servers.push_back({.name = "s" + std::to_string(i),
-                           .command = {server_program(), "--tools", std::to_string(tools)}});
+                           .command = {test::built_program("mcp_server"), "--tools", std::to_string(tools)}});
     auto all = Servers::start(resolve_servers(servers, "/"), {.state_folder = state_folder}).value();
     for (int i = 0; i < count; ++i)
         (void)all->tools("s" + std::to_string(i), Deadline::in_ms(20'000), Cancel::never());
@@ -30,11 +25,12 @@ std::shared_ptr<Servers> start_servers(const std::string& state_folder, int coun
 
 // What the server and its pipes take for themselves.
 void McpServersOwnCall(benchmark::State& state) {
-    auto child = JsonLinesChild::start({.argv = {server_program()}, .environment = {}, .extra_fds = {}},
-                                       {.message = [](json::Document) {},
-                                        .error_line = [](std::string_view) {},
-                                        .ended = [](ChildEnd, const std::string&) {}},
-                                       {})
+    auto child = JsonLinesChild::start(
+                     {.argv = {test::built_program("mcp_server")}, .environment = {}, .extra_fds = {}},
+                     {.message = [](json::Document) {},
+                      .error_line = [](std::string_view) {},
+                      .ended = [](ChildEnd, const std::string&) {}},
+                     {})
                      .value();
     for (auto _ : state) {
         const uint64_t id = child->next_id();

@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "base/json/json.h"
-#include "base/process/environment.h"
+#include "tests/built_program.h"
 #include "tests/mcp_server/mcp_server.h"
 #include "tests/program.h"
 #include "tests/sign_in_server/sign_in_server.h"
@@ -23,10 +23,7 @@ protected:
         error_ = result.err;
         return result.out;
     }
-    static std::string server() {
-        const std::string& own = own_program();
-        return own.substr(0, own.rfind('/')) + "/mcp_server";
-    }
+    static std::string server() { return built_program("mcp_server"); }
     Program program_;
     int status_ = 0;
     std::string error_;

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "base/process/environment.h"
+#include "tests/built_program.h"
 #include "tests/mcp_server/mcp_server.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -19,8 +19,7 @@ namespace {
 struct McpTerminal : testing::Test {
     McpTerminal() {
         use_model(home, model.url("/v1"));
-        const std::string& own = own_program();
-        bring("touch " + mark + "; exec " + own.substr(0, own.rfind('/')) + "/mcp_server");
+        bring("touch " + mark + "; exec " + built_program("mcp_server"));
     }
     void bring(const std::string& script) {
         home.write("clone/.mcp.json",

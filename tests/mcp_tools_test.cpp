@@ -4,7 +4,7 @@
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
-#include "base/process/environment.h"
+#include "tests/built_program.h"
 #include "tests/mcp_server/mcp_server.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -21,8 +21,7 @@ struct McpTools : ::testing::Test {
         program.home.write(".zelk/mcp.json", "{\"mcpServers\":{" + servers + "}}");
     }
     static std::string stand_in(std::string_view more = "") {
-        const std::string& own = own_program();
-        return "{\"command\":\"" + own.substr(0, own.rfind('/')) + "/mcp_server\"" + std::string(more) + "}";
+        return "{\"command\":\"" + built_program("mcp_server") + "\"" + std::string(more) + "}";
     }
     // What the model read after each of its answers.
     std::vector<std::string> ask(std::vector<ModelCall> calls, std::vector<std::string> words = {}) {

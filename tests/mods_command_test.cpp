@@ -4,8 +4,8 @@
 #include <cstdlib>
 
 #include "base/json/json.h"
-#include "base/process/environment.h"
 #include "base/text/cut.h"
+#include "tests/built_program.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
@@ -149,12 +149,11 @@ TEST_F(ModCommand, ASessionInstallsWhatItHasShown) {
 TEST_F(ModCommand, ItsServersAndPersonasJoinARunningSession) {
     ModelServer model{std::vector<ModelAnswer>{}};
     use_model(program_.home, model.url("/v1"), R"("experimental": {"mods": true},)");
-    const std::string& own = own_program();
     auto mod = [&](const std::string& version) {
         write(version, kServer);
         const std::string serve = program_.home.write(
             "mine/serve", "#!/bin/sh\necho " + version + " >> " + program_.home / "started" + "\nexec " +
-                              own.substr(0, own.rfind('/')) + "/mcp_server\n");
+                              built_program("mcp_server") + "\n");
         ::chmod(serve.c_str(), 0700);
     };
     mod("1");

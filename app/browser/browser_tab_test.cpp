@@ -7,7 +7,7 @@
 #include "app/state/transcript.h"
 #include "app/window/window_test.h"
 #include "base/files/file.h"
-#include "base/process/environment.h"
+#include "tests/built_program.h"
 
 namespace zelk::app {
 namespace {
@@ -16,8 +16,7 @@ namespace {
 class BrowserTab : public MainWindowTest {
 protected:
     void SetUp() override {
-        const std::string& own = own_program();
-        Browser::of_window().use(own.substr(0, own.rfind('/')) + "/browser_server");
+        Browser::of_window().use(test::built_program("browser_server"));
         connect_provider();
     }
     void TearDown() override {

@@ -18,8 +18,8 @@
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
 #include "base/net/http_server.h"
-#include "base/process/environment.h"
 #include "base/text/cut.h"
+#include "tests/built_program.h"
 #include "tests/temp_folder.h"
 #include "ui/application.h"
 
@@ -129,10 +129,7 @@ protected:
 // A program that plays the browser, well and badly.
 class PlayedBrowser : public Pages {
 protected:
-    void SetUp() override {
-        const std::string& own = own_program();
-        browser = std::make_unique<Browser>(own.substr(0, own.rfind('/')) + "/browser_server");
-    }
+    void SetUp() override { browser = std::make_unique<Browser>(test::built_program("browser_server")); }
 };
 
 TEST_F(PlayedBrowser, APageThatMisbehavesHarmsNobodyElse) {

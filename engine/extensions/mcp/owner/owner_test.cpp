@@ -6,7 +6,6 @@
 
 #include "base/files/file.h"
 #include "base/net/unix_socket.h"
-#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "engine/extensions/mcp/calls/call_result.h"
 #include "engine/extensions/mcp/owner/find_owner.h"
@@ -14,21 +13,17 @@
 #include "engine/extensions/mcp/owner/switchboard.h"
 #include "engine/extensions/mcp/runtime/registry.h"
 #include "engine/extensions/mcp/runtime/servers.h"
+#include "tests/built_program.h"
 #include "tests/temp_folder.h"
 #include "tests/until.h"
 
 namespace zelk::extensions::mcp {
 namespace {
 
-std::string mcp_server() {
-    const std::string& own = own_program();
-    return own.substr(0, own.rfind('/')) + "/mcp_server";
-}
-
 // Two engines of one user, and who runs their servers.
 struct McpOwner : ::testing::Test {
     std::shared_ptr<Servers> engine(std::vector<std::string> words = {}, bool forms = true) {
-        ServerConfig server{.name = "test", .command = {mcp_server()}};
+        ServerConfig server{.name = "test", .command = {test::built_program("mcp_server")}};
         server.command.insert(server.command.end(), words.begin(), words.end());
         return Servers::start(resolve_servers({server}, "/"), {.forms = forms, .state_folder = home.path()})
             .value();
@@ -88,7 +83,8 @@ TEST_F(McpOwner, ItsEndCostsTheCallsThatItCarried) {
 }
 
 TEST_F(McpOwner, ItsViolentEndLeavesNoServerBehind) {
-    const std::string start = "echo $$ > " + home / "pid" + "; exec " + mcp_server() + " --deaf";
+    const std::string start =
+        "echo $$ > " + home / "pid" + "; exec " + test::built_program("mcp_server") + " --deaf";
     auto servers =
         Servers::start(resolve_servers({{.name = "test", .command = {"/bin/sh", "-c", start}}}, "/"),
                        {.state_folder = home.path()})
@@ -101,8 +97,8 @@ TEST_F(McpOwner, ItsViolentEndLeavesNoServerBehind) {
 
 TEST_F(McpOwner, WithoutOneTheServersRunHere) {
     home.write("run", "in the way");
-    const ServerConfig one{.name = "test", .command = {mcp_server()}},
-        later{.name = "later", .command = {mcp_server(), "--newer"}};
+    const ServerConfig one{.name = "test", .command = {test::built_program("mcp_server")}},
+        later{.name = "later", .command = {test::built_program("mcp_server"), "--newer"}};
     auto servers = Servers::start(resolve_servers({one, later}, "/"), {.state_folder = home.path()}).value();
     EXPECT_EQ(call(*servers, "echo", R"({"text":"x"})"), "x\n");
     ::unlink((home / "run").c_str());

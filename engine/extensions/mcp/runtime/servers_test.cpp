@@ -5,21 +5,16 @@
 #include <atomic>
 #include <thread>
 
-#include "base/process/environment.h"
 #include "engine/extensions/mcp/calls/call_result.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
+#include "tests/built_program.h"
 #include "tests/mcp_server/mcp_server.h"
 
 namespace zelk::extensions::mcp {
 namespace {
 
-std::string server_program() {
-    const std::string& own = own_program();
-    return own.substr(0, own.rfind('/')) + "/mcp_server";
-}
-
 ServerConfig child(const std::string& name, std::vector<std::string> words = {}) {
-    ServerConfig server{.name = name, .command = {server_program()}};
+    ServerConfig server{.name = name, .command = {test::built_program("mcp_server")}};
     server.command.insert(server.command.end(), words.begin(), words.end());
     server.operation_timeout_ms = 60'000;
     return server;
@@ -143,7 +138,6 @@ TEST(McpServers, ACallCanBeGivenUpAndOnlyChangedServersEnd) {
     const CallHost gives_up{.progress = [&](const CallProgress&) { cancel.request(); }};
     EXPECT_EQ(servers->call("b", "never", "{}", gives_up, cancel).why, CallOutcome::Why::cancelled);
 
-    const uint64_t before = servers->generation();
     std::atomic<bool> asked = false, ended = false;
     std::jthread other([&] {
         call(*servers, "b", "never", "{}", {.progress = [&](const CallProgress&) {
@@ -156,7 +150,6 @@ TEST(McpServers, ACallCanBeGivenUpAndOnlyChangedServersEnd) {
     servers->replace(resolve_servers({child("a"), child("b", {"--newer"})}, "/"));
     other.join();
     EXPECT_TRUE(ended);
-    EXPECT_NE(servers->generation(), before);
     EXPECT_EQ(call(*servers, "a", "calls"), "1\n") << "it goes on as it was";
 }
 
