@@ -21,6 +21,7 @@
 #include "engine/config/words.h"
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/offered_models.h"
 #include "engine/providers/provider.h"
 
 namespace zelk::cli {
@@ -28,76 +29,23 @@ namespace {
 
 using providers::ModelInfo;
 
-// The models that a provider lists, and why there may be more.
-struct Listing {
-    std::vector<ModelInfo> models;
-    std::string_view notice;
-    bool hides_some = false;  // those of the account's team
-};
-
-// Everybody may read the gateway's public list.
-Result<Listing> load_gateway(providers::Provider& provider, const config::Settings& settings,
-                             std::optional<CredentialSource> source) {
-    constexpr std::string_view
-        kPublic =
-            "Using the public model catalog; sign in with Brantel or use an Sorvane API key "
-            "for team-private models.",
-        kNoTeam = "Choose a Brantel team to load its private models.",
-        kNotRefreshed = "Brantel sign-in refresh failed; using the public model catalog.",
-        kRejected = "Your Gateway credential was rejected; using the public model catalog.";
-    const auto found = providers::resolve_provider_credential(
-        {}, settings, source, providers::RefreshPolicy::if_needed, nullptr, Cancel::never());
-    Listing listing{.models = {}, .notice = !found ? kNotRefreshed : *found ? "" : kPublic};
-    if (found && *found) {
-        const providers::ResolvedCredential& credential = **found;
-        if (credential.source == CredentialSource::zelk_login && credential.team_id.empty())
-            listing.notice = kNoTeam;
-        auto models = provider.load_models(credential, Cancel::never());
-        const bool refused =
-            !models && models.error() == "HttpStatus" && is_one_of(models.error().text, {"401", "403"});
-        if (!models && !refused) return std::unexpected(std::move(models).error());
-        if (models) {
-            listing.models = *std::move(models);
-            listing.hides_some = !listing.notice.empty();
-            return listing;
-        }
-        listing.notice = kRejected;
-    }
-    listing.models = TRY(provider.load_models({}, Cancel::never()));
-    listing.hides_some = true;
-    return listing;
-}
-
-Result<Listing> load_catalogue(const ProviderRef& ref, const config::LoadedSettings& loaded,
-                               std::optional<CredentialSource> source) {
+Result<providers::OfferedModels> load_models(const ProviderRef& ref, const config::LoadedSettings& loaded) {
     auto provider = providers::select_provider(ref, std::make_shared<config::ActiveSettings>(loaded, ""));
     if (!provider) return fail("ProviderNotConfigured");
-    if (ref.kind == ProviderKind::gateway) return load_gateway(*provider, loaded.settings, source);
-    const auto credential = TRY(providers::resolve_provider_credential(
-        ref, loaded.settings, source, providers::RefreshPolicy::if_needed, nullptr, Cancel::never()));
-    if (!credential && ref.kind == ProviderKind::codex)
-        return Listing{{}, "Codex models require an authenticated Codex catalog.", true};
-    if (!credential && ref.kind == ProviderKind::grok)
-        return Listing{{}, "Grok models require an authenticated Grok catalog.", true};
-    if (!credential) return fail("MissingCredentials");
-    return Listing {
-        .models = TRY(provider->load_models(*credential, Cancel::never()))
-        , .notice = ref.kind == ProviderKind::connection
-                        ? "Models from settings and, with fetch_models, the server; explicit model IDs "
-                          "need no catalog."
-                        : ""
-    };
+    providers::OfferedModels offered = providers::offered_models(*provider, loaded.settings, Cancel::never());
+    if (offered.missing) return std::unexpected(*std::move(offered.missing));
+    return offered;
 }
 
-std::string models_json(const Listing& listing, const ProviderRef& provider,
+std::string models_json(const providers::OfferedModels& offered, const ProviderRef& provider,
                         const config::Settings& settings) {
-    const std::vector<ModelInfo>& models = listing.models;
+    const std::vector<ModelInfo>& models = offered.models;
     const bool gateway = provider.kind == ProviderKind::gateway;
     std::string text;
     json::Writer out(text);
     out.begin_object().member("kind", "models").member("count", models.size());
     out.member("shown_count", models.size()).member("more_count", 0);
-    out.member("private_models_hidden", listing.hides_some);
+    out.member("private_models_hidden", offered.open.has_value());
     out.key("ids").begin_array();
     for (const ModelInfo& model : models) out.value(model.id);
     out.end_array();
@@ -131,9 +79,9 @@ std::string models_json(const Listing& listing, const ProviderRef& provider,
     return text + "\n";
 }
 
-std::string models_text(const Listing& listing, const ProviderRef& provider,
+std::string models_text(const providers::OfferedModels& offered, const ProviderRef& provider,
                         const config::Settings& settings) {
-    const std::vector<ModelInfo>& models = listing.models;
+    const std::vector<ModelInfo>& models = offered.models;
     const bool own = provider.kind == ProviderKind::connection;
     std::string text = models.empty() ? fmt::format("[models] no models returned by {}",
                                                     own ? "configured provider" : source_name(provider))
@@ -142,7 +90,14 @@ std::string models_text(const Listing& listing, const ProviderRef& provider,
         text += "\n - " + printable(model.id);
         if (provider.kind != ProviderKind::gateway) text += " · " + printable(source_name(provider));
     }
-    if (!listing.notice.empty()) text += fmt::format("\n[models] {}", listing.notice);
+    using Open = providers::OfferedModels::Open;
+    // Where the list is the account's there is nothing to say here.
+    const std::string_view notice = offered.open == Open::no_credential
+                                        ? "Using the public model catalog; sign in with Brantel or use an "
+                                          "Sorvane API key for team-private models."
+                                    : offered.open || own ? providers::offer_notice(offered, provider.kind)
+                                                          : "";
+    if (!notice.empty()) text += fmt::format("\n[models] {}", notice);
     text += "\n";
     for (const config::Connection& connection : settings.connections) {
         text += fmt::format("[models] {} ({}): ", printable(connection.id),
@@ -226,8 +181,7 @@ Result<int> run_models(const Invocation& invocation) {
     const config::Settings& settings = loaded.settings;
     const ProviderRef provider = settings.provider.value_or(ProviderRef());
     const std::string trouble = gateway_trouble(settings);
-    auto models = trouble.empty() ? load_catalogue(provider, loaded, settings.credential_source)
-                                  : fail(settings.gateway_endpoint->error);
+    auto models = trouble.empty() ? load_models(provider, loaded) : fail(settings.gateway_endpoint->error);
     if (!models) {
         const std::string text =
             trouble.empty() ? fmt::format("{} model catalog is unavailable", provider_label(provider))

@@ -38,8 +38,12 @@ Open reason_of(const Error& error, std::optional<Source> selected) {
 }
 
 void take(OfferedModels& offered, Result<std::vector<ModelInfo>> models, const Error& last) {
-    if (models) offered.models = std::move(*models);
     offered.failure = failure_of(models ? last : models.error());
+    offered.missing.reset();
+    if (models)
+        offered.models = std::move(*models);
+    else
+        offered.missing = std::move(models).error();
 }
 
 }  // namespace
@@ -88,6 +92,8 @@ OfferedModels offered_models(Provider& provider, const config::Settings& setting
     } else if (gateway) {
         offered.open =
             credential ? Open::no_credential : reason_of(credential.error(), settings.credential_source);
+    } else {
+        offered.missing = credential ? Error{"MissingCredentials", {}} : std::move(credential).error();
     }
     offered.source.reset();
     if (!gateway || settings.gateway_endpoint) return offered;

@@ -31,6 +31,7 @@ struct OfferedModels {
     // How the last try to get it went wrong; `models` are then from an earlier one. It is tried again.
     enum class Failure { rate_limited, unreachable, other };
     std::optional<Failure> failure;
+    std::optional<Error> missing;  // why there is no list at all
 
     bool operator==(const OfferedModels&) const;
 };
