@@ -8,6 +8,7 @@
 #include "app/chat/tool_words.h"
 #include "app/state/transcript.h"
 #include "background/providers/model_words.h"
+#include "base/json/json.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -36,13 +37,33 @@ std::vector<ChangedLine> find_changes(const std::vector<DiffItem>& diffs) {
     return lines;
 }
 
+// An edit that has not been made yet says only in its arguments what it will do.
+bool is_planned_edit(const ToolCallItem& call) {
+    return call.kind == "edit" && call.diffs.empty() && is_live(call);
+}
+
+std::vector<DiffItem> planned_edits(const ToolCallItem& call) {
+    const auto input = json::Document::parse(call.raw_input);
+    if (!input) return {};
+    std::vector<DiffItem> edits;
+    auto add = [&](json::Value edit) {
+        edits.push_back({{}, std::string(edit["old_string"].text()), std::string(edit["new_string"].text())});
+    };
+    for (json::Value edit : (*input)["edits"].items()) add(edit);
+    if ((*input)["old_string"]) add(input->root());
+    if (const auto content = (*input)["content"].string()) edits.push_back({{}, {}, std::string(*content)});
+    return edits;
+}
+
 const std::vector<ChangedLine>& changed_lines(ChatMemory& chat, const ToolCallItem& call) {
     const std::hash<std::string_view> hash_of;
-    size_t hash = 1;
+    const bool planned = is_planned_edit(call);
+    size_t hash = planned ? hash_of(call.raw_input) : 1;
     for (const DiffItem& diff : call.diffs)
         hash = (hash * 31 + hash_of(diff.new_text)) * 31 + (diff.old_text ? hash_of(*diff.old_text) : 0);
     Changes& kept = chat.changes[call.id];
-    if (std::exchange(kept.of, hash) != hash) kept.lines = find_changes(call.diffs);
+    if (std::exchange(kept.of, hash) != hash)
+        kept.lines = find_changes(planned ? planned_edits(call) : call.diffs);
     kept.used = chat.frame;
     return kept.lines;
 }
@@ -122,8 +143,12 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
     const bool active = agent ? agent_works(call) : is_live(call);
     const std::vector<ChangedLine>& lines = changed_lines(window.memory.of<ChatMemory>(), call);
     const auto added = static_cast<size_t>(std::ranges::count_if(lines, &ChangedLine::added));
-    const bool has_body = !trim(call.output_text).empty() || !call.diffs.empty() || delegation.has_message;
-    const bool open = window.memory.of<ChatMemory>().is_open(call.id);
+    const bool has_body =
+        !trim(call.output_text).empty() || !call.diffs.empty() || !lines.empty() || delegation.has_message;
+    // Who is asked whether it may be made sees it.
+    const ThreadState* thread = current_thread(std::as_const(window.app));
+    const bool asked = thread && thread->pending_permission() && is_planned_edit(call);
+    const bool open = asked || window.memory.of<ChatMemory>().is_open(call.id);
 
     Element header = fold_header("tr-" + call.id, call.id, cx);
     if (!has_body) header = std::move(header).cursor(ui::Cursor::arrow);

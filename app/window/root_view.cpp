@@ -160,8 +160,13 @@ void take_dropped_files(MainWindow& window, Cx& cx, ui::DropEvent& event) {
     cx.notify();
 }
 
-// Escape closes any menu, and a row's menu doesn't outlive a key.
+// Escape closes the list of keys and any menu, and a row's menu doesn't outlive a key.
 void take_menu_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
+    if (window.shortcuts_open && event.key == "escape") {
+        window.shortcuts_open = false;
+        event.stop();
+        return cx.notify();
+    }
     const bool only_a_modifier = event.key.empty() && event.text.empty();
     if (window.open_menu.empty() || only_a_modifier) return;
     const bool escape = event.key == "escape";

@@ -40,7 +40,7 @@ ui::Element shortcuts_sheet(Cx& cx) {
         .id("shortcuts-scrim")
         .absolute(0, 0, 0, 0)
         .centred()
-        .fill(ui::kBlack.faded(0.35f))
+        .fill(theme.bg.faded(0.5f))
         .on_click(cx.listen([](MainWindow& in, Cx& now) {
             in.shortcuts_open = false;
             now.notify();

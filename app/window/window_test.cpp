@@ -37,6 +37,15 @@ TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
     EXPECT_TRUE(sees("threads", "What do I need"));
 }
 
+TEST_F(MainWindowTest, WhoIsAskedAboutAnEditSeesIt) {
+    connect_provider();
+    model.add({.calls = {{"write_file", R"({"path":"list.txt","content":"bread\nbutter\n"})"}}});
+    open();
+    say("write a list");
+    ASSERT_TRUE(sees("request", "list.txt"));
+    EXPECT_TRUE(sees("transcript", "butter"));
+}
+
 TEST_F(MainWindowTest, AClickTakesBackWhatATurnDid) {
     home.write("work/notes.txt", "milk\n");
     connect_provider();
@@ -473,6 +482,10 @@ TEST_F(MainWindowTest, ThePaletteFindsCommandsTasksAndSettings) {
     window->key("escape");
     EXPECT_EQ(window->find("palette"), nullptr);
     EXPECT_EQ(main->app.page_over.kind, Page::Kind::settings);  // only the palette heard it
+    window->key("ctrl-/");
+    EXPECT_NE(window->find("shortcuts"), nullptr);
+    window->key("escape");
+    EXPECT_EQ(window->find("shortcuts"), nullptr);
 }
 
 TEST_F(MainWindowTest, ABranchIsBegunAndAllIsCommitted) {
