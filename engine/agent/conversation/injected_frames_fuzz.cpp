@@ -57,7 +57,7 @@ static void go_on(std::string_view bytes) {
     for (const char what : bytes.substr(std::min(bytes.size(), checkpoint.size()))) {
         if (step.checkpoint) require(step.checkpoint->size() == checkpoint.size());
         now += 1000;
-        const auto kind = static_cast<TurnFailureKind>(what % 8);
+        const auto kind = static_cast<TurnFailureKind>(1 + static_cast<uint8_t>(what) % 12);
         step = what & 64   ? machine.tick(now)
                : what & 32 ? machine.user_continue(now)
                : what & 16 ? machine.sign_in_closed(now)
