@@ -4,11 +4,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <utility>
+#include <vector>
 
 #include "base/crypto/random.h"
 #include "base/sync/deadline.h"
+#include "base/sync/thread.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/store/blobs.h"
 
@@ -18,6 +22,24 @@ namespace {
 Result<void> sync_file(int file) {
     while (::fdatasync(file) != 0)
         if (errno != EINTR) return fail_errno(errno);
+    return {};
+}
+
+// Each waits for a flush of the disk, and those that wait at the same time share one.
+Result<void> sync_files(const std::vector<Fd>& files) {
+    constexpr size_t kForEach = 8, kMostThreads = 8;
+    std::atomic<size_t> next = 0;
+    std::vector<Result<void>> done(std::clamp(files.size() / kForEach, size_t{1}, kMostThreads));
+    auto work = [&](Result<void>& result) {
+        for (size_t i; result && (i = next++) < files.size();) result = sync_file(files[i].get());
+    };
+    std::vector<Thread> beside;
+    for (size_t i = 1; i < done.size(); ++i)
+        if (auto thread = Thread::start("sync", [&, i] { work(done[i]); }))
+            beside.push_back(*std::move(thread));
+    work(done[0]);
+    for (Thread& thread : beside) thread.join();
+    for (const Result<void>& result : done) TRY(result);
     return {};
 }
 
@@ -189,7 +211,7 @@ Result<void> SessionFiles::sync_now() {
     // All are on their way before one is waited for: the disk takes them together.
     if (blobs.size() > 1)
         for (const Fd& blob : blobs) (void)::sync_file_range(blob.get(), 0, 0, SYNC_FILE_RANGE_WRITE);
-    for (const Fd& blob : blobs) TRY(sync_file(blob.get()));
+    TRY(sync_files(blobs));
     if (!blobs.empty() || new_names_) TRY(blobs_.sync());
     new_names_ = false;
     if (end != synced_end_) TRY(sync_file(log_.get()));
