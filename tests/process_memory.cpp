@@ -32,11 +32,14 @@ MoreMemory::MoreMemory() {
 }
 
 double most_mib_of(const Command& command) {
-    auto child = Child::start(command);
-    const Deadline soon = Deadline::in_ms(100);  // many are gone within a few milliseconds
+    const Deadline soon = Deadline::in_ms(100);  // what ends within a few milliseconds runs again and again
     double most = 0;
-    while (child && !child->wait(Deadline::in_ms(soon.passed() ? 10 : 0)))
-        most = std::max(most, memory_mib("VmHWM", child->pid()));
+    do {
+        auto child = Child::start(command);
+        if (!child) return 0;
+        do most = std::max(most, memory_mib("VmHWM", child->pid()));
+        while (!child->wait(Deadline::in_ms(soon.passed() ? 10 : 0)));
+    } while (!soon.passed());
     return most;
 }
 

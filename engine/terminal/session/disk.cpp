@@ -34,7 +34,8 @@ void Disk::save(Group group, bool soon) {
         if (!thread) return trace("terminal_host", "records aren't written: {}", thread.error().name);
         thread_ = *std::move(thread);
     }
-    if (waiting_.empty()) due_ = Deadline::in_ms(kPause);
+    const bool is_first = waiting_.empty();  // the thread sleeps; else it waits for its time already
+    if (is_first) due_ = Deadline::in_ms(kPause);
     Group& last = waiting_[group.record->session_id];
     last.record = std::move(group.record);
     // The same one comes with each piece of output: a program that prints on and on must not take all places.
@@ -44,7 +45,7 @@ void Disk::save(Group group, bool soon) {
     if (!group.checkpoint.empty()) last.checkpoint = std::move(group.checkpoint);
     std::ranges::move(group.events, std::back_inserter(last.events));
     if (soon) due_ = Deadline::in_ms(0);
-    changed_.notify_all();
+    if (is_first || soon) changed_.notify_all();
 }
 
 void Disk::settle() {

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "base/process/tree.h"
 #include "engine/terminal/session/journal.h"
@@ -213,7 +214,9 @@ LiveTerminal::Heard LiveTerminal::read(std::string& bytes) {
         screen_.feed(bytes);
         const std::string answers = screen_.take_replies();
         if (answers_.size() + answers.size() <= kMostAnswers) answers_ += answers;
-        heard_at_ = monotonic_ms();
+        // A flood comes in thousands of pieces a second: who waits is woken once for each millisecond.
+        const int64_t before = std::exchange(heard_at_, monotonic_ms());
+        const bool had = found_;
         const size_t line = bytes.rfind('\n') + 1;  // 0: it began before
         repaints_ = (repaints_ && line == 0) || bytes.find('\r', line) != bytes.npos;
         if (!wanted_.empty() && !found_) {
@@ -221,7 +224,7 @@ LiveTerminal::Heard LiveTerminal::read(std::string& bytes) {
             found_ = tail_.contains(wanted_);
             tail_.erase(0, tail_.size() - std::min(tail_.size(), wanted_.size()));
         }
-        changed_.notify_all();
+        if (heard_at_ != before || found_ != had) changed_.notify_all();
     }
     if (keeper_) keeper_->printed(bytes, screen_);
     return Heard::something;
