@@ -43,11 +43,11 @@ void remote_command(benchmark::State& state, int changed) {
 BENCHMARK_CAPTURE(remote_command, nothing_changed, 0)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime()
-    ->Iterations(20);
+    ->Iterations(5);
 BENCHMARK_CAPTURE(remote_command, ten_changed, 10)
     ->Unit(benchmark::kMillisecond)
     ->UseManualTime()
-    ->Iterations(10);
+    ->Iterations(5);
 
 void runner_starts(benchmark::State& state) {
     const test::Program zelk;

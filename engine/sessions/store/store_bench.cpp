@@ -45,7 +45,7 @@ void StoreFirstTurn(benchmark::State& state) {
         state.ResumeTiming();
     }
 }
-BENCHMARK(StoreFirstTurn)->Iterations(500);
+BENCHMARK(StoreFirstTurn)->Iterations(200);
 
 // 10,000 turns, 30 MB.
 class LongSession : public benchmark::Fixture {
