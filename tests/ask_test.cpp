@@ -432,27 +432,40 @@ TEST_F(Ask, KeepsWhatATurnChangedBesideTheRepository) {
     git({"init", "-q", "project"});
     git({"-C", "project", "add", "."});
     git({"-C", "project", "commit", "-qm", "first"});
-    zelk.home.write("project/kept", "never committed\n");
     test::use_model(zelk.home, model.url("/v1"),
                     R"("permission_mode":"full-access","experimental":{"workspace_capture":true},)");
-    model.add({.calls = {{"shell", R"({"command":"cat kept"})"}}});
-    model.add({.calls = {{"shell", R"({"command":"echo gone > kept; echo b > new"})"}}});
-    model.add({.text = "Done."});
-    Command asked = command({"--json", "go"});
-    asked.cwd = zelk.home / "project";
-    const auto ran = zelk::run(std::move(asked), {});
-    ASSERT_TRUE(ran && ran->end.ok());
 
     namespace fs = std::filesystem;
-    std::string log, store;
-    for (const auto& entry : fs::recursive_directory_iterator(zelk.home / ".zelk")) {
-        if (entry.path().filename() == "log.jsonl") log = entry.path();
-        if (entry.path().filename() == "store.git") store = entry.path();
-    }
+    std::string store;
     Words commits;
-    for (const json::Document& line : lines_of(*read_file(log, 1 << 20)))
-        if (line.root()["type"].string() == "workspace_capture")
+    // One that takes more than two seconds is given up: a machine that busy gets another try.
+    const bool in_time = test::until([&] {
+        fs::remove_all(zelk.home / ".zelk/sessions");
+        fs::remove(zelk.home / "project/new");
+        zelk.home.write("project/kept", "never committed\n");
+        model.add({.calls = {{"shell", R"({"command":"cat kept"})"}}});
+        model.add({.calls = {{"shell", R"({"command":"echo gone > kept; echo b > new"})"}}});
+        model.add({.text = "Done."});
+        Command asked = command({"--json", "go"});
+        asked.cwd = zelk.home / "project";
+        const auto ran = zelk::run(std::move(asked), {});
+        EXPECT_TRUE(ran && ran->end.ok());
+
+        std::string log;
+        for (const auto& entry : fs::recursive_directory_iterator(zelk.home / ".zelk")) {
+            if (entry.path().filename() == "log.jsonl") log = entry.path();
+            if (entry.path().filename() == "store.git") store = entry.path();
+        }
+        commits.clear();
+        bool none_late = true;
+        for (const json::Document& line : lines_of(*read_file(log, 1 << 20))) {
+            if (line.root()["type"].string() != "workspace_capture") continue;
             commits.emplace_back(line.root()["data"]["commit"].string().value_or("none"));
+            none_late &= line.root()["data"]["reason"].string() != "timeout";
+        }
+        return none_late;
+    });
+    ASSERT_TRUE(in_time);
     ASSERT_EQ(commits.size(), 2u);
     EXPECT_EQ(git({"--git-dir=" + store, "diff", "--name-status", commits[0], commits[1]}),
               "M\tkept\nA\tnew");

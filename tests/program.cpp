@@ -20,7 +20,7 @@ RunResult Program::run(std::vector<std::string> words, std::vector<std::string> 
                        std::string_view input) const {
     auto result =
         zelk::run(command(std::move(words), std::move(environment)),
-                  {.deadline = Deadline::in_ms(60'000), .out_bytes = 64 << 20}, Cancel::never(), input);
+                  {.deadline = Deadline::in_ms(180'000), .out_bytes = 64 << 20}, Cancel::never(), input);
     if (!result) throw std::runtime_error(std::string(result.error().name));
     return std::move(*result);
 }

@@ -14,7 +14,7 @@ public:
     // How to start it. Nothing of our environment but PATH reaches it; HOME is the home folder.
     Command command(std::vector<std::string> words, std::vector<std::string> environment = {}) const;
 
-    // Runs it to its end; a minute is the most.
+    // Runs it to its end; three minutes are the most.
     RunResult run(std::vector<std::string> words, std::vector<std::string> environment = {},
                   std::string_view input = {}) const;
 

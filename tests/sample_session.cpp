@@ -5,6 +5,9 @@
 
 #include "base/crypto/hash.h"
 #include "engine/sessions/log/record.h"
+#include "engine/sessions/store/index_queue.h"
+#include "engine/sessions/store/store.h"
+#include "tests/until.h"
 
 namespace zelk::test {
 namespace {
@@ -305,6 +308,14 @@ private:
 std::unique_ptr<sessions::OpenSession> write_sample_session(
     const std::function<void(const std::string& id, const Pieces& pieces)>& promise) {
     return Sample(promise).write();
+}
+
+void settle_index(sessions::SessionStore& store) {
+    if (!until([&] {
+            store.index().settle();
+            return store.index().unwritten().empty();
+        }))
+        throw std::runtime_error("the session index can't be written");
 }
 
 }  // namespace zelk::test

@@ -23,4 +23,7 @@ Pieces pieces_of(const sessions::LoadedSession& session);
 std::unique_ptr<sessions::OpenSession> write_sample_session(
     const std::function<void(const std::string& id, const Pieces& pieces)>& promise = {});
 
+// Until the index's file holds all that this process told it. A process that ends waits a moment only.
+void settle_index(sessions::SessionStore& store);
+
 }  // namespace zelk::test

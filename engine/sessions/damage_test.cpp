@@ -10,7 +10,6 @@
 #include "engine/sessions/list/pages.h"
 #include "engine/sessions/open_session.h"
 #include "engine/sessions/store/index.h"
-#include "engine/sessions/store/index_queue.h"
 #include "engine/sessions/store/recover.h"
 #include "engine/sessions/store/saved_outputs.h"
 #include "tests/sample_session.h"
@@ -139,6 +138,7 @@ TEST_F(DamageTest, OpensWhateverPagesAPowerFailureLeft) {
                 std::fill(left.begin() + start, left.begin() + end, '\0');
             }
             write_log(left);
+            test::settle_index(*SessionStore::of_home());
             std::filesystem::remove(home_ / "state/sessions/v2/index.jsonl");  // it knows the other one
             EXPECT_EQ(listed(), 1u) << missing;
             const std::string seen = open();
@@ -366,7 +366,7 @@ TEST_F(DamageTest, AStoreFromABackupIsUsedAsBefore) {
     EXPECT_TRUE(open().starts_with(kEnded));
     EXPECT_EQ(std::filesystem::status(home_ / folder()).permissions(), std::filesystem::perms::owner_all);
     SessionStore& store = *SessionStore::of_home();
-    store.index().settle();
+    test::settle_index(store);
     EXPECT_EQ(load_index(store)->find(id_)->turns, 4u) << "the index goes on too";
     EXPECT_TRUE(delete_session(store, id_));
 }
@@ -417,6 +417,7 @@ TEST_F(DamageTest, TheLastSessionIsNoOlderOne) {
 TEST_F(DamageTest, TheIndexIsOnlyACache) {
     ASSERT_TRUE(session_->close());
     const std::string index = home_ / "state/sessions/v2/index.jsonl", log = read_log();
+    test::settle_index(*SessionStore::of_home());
     std::filesystem::remove(index);
     std::filesystem::create_directory(index);
     EXPECT_EQ(listed(), 1u);

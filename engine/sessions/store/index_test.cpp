@@ -7,7 +7,9 @@
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/store/durable_session.h"
 #include "engine/sessions/store/index_queue.h"
+#include "tests/sample_session.h"
 #include "tests/temp_folder.h"
+#include "tests/until.h"
 
 namespace zelk::sessions {
 namespace {
@@ -22,7 +24,7 @@ protected:
 
     void write(IndexRecord record) {
         tell_index(store, std::move(record));
-        store.index().settle();
+        test::settle_index(store);
     }
     static IndexEntry entry(std::string workspace, uint64_t updated) {
         IndexEntry made;
@@ -79,8 +81,7 @@ TEST_F(SessionIndexTest, DropsDamageAndGoesOn) {
     write({"d", entry("/", 1)});  // in place of the half line
     IndexTable table = load_index(store).value();
     EXPECT_EQ(table.entries().size(), 3u);
-    store.index().settle();
-    EXPECT_EQ(load_index(store)->bad_lines, 0u);
+    EXPECT_TRUE(test::until([&] { return load_index(store)->bad_lines == 0; }));
     EXPECT_NE(load_index(store)->find("d"), nullptr);
 }
 
@@ -92,7 +93,7 @@ TEST_F(SessionIndexTest, TakesLinesFromManyWritersAndStaysSmall) {
             for (int i = 0; i < 200; ++i)
                 tell_index(own, {"s" + std::to_string(writer),
                                  entry("/" + std::string(2000, 'x'), static_cast<uint64_t>(i))});
-            own.index().settle();
+            test::settle_index(own);
         });
     writers.clear();
     IndexTable table = load_index(store).value();
@@ -107,6 +108,7 @@ TEST_F(SessionIndexTest, FollowsTheLogs) {
     auto session = DurableSession::create(shared, {.workspace = "/work", .id = "a"});
     ASSERT_TRUE(session->append({TurnStarted{}, Item{"user", "1"}, TurnCommitted{}}));
     ASSERT_TRUE(session->close());
+    test::settle_index(*shared);
     // An entry as an earlier version wrote it, and one whose session is gone.
     IndexEntry old = entry("/old", 1);
     old.opened[2] = 7;
@@ -119,7 +121,7 @@ TEST_F(SessionIndexTest, FollowsTheLogs) {
     EXPECT_EQ(table.find("a")->turns, 1u);
     EXPECT_EQ(table.find("a")->opened[2], 7u);
     EXPECT_TRUE(table.find("gone")->deleted);
-    store.index().settle();
+    test::settle_index(store);
     EXPECT_EQ(load_index(store)->find("a")->log_size, temp.read("sessions/v2/a/log.jsonl").size());
 }
 

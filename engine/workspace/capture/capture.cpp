@@ -23,7 +23,6 @@ namespace {
 using git::ChangedPath;
 using std::string, std::string_view;
 
-constexpr std::chrono::seconds kTime{2}, kFirstTime{10};
 constexpr uint64_t kLargestFile = 2 << 20;
 constexpr size_t kMostUntracked = 1000, kKeyBytes = 16, kMostOfLast = 4096;
 constexpr string_view kLast = "last";  // the tree and the commit that the index stands for
@@ -94,7 +93,7 @@ public:
         place_ = capture_place(repository_);
         result_.ref = "refs/zelk/" + place_.ref_of(request_.session_id);
         const bool first = !git::is_git_folder(place_.store);
-        const Deadline deadline = Deadline::in(first ? kFirstTime : kTime);
+        const Deadline deadline = Deadline::in(request_.longest * (first ? 5 : 1));
         make_folders_above(place_.worktree + "/index", 0700);
         // A repository that dropped what was borrowed from it costs the index, a damaged store itself: the
         // next try makes them anew.
@@ -187,7 +186,8 @@ private:
 
     Result<git::TrackedPaths> read_tracked() const {
         if (auto tracked = git::TrackedPaths::read(repository_.git_dir + "/index", sha256_)) return tracked;
-        auto list = git::ask_tracked(repository_.work_tree, Deadline::in(kTime), cancel_, request_.program);
+        auto list = git::ask_tracked(repository_.work_tree, Deadline::in(request_.longest), cancel_,
+                                     request_.program);
         if (!list && (list.error() == "Cancelled" || list.error() == "Timeout"))
             return std::unexpected(list.error());
         return git::TrackedPaths::listed(list.value_or(""));
@@ -226,7 +226,8 @@ private:
     Result<void> read_head() {
         Command asked = TRY(git::closed_git(request_.root, {"rev-parse", "--verify", "-q", "HEAD"}, cancel_,
                                             request_.program));
-        const auto said = TRY(zelk::run(std::move(asked), {.deadline = Deadline::in(kTime)}, cancel_));
+        const auto said =
+            TRY(zelk::run(std::move(asked), {.deadline = Deadline::in(request_.longest)}, cancel_));
         using Head = CaptureResult::Head;
         if (said.end.ok()) {
             result_.head = trim(said.out);

@@ -1,4 +1,5 @@
 #pragma once
+#include <chrono>
 #include <string>
 #include <string_view>
 
@@ -27,12 +28,13 @@ struct CaptureRequest {
     bool end{};        // of the turn; else its start
     std::string trigger_tool;
     std::string program{git::kGit};
+    std::chrono::seconds longest{2};  // five times that where the repository has no store yet
 };
 
 // Keeps the files of a repository as they are now, with those that git doesn't track yet: `git diff` between
 // two captures shows all that happened, and checking one out brings it back. The repository itself isn't
 // touched. Left out are secrets, by name and by content, files over 2 MiB, more than 1,000 untracked ones and
-// submodules. Takes 2 s at most, 10 where the repository has no store yet.
+// submodules.
 CaptureResult capture_workspace(const CaptureRequest& request, const Cancel& cancel);
 
 }  // namespace zelk::workspace

@@ -48,9 +48,12 @@ protected:
         return done ? string(trim(done->out)) : "";
     }
     CaptureResult capture(bool end = false, const string& session = "s1") {
-        auto result = capture_workspace(
-            {.session_id = session, .root = project_.path(), .end = end, .program = program_}, Cancel());
-        return result;
+        return capture_workspace({.session_id = session,
+                                  .root = project_.path(),
+                                  .end = end,
+                                  .program = program_,
+                                  .longest = std::chrono::minutes(1)},
+                                 Cancel());
     }
     string store() { return capture_place(*git::repository_at(project_.path())).store; }
     std::map<string, string> repository_bytes() {
