@@ -6,7 +6,6 @@
 #include "base/crypto/hash.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/store/index_queue.h"
-#include "engine/sessions/store/store.h"
 #include "tests/until.h"
 
 namespace zelk::test {

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/sessions/open_session.h"
+#include "engine/sessions/store/store.h"
 
 namespace zelk::test {
 

@@ -65,6 +65,11 @@ struct Terminal::State {
             environment.push_back(
                 "XTERM_VERSION=XTerm(390)");  // which cuts long rows off, as our screen does
         }
+        // A busy machine answers late, which isn't the same as never.
+        constexpr const char* kPatience = "ZELK_TEST_TERMINAL_PATIENCE_MS=";
+        if (options.answers &&
+            std::ranges::none_of(environment, [&](auto& each) { return each.starts_with(kPatience); }))
+            environment.push_back(std::string(kPatience) + "60000");
         auto words = pointers(argv), variables = pointers(environment);
         winsize size = size_of(options.columns, options.rows);
         int fd = -1, other = -1;
