@@ -10,6 +10,15 @@
 #include <stdexcept>
 
 namespace zelk::test {
+namespace {
+
+// Tests read what the program says in English, whatever the desktop of who runs them speaks.
+const bool speaks_english = [] {
+    for (const char* other : {"LC_ALL", "LC_MESSAGES", "LANGUAGE", "ZELK_LANG"}) unsetenv(other);
+    return setenv("LANG", "C.UTF-8", 1) == 0;
+}();
+
+}  // namespace
 
 TempFolder::TempFolder() {
     const char* base = std::getenv("TMPDIR");

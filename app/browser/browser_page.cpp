@@ -556,7 +556,7 @@ void BrowserPage::film(std::string address) {
 
 // With the mutex held, which the thread waits for.
 void BrowserPage::go_on_from(std::shared_ptr<BrowserPage> before) {
-    static constexpr std::chrono::milliseconds kPatience(1500);
+    static constexpr std::chrono::milliseconds kPatience(5000);
     auto move = [inside = inside_, other = std::move(before), stop = leaves_]() mutable {
         auto ask_for_all = [from = other->inside_](const auto& done) {
             from->browser->ask(

@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "app/checkpoints/longest_save.h"
 #include "app/state/backstage.h"
 #include "app/state/busy_folders.h"
 #include "app/state/folder_state.h"
@@ -25,7 +26,6 @@
 namespace zelk::app {
 namespace {
 
-constexpr std::chrono::milliseconds kLongestWait{1500};
 constexpr size_t kPromptKey = 80, kSureKey = 8, kNamed = 8, kTold = 20;
 
 using FolderJob = std::move_only_function<StageDoor::Act(const Cancel&)>;
@@ -193,6 +193,8 @@ void prepare_checkpoints(App& app, const std::string& folder) {
     });
 }
 
+std::chrono::milliseconds longest_save{1500};
+
 void send_after_snapshot(App& app, ThreadState& thread, const QueuedPrompt& prompt, SendPrompt send) {
     auto turn = std::make_shared<PendingTurn>();
     const size_t messages = count_user_messages(thread);
@@ -219,8 +221,8 @@ void send_after_snapshot(App& app, ThreadState& thread, const QueuedPrompt& prom
         };
     });
     app.backstage->run(
-        [saved](const Cancel& stop) {
-            (void)wait_for_fd(saved.fd(), POLLIN, Deadline::in(kLongestWait), stop);
+        [saved, longest = longest_save](const Cancel& stop) {
+            (void)wait_for_fd(saved.fd(), POLLIN, Deadline::in(longest), stop);
             return 0;
         },
         [=, id = thread.id](App& state, int) { send_now(state, id, turn, send); });

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include "app/checkpoints/longest_save.h"
 #include "app/checkpoints/turn_checkpoints.h"
 #include "app/sidebar/projects.h"
 #include "app/state/composer.h"
@@ -21,6 +22,9 @@
 
 namespace zelk::app {
 namespace {
+
+// Where many tests run at once git takes its time, and a turn without saved files couldn't be taken back.
+[[maybe_unused]] const auto in_tests = longest_save = std::chrono::minutes(2);
 
 class Window : public testing::Test, protected TestWindow {};
 
@@ -239,6 +243,7 @@ TEST_F(Window, AStoredTurnIsFoundByItsWords) {
 
 TEST_F(Window, APromptWaitsForTheFilesButNotForLong) {
     open();
+    const auto usual = std::exchange(longest_save, std::chrono::milliseconds(100));
     ASSERT_TRUE(until_ready());
     const std::string work = *real_path(home / "work");
     const auto root = Folder::open(checkpoints_root(), Folder::Mode::any, true);
@@ -258,6 +263,7 @@ TEST_F(Window, APromptWaitsForTheFilesButNotForLong) {
     lock = fail("");
     ASSERT_TRUE(until([&] { return app->backstage->folder_jobs.empty(); }));
     EXPECT_TRUE(shown().checkpoints.empty()) << "half of the turn could be taken back";
+    longest_save = usual;
     close();
 }
 

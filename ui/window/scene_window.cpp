@@ -130,7 +130,7 @@ bool SceneWindow::click(std::string_view id) {
     held_ = PointerEvent::left;
     now().press({.at = *place, .button = held_, .clicks = 1, .with = {}});
     handle();
-    release(*place);
+    release(scene_->place_on(id).value_or(*place));  // it may have moved once more
     return true;
 }
 
