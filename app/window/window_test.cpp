@@ -38,6 +38,7 @@ TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
 }
 
 TEST_F(MainWindowTest, WhoIsAskedAboutAnEditSeesIt) {
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "ask");
     connect_provider();
     model.add({.calls = {{"write_file", R"({"path":"list.txt","content":"bread\nbutter\n"})"}}});
     open();
