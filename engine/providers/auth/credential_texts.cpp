@@ -46,8 +46,8 @@ constexpr Row kErrors[] = {
 
 std::string gateway_text(bool in_terminal, const config::Settings& settings) {
     if (!gateway_base_url(settings))  // no key could help
-        return "No model provider is set up. Choose one in the window (zelk --gui), or declare one under "
-               "providers in " +
+        return "No model provider is set up. Run zelk login openrouter, choose one in the window (zelk "
+               "--gui), or declare one under providers in " +
                config::user_settings_label() + ".";
     return in_terminal ? "zelk needs access to Brantel Sorvane. Run /login to sign in, /provider to use an "
                          "API key, or set SORVANE_API_KEY."
