@@ -495,7 +495,9 @@ TEST_F(Ask, CommandsFindTheProgramThatWasReplacedMeanwhile) {
     for (std::string name : {"zelk", "zelk (deleted)"}) {
         const std::string program = zelk.home / name;
         Command started = command({"--full-access", "run echo [$ZELK_BIN]"});
-        std::filesystem::create_hard_link(std::filesystem::canonical(started.argv[0]), program);
+        std::error_code elsewhere;  // on another file system
+        std::filesystem::create_hard_link(std::filesystem::canonical(started.argv[0]), program, elsewhere);
+        if (elsewhere) std::filesystem::copy_file(started.argv[0], program);
         started.argv[0] = program;
         ModelServer updating([&](const test::ModelRequest& request) {
             if (name == "zelk" && request.results.empty()) std::filesystem::remove(program);

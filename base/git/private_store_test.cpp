@@ -35,8 +35,15 @@ protected:
         project_.write("kept", "one\n");
         project_.write("sub/deep", "two\n");
         project_.write(".gitignore", "*.o\n");
+        let_rest();
         plain({"add", "."});
         plain({"commit", "-qm", "first"});
+    }
+    // What is as old as the index may have changed since, and a file system's clock may tick slowly.
+    void let_rest() {
+        for (const auto& entry : fs::recursive_directory_iterator(project_.path()))
+            if (entry.is_regular_file() && !entry.path().string().contains("/.git/"))
+                fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::seconds(10));
     }
     StorePlace place() {
         return {.folder = state_ / "a/store",
@@ -206,6 +213,7 @@ TEST_F(PrivateStoreTest, HoldsOnlyItsPartAndNothingExcluded) {
     project_.write("build/out.o", "");
     project_.write("build/page", "");
     project_.write("sub/dist/page", "");
+    let_rest();
     below.below = "";
     below.source.reset();
     below.folder = state_ / "b/store";

@@ -93,8 +93,8 @@ TEST_F(SkillCatalogTest, FollowsChangesAndTellsOfThem) {
     const auto first = look();
     ASSERT_EQ(first->all.size(), 1u);
     EXPECT_EQ(look(), first) << "nothing has changed";
-    add("home/project/inner/skills", "one", "Other");
-    EXPECT_EQ(look()->all[0].description, "Other");
+    add("home/project/inner/skills", "one", "Another");  // longer: its time may be the same
+    EXPECT_EQ(look()->all[0].description, "Another");
     EXPECT_EQ(look()->all[0].location, first->all[0].location);
     EXPECT_EQ(first->all[0].description, "First") << "what somebody has stays";
     fs::remove_all(folder / "home/project/inner/skills");
