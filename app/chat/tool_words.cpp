@@ -127,6 +127,7 @@ std::string_view tool_call_icon(const ToolCallItem& call) {
 
 std::string tool_call_label(const ToolCallItem& call) {
     if (call.name == "computer_use") return desktop_label(call);
+    if (!refusal_of(call).empty()) return translate("Not run");
     const bool live = is_live(call);
     if (is_agent_tool_call(call)) {
         const bool works = agent_works(call);
@@ -134,12 +135,12 @@ std::string tool_call_label(const ToolCallItem& call) {
         return translate(works ? "Running agent" : "Agent finished");
     }
     if (call.kind == "execute") {
-        if (call.status == "failed")
-            return translate(refusal_of(call).empty() ? "Command failed" : "Not run");
+        if (call.status == "failed") return translate("Command failed");
         if (!tool_call_subject(call).empty()) return translate(live ? "Running" : "Ran");
         return translate(live ? "Running command" : "Command finished");
     }
-    if (const Words* words = words_of(call.kind)) return translate(live ? words->live : words->done);
+    if (const Words* words = words_of(call.kind))
+        return translate(call.status == "failed" ? "Failed" : live ? words->live : words->done);
     constexpr std::string_view kRunning = "Running";
     if (live || !call.title.starts_with(kRunning)) return call.title;
     const std::string_view rest = std::string_view(call.title).substr(kRunning.size());

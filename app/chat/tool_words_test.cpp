@@ -18,6 +18,7 @@ TEST(ToolWords, SayWhatACallDoesOrDid) {
           Case{"shell", "x", "execute", "failed", R"({"command":"make"})", "Command failed", "terminal"},
           Case{"shell", "x", "execute", "failed", R"({"command":"rm x"})", "Not run", "terminal",
                R"({"error":{"type":"tool_permission_denied","message":"Permission denied by user"}})"},
+          Case{"edit_file", "x", "edit", "failed", "", "Failed", "file-edit", "There is no such text"},
           Case{"web", "x", "fetch", "pending", "", "Fetching", "task-run"},
           Case{"web", "x", "fetch", "completed", "", "Fetched", "globe"},
           Case{"mod", "Running make test", "other", "completed", "", "Ran make test", "task-run"},
