@@ -76,6 +76,7 @@ void write_files(const test::Program& zelk) {
 
 BENCHMARK_CAPTURE(ask, short_answer, {.text = "Hi."})->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK_CAPTURE(ask, beside_10000_sessions, {.text = "Hi."}, write_sessions)
+    ->Iterations(100)  // each try would make them anew
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 BENCHMARK_CAPTURE(ask, with_skills_and_mods, {.text = "Hi."}, write_skills, "what does this do?")

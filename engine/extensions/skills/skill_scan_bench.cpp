@@ -29,14 +29,14 @@ void ManySkills_FirstLook(benchmark::State& state) {
         benchmark::DoNotOptimize(scan.look(workspace.reach, Cancel::never()));
     }
 }
-BENCHMARK(ManySkills_FirstLook)->Unit(benchmark::kMillisecond);
+BENCHMARK(ManySkills_FirstLook)->Iterations(30)->Unit(benchmark::kMillisecond);
 
 void ManySkills_NothingChanged(benchmark::State& state) {
     const Workspace workspace;
     SkillScan scan(workspace.folder / "w");
     for (auto _ : state) benchmark::DoNotOptimize(scan.look(workspace.reach, Cancel::never()));
 }
-BENCHMARK(ManySkills_NothingChanged)->Unit(benchmark::kMillisecond);
+BENCHMARK(ManySkills_NothingChanged)->Iterations(100)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace zelk::extensions
