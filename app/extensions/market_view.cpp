@@ -379,7 +379,6 @@ void load_market(MainWindow& window, Cx& cx, MarketKind kind, bool asked) {
 }
 
 Element market_header(MainWindow& window, Cx& cx, MarketKind kind, size_t installed) {
-    const Theme& theme = cx.theme();
     const MarketMemory& market = market_of(window);
     auto choose =
         kind == MarketKind::servers
