@@ -81,14 +81,7 @@ constexpr Words kWords[] = {
     {"OutputWriteFailed", "couldn't write the output", {}},
     {"CompactionBlockedByHook", "a PreCompact hook stopped the summary this session needs", {}},
 
-    {"InvalidProviderOrderOverride", "ZELK_PROVIDER_ORDER accepts comma-separated provider slugs (letters, digits, '-'), at most 8, with no repeats", {}},
-    {"InvalidProviderStrictOverride", "ZELK_PROVIDER_STRICT accepts 1, true, on, yes, 0, false, off, or no", {}},
-    {"InvalidReviewModelOverride", "ZELK_REVIEW_MODEL accepts a model id: UTF-8 text of at most 1024 bytes with no control characters", {}},
-    {"InvalidUltrafastOverride", "ZELK_ULTRAFAST accepts 1, true, on, yes, 0, false, off, or no", {}},
     {"PrivateStatePermissionsUnsupported", {}, "the file system can't keep the files private"},
-    {"InvalidPermissionModeOverride", "ZELK_PERMISSION_MODE accepts ask, auto, or full-access", {}},
-    {"InvalidMaxAgentStepsOverride", "ZELK_MAX_AGENT_STEPS accepts a whole number, or 0 for no limit", {}},
-    {"InvalidAutoCompactPercentOverride", "ZELK_AUTO_COMPACT_PERCENT accepts a whole number from 10 to 80", {}},
 };
 // clang-format on
 

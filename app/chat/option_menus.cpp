@@ -150,6 +150,102 @@ Element own_tools_hint(const Theme& theme) {
                    .min_width(0));
 }
 
+// The button that names the model, and its effort where there is a choice.
+Element model_chip(Cx& cx, const ConfigChoice& shown, const ConfigOption* effort, bool open) {
+    const Theme& theme = cx.theme();
+    Element chip = ui::row()
+                       .id("chip-model")
+                       .height(26)
+                       .padding(ui::Edges{8, 0, 7, 0})
+                       .gap(5)
+                       .rigid()
+                       .align(ui::Align::center)
+                       .radius(ui::kRound)
+                       .text_size(12)
+                       .colour(open ? theme.text : theme.text_soft)
+                       .fill(open ? theme.tint_faint : ui::Colour{})
+                       .hover({.fill = theme.tint_faint, .text = theme.text})
+                       .cursor(ui::Cursor::hand)
+                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                           if (in.open_menu == "model") {
+                               in.open_menu.clear();
+                               in.app.focus_composer = true;
+                           } else {
+                               in.open_menu = "model";
+                               look_for_live_models(in, now);
+                               in.memory.of<ComposerMemory>().model_search.cell().value.clear();
+                               in.memory.of<ComposerMemory>().model_row.reset();
+                               if (auto on = now.window())
+                                   on->focus(in.memory.of<ComposerMemory>().model_search->focus);
+                           }
+                           now.notify();
+                       }));
+    if (const std::string icon = icon_of(shown); !icon.empty()) chip.add(ui::icon(icon, 14, theme.text_soft));
+    chip.add(ui::text(background::shown_model_name(shown.name)).ellipsis().max_width(148));
+    if (effort) {
+        const ConfigChoice* level = choice_of(*effort);
+        chip.add(ui::text(level ? shown_choice(*level) : effort->current_value).colour(theme.text_muted));
+    }
+    chip.add(ui::icon("chevron-down", 12, theme.text_faint));
+    return chip;
+}
+
+std::vector<Element> model_rows(MainWindow& window, Cx& cx, const ConfigOption& option) {
+    const Theme& theme = cx.theme();
+    const std::vector<ConfigChoice> found = matching_models(window, option);
+    std::vector<Element> rows;
+    std::string group = "\n";
+    for (size_t i = 0; i < found.size(); ++i) {
+        const ConfigChoice& choice = found[i];
+        if (std::exchange(group, choice.group) != choice.group) {
+            rows.push_back(
+                ui::menu_section_label(heading(choice.group.empty() ? option.name : choice.group), theme));
+            if (background::cli_kind_of(choice.value.substr(0, choice.value.find('/'))))
+                rows.push_back(own_tools_hint(theme));
+        }
+        rows.push_back(model_row(cx, option, choice, window.memory.of<ComposerMemory>().model_row == i));
+    }
+    if (rows.empty())
+        rows.push_back(ui::row()
+                           .padding(10, 8)
+                           .text_size(12.5f)
+                           .colour(theme.text_faint)
+                           .child(ui::text(
+                               translate(offered_models(option, window.memory.of<LiveMemory>().models).empty()
+                                             ? "No models yet"
+                                             : "No matching models"))));
+    return rows;
+}
+
+Element connect_more(Cx& cx) {
+    const Theme& theme = cx.theme();
+    Element more = ui::menu_row("mi-providers", translate("Connect more providers…"), false, theme)
+                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                           in.open_menu.clear();
+                           show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)});
+                           now.notify();
+                       }));
+    more.children.insert(more.children.begin(), ui::icon("plug", 14, theme.text_muted));
+    return more;
+}
+
+Element effort_choice(Cx& cx, const ConfigOption& effort) {
+    ui::EffortSlider slider{.id = "model-effort",
+                            .caption = translate("Effort"),
+                            .current = effort.current_value,
+                            .marked = "medium",
+                            .width = 236};
+    for (const ConfigChoice& level : effort.choices)
+        slider.levels.push_back({level.value, shown_choice(level)});
+    slider.on_change = [self = cx.weak(), id = effort.id](std::string value) {
+        self.update([&](MainWindow& in, Cx& now) {
+            set_session_option(in.app, id, std::move(value));
+            now.notify();
+        });
+    };
+    return ui::column().padding(ui::Edges{9, 8, 9, 8}).child(ui::effort_slider(std::move(slider), cx));
+}
+
 }  // namespace
 
 std::optional<Element> option_chip(MainWindow& window, Cx& cx, std::string_view key) {
@@ -192,64 +288,8 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
         effort = nullptr;
     const bool open = window.open_menu == "model";
 
-    Element chip = ui::row()
-                       .id("chip-model")
-                       .height(26)
-                       .padding(ui::Edges{8, 0, 7, 0})
-                       .gap(5)
-                       .rigid()
-                       .align(ui::Align::center)
-                       .radius(ui::kRound)
-                       .text_size(12)
-                       .colour(open ? theme.text : theme.text_soft)
-                       .fill(open ? theme.tint_faint : ui::Colour{})
-                       .hover({.fill = theme.tint_faint, .text = theme.text})
-                       .cursor(ui::Cursor::hand)
-                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                           if (in.open_menu == "model") {
-                               in.open_menu.clear();
-                               in.app.focus_composer = true;
-                           } else {
-                               in.open_menu = "model";
-                               look_for_live_models(in, now);
-                               in.memory.of<ComposerMemory>().model_search.cell().value.clear();
-                               in.memory.of<ComposerMemory>().model_row.reset();
-                               if (auto on = now.window())
-                                   on->focus(in.memory.of<ComposerMemory>().model_search->focus);
-                           }
-                           now.notify();
-                       }));
-    if (const std::string icon = icon_of(shown); !icon.empty()) chip.add(ui::icon(icon, 14, theme.text_soft));
-    chip.add(ui::text(background::shown_model_name(shown.name)).ellipsis().max_width(148));
-    if (effort) {
-        const ConfigChoice* level = choice_of(*effort);
-        chip.add(ui::text(level ? shown_choice(*level) : effort->current_value).colour(theme.text_muted));
-    }
-    chip.add(ui::icon("chevron-down", 12, theme.text_faint));
+    Element chip = model_chip(cx, shown, effort, open);
     if (!open) return chip;
-
-    const std::vector<ConfigChoice> found = matching_models(window, *option);
-    std::vector<Element> rows;
-    std::string group = "\n";
-    for (size_t i = 0; i < found.size(); ++i) {
-        const ConfigChoice& choice = found[i];
-        if (std::exchange(group, choice.group) != choice.group) {
-            rows.push_back(
-                ui::menu_section_label(heading(choice.group.empty() ? option->name : choice.group), theme));
-            if (background::cli_kind_of(choice.value.substr(0, choice.value.find('/'))))
-                rows.push_back(own_tools_hint(theme));
-        }
-        rows.push_back(model_row(cx, *option, choice, window.memory.of<ComposerMemory>().model_row == i));
-    }
-    if (rows.empty())
-        rows.push_back(ui::row()
-                           .padding(10, 8)
-                           .text_size(12.5f)
-                           .colour(theme.text_faint)
-                           .child(ui::text(translate(
-                               offered_models(*option, window.memory.of<LiveMemory>().models).empty()
-                                   ? "No models yet"
-                                   : "No matching models"))));
 
     const Room room = room_at(cx, "chip-model");
     const float most = std::min(296.f, room.height - (effort ? 140 : 90));
@@ -258,7 +298,7 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
                        .max_height(std::max(most, 90.f))
                        .gap(1)
                        .scroll_y(window.menu_scroll)
-                       .all(rows);
+                       .all(model_rows(window, cx, *option));
     Element card = ui::popover_surface(theme).id("pop-model").width(264).on_press_outside(close_menu(cx));
     card.add(ui::row()
                  .padding(ui::Edges{4, 2, 4, 6})
@@ -267,30 +307,8 @@ std::optional<Element> model_picker(MainWindow& window, Cx& cx, std::optional<Mo
                             .height(32)
                             .fill_rest()));
     card.add(std::move(list));
-    Element more = ui::menu_row("mi-providers", translate("Connect more providers…"), false, theme)
-                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                           in.open_menu.clear();
-                           show_page(in.app, {Page::Kind::settings, std::string(kProvidersPage)});
-                           now.notify();
-                       }));
-    more.children.insert(more.children.begin(), ui::icon("plug", 14, theme.text_muted));
-    card.add(std::move(more));
-    if (effort) {
-        ui::EffortSlider slider{.id = "model-effort",
-                                .caption = translate("Effort"),
-                                .current = effort->current_value,
-                                .marked = "medium",
-                                .width = 236};
-        for (const ConfigChoice& level : effort->choices)
-            slider.levels.push_back({level.value, shown_choice(level)});
-        slider.on_change = [self = cx.weak(), id = effort->id](std::string value) {
-            self.update([&](MainWindow& in, Cx& now) {
-                set_session_option(in.app, id, std::move(value));
-                now.notify();
-            });
-        };
-        card.add(ui::column().padding(ui::Edges{9, 8, 9, 8}).child(ui::effort_slider(std::move(slider), cx)));
-    }
+    card.add(connect_more(cx));
+    if (effort) card.add(effort_choice(cx, *effort));
     card = std::move(card).overlay(room.place);
     chip.add(ui::fade_in(std::move(card), "pop-model", 4));
     return chip;

@@ -35,18 +35,9 @@ constexpr Window kWindows[] = {{"gemini-2", 1'000'000},
                                {"apple", 8192}};
 constexpr uint64_t kUsualWindow = 128'000;
 
-constexpr std::string_view kSee[] = {"claude", "gpt-4",  "gpt-5",         "gpt-6",   "o3",
-                                     "o4",     "gemini", "grok-2-vision", "grok-3",  "grok-4",
-                                     "vl",     "vision", "llava",         "pixtral", "kimi"};
 constexpr std::string_view kDraw[] = {
     "gpt-image", "dall-e", "imagen", "flux", "gemini-2.0-flash-exp-image", "gemini-2.5-flash-image",
     "ideogram"};
-constexpr std::string_view kSpeak[] = {"audio", "tts", "gpt-4o-realtime"};
-constexpr std::string_view kFilm[] = {"veo", "sora", "runway", "kling"};
-
-bool holds_any(std::string_view name, const auto& parts) {
-    return std::ranges::any_of(parts, [&](std::string_view part) { return name.contains(part); });
-}
 
 }  // namespace
 
@@ -55,10 +46,8 @@ ModelGuess guess_model(std::string_view model) {
     const auto window =
         std::ranges::find_if(kWindows, [&](const Window& each) { return name.contains(each.part); });
     return {.context_window = window == std::end(kWindows) ? kUsualWindow : window->tokens,
-            .vision = holds_any(name, kSee),
-            .makes_images = holds_any(name, kDraw),
-            .makes_audio = holds_any(name, kSpeak),
-            .makes_video = holds_any(name, kFilm)};
+            .makes_images =
+                std::ranges::any_of(kDraw, [&](std::string_view part) { return name.contains(part); })};
 }
 
 }  // namespace zelk::app

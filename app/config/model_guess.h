@@ -7,7 +7,7 @@ namespace zelk::app {
 // What a model probably can do, by its name alone: for when nobody has said it yet.
 struct ModelGuess {
     uint64_t context_window = 0;  // tokens
-    bool vision = false, makes_images = false, makes_audio = false, makes_video = false;
+    bool makes_images = false;
 };
 ModelGuess guess_model(std::string_view model);
 

@@ -19,16 +19,15 @@ constexpr size_t kMostOfCell = 200;  // bytes: no column is wide enough for more
 
 // The columns that show, and one more at each side: others aren't built.
 struct Window {
-    size_t first = 0, last = 0, columns = 0;
+    size_t first = 0, last = 0;
     float before() const { return static_cast<float>(first) * kColumn; }
-    float after() const { return static_cast<float>(columns - last) * kColumn; }
 };
 
 Window columns_in_view(const ViewerState& state, size_t columns) {
     const float left = state.across.offset().x - kNumbers, width = std::max(state.across.view().width, 900.f);
     const auto first = static_cast<size_t>(std::max(std::floor(left / kColumn) - 1, 0.f));
     const auto last = static_cast<size_t>(std::max(std::ceil((left + width) / kColumn) + 1, 1.f));
-    return {std::min(first, columns - 1), std::min(last, columns), columns};
+    return {std::min(first, columns - 1), std::min(last, columns)};
 }
 
 Element box(float width, float height) {

@@ -75,6 +75,21 @@ Result<http::Response> ask_account(const http::Request& request, std::string_vie
     return fail("AccountUnreachable", std::string(unreachable));
 }
 
+std::string chat_connection(std::string_view base_url, std::string_view auth, std::string_view models) {
+    std::string connection;
+    json::Writer(connection)
+        .begin_object()
+        .member("protocol", "openai-chat-completions")
+        .member("base_url", base_url)
+        .key("auth")
+        .raw(auth)
+        .member("tool_choice_mode", "send")
+        .key("model_metadata")
+        .raw(models)
+        .end_object();
+    return connection;
+}
+
 Result<void> connect_provider(const ConnectedProvider& provider) {
     const json::Document settings = read_engine_settings();
     const bool has_model = bool(settings["models"][provider.id]);

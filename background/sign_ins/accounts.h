@@ -35,6 +35,9 @@ struct ConnectedProvider {
 };
 Result<void> connect_provider(const ConnectedProvider& provider);
 
+// Such an entry; `auth` and `models`, what is known of each, are JSON.
+std::string chat_connection(std::string_view base_url, std::string_view auth, std::string_view models);
+
 // A sign-in by a code that the person types on a page, or that is in its address.
 struct DeviceSignIn {
     std::string device, token;  // addresses

@@ -52,25 +52,16 @@ Result<void> sign_in_copilot(const ShowStep& show, const Cancel& cancel) {
     const json::Document answer = TRY(sign_in_by_code(how, show, cancel));
     const std::string_view token = answer["access_token"].text();
     if (!config::is_key(token)) return fail("NoToken", std::string(kUnreadable));
-    std::string connection;
-    json::Writer(connection)
-        .begin_object()
-        .member("protocol", "openai-chat-completions")
-        .member("base_url", places.copilot_models)
-        .key("auth")
-        .raw(own_command_auth({"copilot-token"}))
-        .member("tool_choice_mode", "send")
-        .key("model_metadata")
-        .raw(R"({"gpt-4.1":{"context_window":128000,"max_output_tokens":16384,)"
-             R"("supports_tool_use":true,"supports_vision":true}})")
-        .end_object();
     // Under the lock: who renews the last account's token must not keep it for this one.
     TokenFile file = TRY(TokenFile::lock(std::string(kCopilotFile), cancel));
-    TRY(connect_provider({.id = "copilot",
-                          .connection = std::move(connection),
-                          .base_url = {},
-                          .model = "gpt-4.1",
-                          .key = std::string(token)}));
+    TRY(connect_provider(
+        {.id = "copilot",
+         .connection = chat_connection(places.copilot_models, own_command_auth({"copilot-token"}),
+                                       R"({"gpt-4.1":{"context_window":128000,"max_output_tokens":16384,)"
+                                       R"("supports_tool_use":true,"supports_vision":true}})"),
+         .base_url = {},
+         .model = "gpt-4.1",
+         .key = std::string(token)}));
     forget_sign_in("copilot");
     return {};
 }

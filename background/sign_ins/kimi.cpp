@@ -95,20 +95,11 @@ Result<void> sign_in_kimi(const ShowStep& show, const Cancel& cancel) {
         const Secret text = Secret::take(saved(answer.root(), {}));
         TRY(file.write(text.reveal()));
     }
-    std::string connection;
-    json::Writer(connection)
-        .begin_object()
-        .member("protocol", "openai-chat-completions")
-        .member("base_url", places.kimi_models)
-        .key("auth")
-        .raw(own_command_auth({"kimi-token"}))
-        .member("tool_choice_mode", "send")
-        .key("model_metadata")
-        .raw(R"({"kimi-for-coding":{"context_window":262144,"max_output_tokens":32768,)"
-             R"("supports_tool_use":true,"supports_vision":false}})")
-        .end_object();
     return connect_provider({.id = "kimi-code",
-                             .connection = std::move(connection),
+                             .connection = chat_connection(
+                                 places.kimi_models, own_command_auth({"kimi-token"}),
+                                 R"({"kimi-for-coding":{"context_window":262144,"max_output_tokens":32768,)"
+                                 R"("supports_tool_use":true,"supports_vision":false}})"),
                              .base_url = {},
                              .model = "kimi-for-coding",
                              .key = std::string(config::kSignedIn)});

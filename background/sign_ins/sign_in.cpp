@@ -5,7 +5,6 @@
 #include "background/sign_ins/accounts.h"
 #include "base/contains.h"
 #include "base/files/home.h"
-#include "base/json/writer.h"
 #include "base/process/child.h"
 #include "base/process/environment.h"
 #include "base/test_switches.h"
@@ -30,23 +29,15 @@ Result<void> sign_in_ollama(const ShowStep&, const Cancel& cancel) {
             return fail("OllamaNotRunning", "Start the Ollama app, then try again");
         return fail("OllamaSignInFailed", "Ollama sign-in did not finish");
     }
-    std::string connection;
-    json::Writer(connection)
-        .begin_object()
-        .member("protocol", "openai-chat-completions")
-        .member("base_url", "http://localhost:11434/v1")
-        .key("auth")
-        .raw(R"({"type":"none"})")
-        .member("tool_choice_mode", "send")
-        .key("model_metadata")
-        .raw(R"({"gpt-oss:120b-cloud":{"context_window":131072,"max_output_tokens":32768,)"
-             R"("supports_tool_use":true,"supports_vision":false}})")
-        .end_object();
-    return connect_provider({.id = "ollama-cloud",
-                             .connection = std::move(connection),
-                             .base_url = {},
-                             .model = "gpt-oss:120b-cloud",
-                             .key = std::string(config::kSignedIn)});
+    return connect_provider(
+        {.id = "ollama-cloud",
+         .connection =
+             chat_connection("http://localhost:11434/v1", R"({"type":"none"})",
+                             R"({"gpt-oss:120b-cloud":{"context_window":131072,"max_output_tokens":32768,)"
+                             R"("supports_tool_use":true,"supports_vision":false}})"),
+         .base_url = {},
+         .model = "gpt-oss:120b-cloud",
+         .key = std::string(config::kSignedIn)});
 }
 
 // Our own program does it, which opens the browser, and uses the account from then on.

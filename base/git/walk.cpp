@@ -460,7 +460,6 @@ bool WalkedFile::next() {
         names_ = runs_[0].names;
         runs_ = runs_.subspan(1);
     }
-    is_link_ = names_[0] == kLink;
     size_t end = names_.find('\0');
     path_.resize(folder_size_);
     path_.append(names_, 1, end - 1);

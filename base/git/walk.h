@@ -34,14 +34,12 @@ public:
     explicit WalkedFile(std::span<const FileRun> runs) : runs_(runs) {}
     bool next();
     const std::string& path() const { return path_; }  // relative to the root
-    bool is_link() const { return is_link_; }
 
 private:
     std::span<const FileRun> runs_;
     std::string_view names_;
     std::string path_;
     size_t folder_size_ = 0;
-    bool is_link_ = false;
 };
 
 // A folder that was read, as it was before. Times are nanoseconds.

@@ -113,8 +113,6 @@ TEST_F(WalkTest, LeavesOtherRepositoriesAndLinksAlone) {
     git({"init", "-q", "inner"});
     ASSERT_EQ(::symlink("linked", (tree_ / "link").c_str()), 0);
     EXPECT_EQ(walked(), (std::vector<std::string>{"link", "linked/file"}));
-    WalkedFile first(result_.runs);
-    EXPECT_TRUE(first.next() && first.is_link());
 }
 
 TEST_F(WalkTest, PassesOverWhatBuildsLeaveOutsideRepositories) {

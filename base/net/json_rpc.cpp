@@ -205,13 +205,11 @@ Result<Frame> PendingCalls::wait(int64_t id, Deadline deadline, const Cancel& ca
     std::unique_lock lock(mutex_);
     auto call = calls_.find(id);
     if (call == calls_.end()) return fail("EndOfStream");
-    auto waited =
-        wait_until(lock, changed_, deadline, cancel, [&] { return call->second.has_value() || closed_; });
+    auto waited = wait_until(lock, changed_, deadline, cancel, [&] { return call->second.has_value(); });
     std::optional<Frame> answer = std::move(call->second);
     calls_.erase(call);
     if (answer) return std::move(*answer);
-    if (!waited) return std::unexpected(std::move(waited).error());
-    return fail("EndOfStream");
+    return std::unexpected(std::move(waited).error());
 }
 
 bool PendingCalls::deliver(Frame answer) {
@@ -221,12 +219,6 @@ bool PendingCalls::deliver(Frame answer) {
     call->second = std::move(answer);
     changed_.notify_all();
     return true;
-}
-
-void PendingCalls::close() {
-    std::lock_guard lock(mutex_);
-    closed_ = true;
-    changed_.notify_all();
 }
 
 }  // namespace zelk::rpc

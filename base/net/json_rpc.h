@@ -98,17 +98,15 @@ class PendingCalls {
 public:
     int64_t open();  // the id for a new request: 1, 2, …
 
-    // The answer to that request. Cancelled, Timeout, or EndOfStream once closed; the id is then forgotten.
+    // The answer to that request. Cancelled or Timeout; the id is then forgotten.
     Result<Frame> wait(int64_t id, Deadline deadline, const Cancel& cancel);
     bool deliver(Frame answer);  // false: nobody waits for it
-    void close();                // nothing more will come
 
 private:
     std::mutex mutex_;
     std::condition_variable changed_;
     std::map<int64_t, std::optional<Frame>> calls_;
     int64_t last_ = 0;
-    bool closed_ = false;
 };
 
 }  // namespace zelk::rpc

@@ -105,9 +105,6 @@ TEST(JsonRpc, AnswersFindTheirCallers) {
     EXPECT_EQ(calls.wait(first, {}, {})->result.text(), "a");
     EXPECT_EQ(calls.wait(second, {}, {})->result.text(), "b");
     EXPECT_EQ(calls.wait(third, Deadline::in_ms(1), {}).error(), "Timeout");
-    int64_t fourth = calls.open();
-    calls.close();
-    EXPECT_EQ(calls.wait(fourth, {}, {}).error(), "EndOfStream");
 }
 
 }  // namespace

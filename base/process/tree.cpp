@@ -136,22 +136,15 @@ void ProcessTree::send(Member& member, int signal, pid_t spared_group, pid_t ses
     // The descriptor is bound to one process: what is checked through /proc after it was opened is what the
     // signal reaches.
     Fd process(pidfd_open(member.pid, 0));
-    if (!process) {
-        if (errno != ESRCH) tally.incomplete = true;
-        return;
-    }
+    if (!process) return;
     auto status = process_status(member.pid);
-    if (!status && status.error() != "ProcessNotFound") tally.incomplete = true;
     if (!status || status->dead || status->start_time != member.start_time) return;
     if (session != 0 && getsid(member.pid) != session) {
         ++tally.elsewhere;
         return;
     }
     if (spared_group != 0 && getpgid(member.pid) == spared_group) return;
-    if (pidfd_send_signal(process.get(), signal, nullptr, 0) != 0) {
-        if (errno != ESRCH) tally.incomplete = true;
-        return;
-    }
+    if (pidfd_send_signal(process.get(), signal, nullptr, 0) != 0) return;
     ++tally.signalled;
     if (signal == SIGSTOP) member.stopped_by_us = true;
     if (signal == SIGKILL || signal == SIGCONT) member.stopped_by_us = false;
@@ -218,16 +211,6 @@ bool ProcessTree::alive() const {
         return status && !status->dead && status->start_time == member.start_time;
     };
     return (root_found_ && lives(root_)) || std::ranges::any_of(members_, lives);
-}
-
-bool ProcessTree::wait_until_ended(Deadline deadline, const Cancel& cancel) const {
-    auto ended = [&](const Member& member) {
-        Fd process(pidfd_open(member.pid, 0));
-        auto status = process_status(member.pid);
-        if (!process || !status || status->start_time != member.start_time) return true;
-        return wait_for_fd(process.get(), POLLIN, deadline, cancel).has_value();
-    };
-    return (!root_found_ || ended(root_)) && std::ranges::all_of(members_, ended);
 }
 
 std::vector<pid_t> ProcessTree::descendants() const {

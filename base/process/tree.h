@@ -25,8 +25,7 @@ public:
 
     struct Tally {
         uint64_t signalled = 0;
-        uint64_t elsewhere = 0;   // skipped: they left the session
-        bool incomplete = false;  // some could not be examined or signalled though they run
+        uint64_t elsewhere = 0;  // skipped: they left the session
     };
     // Children before their parents. KILL stops all of them first, so that none can start another between
     // the kills. Members in the `spared` process group (the caller's own) get nothing.
@@ -39,9 +38,7 @@ public:
     void freeze(std::string_view what, int passes = 8, int wait_ms = 100);
 
     bool alive() const;
-    bool wait_until_ended(Deadline deadline, const Cancel& cancel = Cancel::never()) const;
 
-    pid_t root() const { return root_.pid; }
     std::vector<pid_t> descendants() const;
 
 private:

@@ -32,9 +32,8 @@ TEST(ProcessTree, ReachesGrandchildrenAndNobodyElse) {
     EXPECT_EQ(tree.kill_in_session(getsid(0) + 1).elsewhere, 3u);
     EXPECT_TRUE(tree.alive());
     EXPECT_EQ(tree.signal(SIGKILL).signalled, 3u);
-    EXPECT_TRUE(tree.wait_until_ended(Deadline::in_ms(60'000)));
-    EXPECT_FALSE(tree.alive());
     EXPECT_EQ(child.wait()->value, SIGKILL);
+    EXPECT_TRUE(test::until([&] { return !tree.alive(); }));
 }
 
 TEST(ProcessTree, EndsPolitelyFirst) {

@@ -51,9 +51,7 @@ public:
 
 private:
     char before(size_t distance = 1) const { return at_ >= distance ? code_[at_ - distance] : ' '; }
-    char after(size_t distance = 1) const {
-        return at_ + distance < code_.size() ? code_[at_ + distance] : '\0';
-    }
+    char after() const { return at_ + 1 < code_.size() ? code_[at_ + 1] : '\0'; }
     size_t end_of_run(size_t from, bool (*belongs)(char)) const {
         return std::find_if_not(code_.begin() + from, code_.end(), belongs) - code_.begin();
     }

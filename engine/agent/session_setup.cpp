@@ -189,6 +189,99 @@ std::function<bool(std::string_view)> changes_things(tools::ToolSet tools) {
     };
 }
 
+void take_stored(PreparedSession& prepared, SessionRequest& request, const std::string& workspace) {
+    AgentSession& session = prepared.session;
+    session.store = std::move(request.stored->store);
+    prepared.loaded = std::move(request.stored->loaded);
+    session.dialogue.history = std::move(prepared.loaded.history);
+    session.dialogue.crashes = prepared.loaded.crashes;
+    session.dialogue.recovery = prepared.loaded.recovery;
+    if (!prepared.loaded.damage.empty()) prepared.notes.push_back(prepared.loaded.damage);
+    if (request.surface == Surface::interactive && prepared.loaded.workspace != workspace)
+        prepared.notes.push_back(moved_text(prepared.loaded.workspace, workspace));
+}
+
+// What the first request goes out with; none: that turns out later, as a person puts it right or an issuer
+// answers again.
+Result<std::optional<providers::ResolvedCredential>> find_credential(PreparedSession& prepared,
+                                                                     const SessionRequest& request,
+                                                                     const config::Settings& settings,
+                                                                     const Cancel& cancel) {
+    const ProviderRef& provider = prepared.session.route.model.provider;
+    auto credential = providers::resolve_provider_credential(
+        provider, settings, settings.credential_source, providers::RefreshPolicy::if_needed, nullptr, cancel);
+    if (credential && !*credential)
+        credential = fail("MissingCredentials",
+                          providers::missing_credential_text(provider, settings, settings.credential_source,
+                                                             request.surface == Surface::interactive));
+    if (credential) {
+        prepared.credential = (*credential)->source;
+        return credential;
+    }
+    if (auto awaited = providers::awaited_login(provider, settings, settings.credential_source);
+        awaited && request.surface == Surface::ask &&
+        credential.error() == "CredentialTemporarilyUnavailable")
+        prepared.credential = awaited->source;  // the turn waits for the issuer as it would for the provider
+    else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)
+        // The person can look around, and put it right meanwhile.
+        prepared.credential_trouble =
+            credential.error().name.starts_with("StoredKey") && settings.credential_source
+                ? providers::selected_key_text(true)
+            : credential.error().text.empty() ? error_notice(credential.error().name)
+                                              : credential.error().text;
+    else
+        return std::unexpected(std::move(credential).error());
+    return std::nullopt;
+}
+
+void make_tools(AgentSession& session, SessionRequest& request, const config::Settings& settings,
+                const ProfileRef& profile) {
+    session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
+    session.workshop = tools::make_workshop(request.settings, request.beside);
+    session.workshop.slash_commands =
+        request.surface == Surface::interactive || request.surface == Surface::acp;
+    session.workshop.terminals = !request.keeper && (session.store || request.save);
+    if (request.surface == Surface::interactive && settings.monitor)
+        session.workshop.monitors = std::make_shared<tools::monitor::Monitors>(session.access);
+    if (profile) narrow_servers(session.workshop, *profile);
+    session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
+    session.workshop.bridge = std::make_shared<tools::CommandBridge>(
+        session.workshop.calls, session.workshop.servers, session.workshop.slash_commands);
+    session.setup.tools =
+        with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
+    session.workshop.bridge->set_own_tools(session.setup.tools);
+    if (profile) session.setup.tools = tools_in_profile(session.setup.tools, *profile, settings);
+    session.setup.profile = profile;
+}
+
+// Where it is kept. Who talks with a person goes on without such a place, and says so.
+Result<void> open_store(PreparedSession& prepared, SessionRequest& request, const std::string& workspace) {
+    AgentSession& session = prepared.session;
+    if (request.keeper && !session.store)
+        session.store = sessions::open_hosted_session(
+            std::move(request.keeper),
+            {.workspace = workspace, .must_know = changes_things(session.setup.tools)});
+    if (request.save && !session.store) {
+        const bool interactive = request.surface == Surface::interactive;
+        // Who can be told now needn't find out with the first turn.
+        auto store =
+            interactive && state_folder().empty()
+                ? fail("HomeNotSet")
+                : sessions::OpenSession::create_or_open({.workspace = workspace, .host = request.surface});
+        if (!store && !interactive) return std::unexpected(std::move(store).error());
+        if (store)
+            session.store = std::move(*store);
+        else
+            prepared.notes.push_back("Sessions are not saved: " +
+                                     (store.error() == "HomeNotSet"
+                                          ? "HOME is not set, so zelk has no folder to keep them in."
+                                          : "zelk could not open " + std::string(state_folder_label()) +
+                                                "/sessions (" + std::string(store.error().name) + ").") +
+                                     " This chat cannot be resumed.");
+    }
+    return {};
+}
+
 }  // namespace
 
 std::string folder_gone_text(std::string_view before, std::string_view now) {
@@ -239,96 +332,27 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
 
     PreparedSession prepared;
     AgentSession& session = prepared.session;
-    if (request.stored) {
-        session.store = std::move(request.stored->store);
-        prepared.loaded = std::move(request.stored->loaded);
-        session.dialogue.history = std::move(prepared.loaded.history);
-        session.dialogue.crashes = prepared.loaded.crashes;
-        session.dialogue.recovery = prepared.loaded.recovery;
-        if (!prepared.loaded.damage.empty()) prepared.notes.push_back(prepared.loaded.damage);
-        if (request.surface == Surface::interactive && prepared.loaded.workspace != workspace)
-            prepared.notes.push_back(moved_text(prepared.loaded.workspace, workspace));
-    }
+    if (request.stored) take_stored(prepared, request, workspace);
     Choice choice = TRY(
         choose(*loaded, settings, request.overrides, prepared.loaded.model_choice, profile, request.surface));
     session.route.model = choice.now;
     if (!choice.note.empty()) prepared.notes.push_back(std::move(choice.note));
     session.route.provider = providers::select_provider(session.route.model.provider, request.settings);
-    auto credential = providers::resolve_provider_credential(
-        session.route.model.provider, settings, settings.credential_source,
-        providers::RefreshPolicy::if_needed, nullptr, cancel);
-    if (credential && !*credential)
-        credential =
-            fail("MissingCredentials", providers::missing_credential_text(
-                                           session.route.model.provider, settings, settings.credential_source,
-                                           request.surface == Surface::interactive));
-    if (credential)
-        prepared.credential = (*credential)->source;
-    else if (auto awaited =
-                 providers::awaited_login(session.route.model.provider, settings, settings.credential_source);
-             awaited && request.surface == Surface::ask &&
-             credential.error() == "CredentialTemporarilyUnavailable")
-        prepared.credential = awaited->source;  // the turn waits for the issuer as it would for the provider
-    else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)
-        // The person can look around, and put it right meanwhile.
-        prepared.credential_trouble =
-            credential.error().name.starts_with("StoredKey") && settings.credential_source
-                ? providers::selected_key_text(true)
-            : credential.error().text.empty() ? error_notice(credential.error().name)
-                                              : credential.error().text;
-    else
-        return std::unexpected(std::move(credential).error());
+    const auto credential = TRY(find_credential(prepared, request, settings, cancel));
     if (!session.route.provider) return fail("ProviderNotConfigured");
-    if (choice.built_in && credential && *credential && !settings.gateway_endpoint &&
+    if (choice.built_in && credential && !settings.gateway_endpoint &&
         session.route.model.provider.kind == ProviderKind::gateway)
-        follow_plan(prepared, request, settings, **credential, cancel);
+        follow_plan(prepared, request, settings, *credential, cancel);
     // What the model can do is asked beside the start; people choose from the list, and some choices need it.
     const bool wants_list = request.surface != Surface::ask || session.route.model.effort != "auto" ||
                             session.route.model.fast_mode;
-    if (wants_list && credential && *credential)
-        (void)session.route.provider->load_models(**credential, cancel, Deadline::in_ms(0));
-    if (request.surface == Surface::ask && request.overrides.effort.value_or("auto") != "auto" &&
-        credential && *credential)
-        TRY(check_effort(*session.route.provider, **credential, session.route.model, cancel));
+    if (wants_list && credential)
+        (void)session.route.provider->load_models(*credential, cancel, Deadline::in_ms(0));
+    if (request.surface == Surface::ask && request.overrides.effort.value_or("auto") != "auto" && credential)
+        TRY(check_effort(*session.route.provider, *credential, session.route.model, cancel));
 
-    session.access = std::make_shared<policy::Access>(request.settings, settings.permission_mode);
-    session.workshop = tools::make_workshop(request.settings, request.beside);
-    session.workshop.slash_commands =
-        request.surface == Surface::interactive || request.surface == Surface::acp;
-    session.workshop.terminals = !request.keeper && (session.store || request.save);
-    if (request.surface == Surface::interactive && settings.monitor)
-        session.workshop.monitors = std::make_shared<tools::monitor::Monitors>(session.access);
-    if (profile) narrow_servers(session.workshop, *profile);
-    session.workshop.calls = std::make_shared<tools::CommandCalls>(session.access);
-    session.workshop.bridge = std::make_shared<tools::CommandBridge>(
-        session.workshop.calls, session.workshop.servers, session.workshop.slash_commands);
-    session.setup.tools =
-        with_clients_tools(tools::built_in_tools(session.workshop), std::move(request.tools));
-    session.workshop.bridge->set_own_tools(session.setup.tools);
-    if (profile) session.setup.tools = tools_in_profile(session.setup.tools, *profile, settings);
-    session.setup.profile = profile;
-    if (request.keeper && !session.store)
-        session.store = sessions::open_hosted_session(
-            std::move(request.keeper),
-            {.workspace = workspace, .must_know = changes_things(session.setup.tools)});
-    if (request.save && !session.store) {
-        const bool interactive = request.surface == Surface::interactive;
-        // Who can be told now needn't find out with the first turn.
-        auto store =
-            interactive && state_folder().empty()
-                ? fail("HomeNotSet")
-                : sessions::OpenSession::create_or_open({.workspace = workspace, .host = request.surface});
-        if (!store && !interactive) return std::unexpected(std::move(store).error());
-        if (store)
-            session.store = std::move(*store);
-        else
-            prepared.notes.push_back("Sessions are not saved: " +
-                                     (store.error() == "HomeNotSet"
-                                          ? "HOME is not set, so zelk has no folder to keep them in."
-                                          : "zelk could not open " + std::string(state_folder_label()) +
-                                                "/sessions (" + std::string(store.error().name) + ").") +
-                                     " This chat cannot be resumed.");
-    }
+    make_tools(session, request, settings, profile);
+    TRY(open_store(prepared, request, workspace));
     if (session.store) session.setup.session_id = session.store->id();
     session.setup.workspace_root = workspace;
     session.setup.surface = request.surface;

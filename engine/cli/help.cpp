@@ -155,9 +155,10 @@ private:
     std::string out_;
 };
 
-size_t column_of(std::span<const Row> rows, size_t at_least = 0) {
-    for (const Row& row : rows) at_least = std::max(at_least, row.text.size() + 2);
-    return at_least;
+size_t column_of(std::span<const Row> rows) {
+    size_t column = 0;
+    for (const Row& row : rows) column = std::max(column, row.text.size() + 2);
+    return column;
 }
 
 std::string_view description_of(const Row& row) {

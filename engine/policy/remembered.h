@@ -33,7 +33,6 @@ public:
     Result<void> remember(const Action& action, bool refused, std::string_view label);
     bool forget(uint64_t id);
     std::string json() const;  // as parse() takes it
-    bool empty() const { return entries_.empty(); }
     const std::vector<Entry>& entries() const { return entries_; }
 
 private:

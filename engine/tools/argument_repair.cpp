@@ -61,10 +61,10 @@ struct Autolink {
     size_t begin{}, end{};
     std::string_view inner;
 };
-std::optional<Autolink> find_autolink(std::string_view text, size_t from = 0) {
+std::optional<Autolink> find_autolink(std::string_view text) {
     constexpr size_t kLongest = 16 << 10;  // no path is longer
     if (text.size() > kLongest) return std::nullopt;
-    for (size_t open = text.find('[', from); open != text.npos; open = text.find('[', open + 1)) {
+    for (size_t open = text.find('['); open != text.npos; open = text.find('[', open + 1)) {
         size_t close = text.find(']', open);
         if (close == text.npos) return std::nullopt;
         std::string_view inner = text.substr(open + 1, close - open - 1);

@@ -47,11 +47,11 @@ std::optional<int64_t> Arguments::optional_integer(std::string_view field) {
     return value.integer();
 }
 
-bool Arguments::flag(std::string_view field, bool standard) {
+bool Arguments::flag(std::string_view field) {
     json::Value value = fields_[field];
-    if (!value) return standard;
+    if (!value) return false;
     if (!value.boolean()) refuse_field(field, "must be a boolean");
-    return value.boolean().value_or(standard);
+    return value.boolean().value_or(false);
 }
 
 void Arguments::refuse(std::string sentence) {

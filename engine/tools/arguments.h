@@ -23,7 +23,7 @@ public:
     std::optional<std::string> optional_text(std::string_view field);  // nothing when absent or null
     uint64_t count(std::string_view field, uint64_t standard);         // absent or 0: the standard
     std::optional<int64_t> optional_integer(std::string_view field);   // nothing when absent or null
-    bool flag(std::string_view field, bool standard = false);
+    bool flag(std::string_view field);
     json::Value operator[](std::string_view field) const { return fields_[field]; }
     json::Value object() const { return fields_; }
     // The same for an object inside; the refusal is its own.

@@ -502,14 +502,14 @@ private:
 
 }  // namespace
 
-std::unique_ptr<GpuPainter> GpuPainter::make(bool even_in_software) {
+std::unique_ptr<GpuPainter> GpuPainter::make() {
     QOpenGLContext* context = QOpenGLContext::currentContext();
     if (!context) return nullptr;
     const auto version = context->format().version();
     if (version < (context->isOpenGLES() ? qMakePair(3, 0) : qMakePair(3, 3))) return nullptr;
     const QByteArray name(reinterpret_cast<const char*>(context->functions()->glGetString(GL_RENDERER)));
     for (const char* software : {"llvmpipe", "softpipe", "swrast", "SwiftShader", "Software"})
-        if (name.contains(software) && !even_in_software) return nullptr;
+        if (name.contains(software)) return nullptr;
     auto painter = std::make_unique<Painter>();
     return painter->start() ? std::move(painter) : nullptr;
 }

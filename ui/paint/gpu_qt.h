@@ -12,7 +12,7 @@ class GpuPainter {
 public:
     // Null where OpenGL is too old, or done by the processor: then the raster painter
     // is several times faster.
-    static std::unique_ptr<GpuPainter> make(bool even_in_software = false);
+    static std::unique_ptr<GpuPainter> make();
     virtual ~GpuPainter() = default;
 
     // The whole frame, into the framebuffer that is bound. The size in pixels of the screen.

@@ -49,7 +49,6 @@ public:
     // Where the canvas looks.
     double zoom() const { return zoom_; }
     Place pan() const { return pan_; }  // the place in the canvas's corner
-    Place size() const { return size_; }
     BoardPoint board_point(Place pixel) const;
     Place pixel(BoardPoint place) const;
     void resize(double width, double height);  // of the canvas; shows everything for the first time
@@ -68,7 +67,6 @@ public:
     // Commands; each does nothing where it can't.
     void undo();
     void redo();
-    bool can_undo() const { return editable && !busy() && !undo_.empty(); }
     void select_all();
     void select_nothing() { selection_.clear(); }
     void duplicate();

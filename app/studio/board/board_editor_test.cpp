@@ -143,7 +143,6 @@ TEST(BoardEditor, CommandsAreSteps) {
     EXPECT_EQ(hand.changes, 5);
     for (int i = 0; i < 5; i++) board.undo();
     EXPECT_EQ(board.items().size(), 4u);
-    EXPECT_FALSE(board.can_undo());
     for (int i = 0; i < 4; i++) board.redo();
     EXPECT_EQ(hand.last().color, "red");
     // What we can't draw is never thrown away, whatever it is called.

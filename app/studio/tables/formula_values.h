@@ -26,7 +26,6 @@ class FormulaValues {
 public:
     // Nothing for a cell that holds no formula.
     const CellValue* find(size_t row, size_t column) const;
-    bool any() const { return !cells_.empty(); }
 
 private:
     friend class FormulaRun;

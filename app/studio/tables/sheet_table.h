@@ -69,8 +69,6 @@ public:
     bool delete_columns(size_t first, size_t count);  // never all; those behind move to their place
     void replace_rows(size_t from, size_t count, const SheetRows& rows);
 
-    bool can_undo() const { return !history_.empty(); }
-    bool can_redo() const { return !redo_.empty(); }
     // The first row that changed.
     std::optional<size_t> undo();
     std::optional<size_t> redo();

@@ -56,7 +56,7 @@ TEST(SheetTable, AnEditChangesItsRowAlone) {
     EXPECT_EQ(written(table), "\"a\",b\r\n\"c\",d\n\"e\",\"f\"");
     EXPECT_EQ(table.redo(), 1u);
     EXPECT_TRUE(table.apply_cell_edits({{0, 0, "1"}}));
-    EXPECT_FALSE(table.can_redo());
+    EXPECT_FALSE(table.redo());
 }
 
 TEST(SheetTable, AnOpenQuoteTakesNoOtherRows) {

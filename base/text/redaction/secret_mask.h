@@ -19,8 +19,6 @@ public:
     void learn(std::string_view text);                     // all texts, before the first is masked
     std::string mask(std::string_view text) const;         // without terminal sequences
     void mask_rows(std::vector<std::string>& rows) const;  // of a screen: a text goes on in the next row
-    // There were so many that a text may hold others.
-    bool overflowed() const { return overflowed_; }
 
 private:
     struct Range {

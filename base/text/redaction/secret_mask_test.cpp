@@ -85,7 +85,6 @@ TEST(SecretMask, VouchesForNothingWhenThereAreTooMany) {
     for (int i = 0; i < 1025; ++i) text += "password=\"secret-number-" + std::to_string(100'000 + i) + "\"\n";
     SecretMask mask;
     mask.learn(text);
-    EXPECT_TRUE(mask.overflowed());
     EXPECT_EQ(mask.mask(text), "[redacted]");
     std::vector<std::string> rows{"anything", ""};
     mask.mask_rows(rows);

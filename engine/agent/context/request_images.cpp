@@ -93,7 +93,6 @@ public:
         }
     }
 
-    bool none() const { return users_.empty() && results_.empty(); }
     size_t count() const {
         size_t images = 0;
         for (auto* user : users_) images += user->content.images.size();

@@ -76,12 +76,12 @@ RetryStep RetryMachine::end(RetryStep::Outcome outcome) {
     return step;
 }
 
-RetryStep RetryMachine::begin_try(uint64_t now, bool compact_first) {
+RetryStep RetryMachine::begin_try(uint64_t now) {
     state_.phase = Phase::in_flight;
     state_.response_started = false;
     count_up(state_.tries);
     RetryStep step{.try_now = true,
-                   .options = {compact_first, state_.without_fast, state_.effort_dropped},
+                   .options = {state_.without_fast, state_.effort_dropped},
                    .checkpoint = checkpoint(now)};
     bool without_fast = state_.without_fast && state_.current == TurnFailureKind::server;
     show(step, retrying_line({.reason = state_.reason,
@@ -115,7 +115,7 @@ RetryStep RetryMachine::probe_sign_in(uint64_t now) {
     state_.response_started = false;
     count_up(state_.tries);
     RetryStep step{.try_now = true,
-                   .options = {false, state_.without_fast, state_.effort_dropped},
+                   .options = {state_.without_fast, state_.effort_dropped},
                    .checkpoint = checkpoint(now)};
     show(step, sign_in_wait(now));
     return step;
@@ -144,7 +144,7 @@ RetryStep RetryMachine::start(const RetryStart& how, uint64_t now) {
     if (how.quiet) {
         state_.phase = Phase::in_flight;
         return {.try_now = true,
-                .options = {false, state_.without_fast, state_.effort_dropped},
+                .options = {state_.without_fast, state_.effort_dropped},
                 .checkpoint = checkpoint(now)};
     }
     state_.reason = RetryReason::resumed;
@@ -230,17 +230,17 @@ RetryStep RetryMachine::failed(const RetryFailure& failure, uint64_t now) {
     const bool was_probe = std::exchange(state_.sign_in_probe, false);
     const bool signed_in = std::exchange(state_.signed_in, false);
 
-    auto again = [&](RetryReason reason, bool compact_first = false) {
+    auto again = [&](RetryReason reason) {
         state_.current = failure.kind;
         state_.title.clear();
         state_.reason = reason;
-        return begin_try(now, compact_first);
+        return begin_try(now);
     };
     switch (failure.kind) {
         case TurnFailureKind::too_long:
             if (std::exchange(state_.compacted, true))
                 return wait_for_user(NeedUser::too_long, need_user_line(NeedUser::too_long), now);
-            return again(RetryReason::compacting, true);
+            return again(RetryReason::compacting);
         case TurnFailureKind::rejected:
             if (!failure.changed_effort || std::exchange(state_.effort_dropped, true))
                 return wait_for_user(NeedUser::rejected, need_user_line(NeedUser::rejected), now);
@@ -297,17 +297,11 @@ RetryStep RetryMachine::user_cancel() {
     return end(RetryStep::Outcome::cancelled);
 }
 
-RetryStep RetryMachine::closing(uint64_t now) {
-    if (state_.phase == Phase::idle) return {};
-    state_.closing = true;
-    return {.checkpoint = checkpoint(now)};
-}
-
 RetryCheckpoint RetryMachine::checkpoint(uint64_t now) const {
     RetryCheckpoint out{};
     out[0] = 1;  // version
     out[1] = static_cast<uint8_t>(state_.phase);
-    out[2] = static_cast<uint8_t>(state_.closing | state_.without_fast << 1 | state_.compacted << 2);
+    out[2] = static_cast<uint8_t>(state_.without_fast << 1 | state_.compacted << 2);
     out[3] = static_cast<uint8_t>(state_.need);
     out[4] = static_cast<uint8_t>(state_.tries);
     out[5] = static_cast<uint8_t>(state_.tries >> 8);

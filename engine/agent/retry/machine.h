@@ -14,7 +14,7 @@ namespace zelk::agent {
 using RetryCheckpoint = std::array<uint8_t, 32>;
 
 struct RetryOptions {  // what the next try does otherwise
-    bool compact_first{}, without_fast{}, without_effort_change{};
+    bool without_fast{}, without_effort_change{};
 };
 struct RetryStart {
     std::optional<uint64_t> budget_ms;  // for one trouble, from its first failure on
@@ -51,7 +51,6 @@ public:
     RetryStep user_continue(uint64_t now);
     RetryStep sign_in_closed(uint64_t now);
     RetryStep user_cancel();
-    RetryStep closing(uint64_t now);  // the process ends
 
     enum class Phase : uint8_t { idle, in_flight, backing_off, need_user };
     Phase phase() const { return state_.phase; }
@@ -72,11 +71,11 @@ private:
         uint8_t backoff_step{}, offline_step{}, repeat{}, schedule_at{};
         RetryReason reason{};
         std::string title, shown;  // shown: the line's text
-        bool fast_mode{}, without_fast{}, effort_dropped{}, compacted{}, closing{};
+        bool fast_mode{}, without_fast{}, effort_dropped{}, compacted{};
         bool response_started{}, sign_in_probe{}, signed_in{};
     };
 
-    RetryStep begin_try(uint64_t now, bool compact_first = false);
+    RetryStep begin_try(uint64_t now);
     RetryStep probe_sign_in(uint64_t now);
     RetryStep wait_for_user(NeedUser need, StatusLine line, uint64_t now);
     RetryStep wait_for_sign_in(uint64_t now);

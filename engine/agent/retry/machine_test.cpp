@@ -80,7 +80,6 @@ TEST_F(Retry, ChangesTheNextTryWhereThatMayHelp) {
     EXPECT_EQ(step.line->text, "Gateway error · retrying without Fast (try 4)");
 
     EXPECT_EQ(fail({.kind = Kind::too_long}), "Conversation too long · compacting, then retrying");
-    EXPECT_TRUE(step.options.compact_first);
     EXPECT_EQ(fail({.kind = Kind::rejected, .changed_effort = true}), "Retrying without the effort change");
     EXPECT_TRUE(step.options.without_effort_change);
     EXPECT_EQ(fail({.kind = Kind::too_long}),

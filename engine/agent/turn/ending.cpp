@@ -33,9 +33,9 @@ Interruption interruption(const RunningTurn& turn, const TurnEnd& end) {
 
 }  // namespace
 
-std::string join_texts(std::string_view first, std::string_view second, std::string_view between) {
+std::string join_texts(std::string_view first, std::string_view second) {
     std::string joined(first);
-    if (!first.empty() && !second.empty()) joined += between;
+    if (!first.empty() && !second.empty()) joined += '\n';
     return joined += second;
 }
 

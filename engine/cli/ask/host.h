@@ -12,10 +12,7 @@ namespace zelk::cli {
 class AskHost : public agent::TurnHost {
 public:
     AskHost(AskOutput& output, const agent::AgentSession& session, bool can_ask)
-        : calls(output, session.setup.tools, session.setup.workspace_root),
-          output_(output),
-          session_(session),
-          can_ask_(can_ask) {}
+        : calls(output, session.setup.tools), output_(output), session_(session), can_ask_(can_ask) {}
 
     void report(const agent::SessionEvent& event) override;
     void hear(const agent::Moment& moment) override;

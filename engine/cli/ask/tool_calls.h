@@ -14,8 +14,7 @@ namespace zelk::cli {
 // a group report from threads of their own.
 class ToolCalls {
 public:
-    ToolCalls(AskOutput& output, tools::ToolSet tools, std::string workspace)
-        : output_(output), tools_(std::move(tools)), workspace_(std::move(workspace)) {}
+    ToolCalls(AskOutput& output, tools::ToolSet tools) : output_(output), tools_(std::move(tools)) {}
 
     void report(const agent::ToolActivity& activity);
 
@@ -43,7 +42,6 @@ private:
 
     AskOutput& output_;
     const tools::ToolSet tools_;
-    const std::string workspace_;
     std::mutex mutex_;
     std::vector<Open> open_;
     // Lines of calls that were put off: their next try doesn't show them again.

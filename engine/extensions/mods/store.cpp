@@ -145,8 +145,6 @@ public:
         return mods_.sync();
     }
 
-    void sweep() const { sweep_mod(mods_, name_); }
-
 private:
     Change(Folder mods, FileLock lock, std::string name)
         : mods_(std::move(mods)), lock_(std::move(lock)), name_(std::move(name)) {}

@@ -45,9 +45,6 @@ struct PlanWindow {
     int64_t seconds{};
     double used_percent{};
     std::optional<int64_t> resets_at_ms;
-    bool used_up(int64_t now_ms) const {
-        return used_percent >= 100 && (!resets_at_ms || *resets_at_ms > now_ms);
-    }
     bool operator==(const PlanWindow&) const = default;
 };
 struct PlanLimit {

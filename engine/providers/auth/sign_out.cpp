@@ -130,12 +130,9 @@ Revoked revoke(const Revocation& revocation, const Cancel& cancel) {
     return revocation.claim && !settled ? Revoked::later : Revoked::not_confirmed;
 }
 
-void revoke_in_background(Revocation revocation, std::function<void(Revoked)> ended) {
+void revoke_in_background(Revocation revocation) {
     run_beside("revocation", kRevocationGraceMs,
-               [revocation = std::move(revocation), ended = std::move(ended)](const Cancel& cancel) {
-                   const Revoked result = revoke(revocation, cancel);
-                   if (ended) ended(result);
-               });
+               [revocation = std::move(revocation)](const Cancel& cancel) { revoke(revocation, cancel); });
 }
 
 SignOutSweep sweep_sign_outs(Account account, const std::function<void()>& begins, const Cancel& cancel) {

@@ -27,7 +27,6 @@ public:
     // One event; `id` comes from identify(). ArgumentsTooLarge, TooManyTools.
     Result<void> take(std::string_view type, json::Value event, const std::optional<std::string>& id);
 
-    const std::vector<ToolCall>& calls() const { return calls_; }
     std::vector<ToolCall> take_calls();
     std::optional<ProviderResultDefect> defect() const { return defect_; }
 

@@ -25,7 +25,6 @@ public:
     ~SessionFiles();
 
     uint64_t end() const { return end_; }
-    const Folder& folder() const { return folder_; }
     int log() const { return log_.get(); }
 
     // One write. When it fails, the log is cut back to where it was.

@@ -137,8 +137,8 @@ private:
     static RuleResult skipped(std::string reason) { return {RuleOutcome::skipped, std::move(reason)}; }
     std::string path(std::string_view name) const { return job_.config_folder + "/" + std::string(name); }
 
-    std::optional<std::string> korv(std::vector<std::string> words, size_t most = kMostOwn) const {
-        return ask(job_.pane, std::move(words), most, kLog, cancel_);
+    std::optional<std::string> korv(std::vector<std::string> words) const {
+        return ask(job_.pane, std::move(words), kMostOwn, kLog, cancel_);
     }
 
     // Whether Korv would bring this session back. It may not know of us yet.

@@ -1,6 +1,7 @@
 #include "engine/terminal/session/live_terminal.h"
 
 #include <poll.h>
+#include <signal.h>
 #include <sys/eventfd.h>
 #include <sys/ioctl.h>
 #include <termios.h>
@@ -109,6 +110,7 @@ bool LiveTerminal::signal(int signal) const {
     }
     ProcessTree tree(leader);
     if (!tree.look()) return false;
+    if (signal == SIGKILL) tree.freeze("terminal");
     return tree.signal(signal).signalled > 0;
 }
 

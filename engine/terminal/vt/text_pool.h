@@ -15,7 +15,6 @@ public:
     uint32_t add(std::string_view text);
     std::string_view text(uint32_t number) const;
     bool full() const { return texts_.size() >= limit_ || bytes_ > kMostBytes; }
-    void clear() { *this = {}; }
 
     // Forgets what nobody refers to. `each` calls its argument with every number that is in use, once.
     using Visit = std::function<void(uint32_t&)>;

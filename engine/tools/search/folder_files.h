@@ -45,7 +45,6 @@ public:
     void stop() { stopped_ = true; }
 
     uint64_t held_back() const;  // files that may not be read unasked
-    const git::WalkResult& candidates() const { return candidates_; }
     git::WalkResult take_candidates() { return std::move(candidates_); }
 
 private:

@@ -134,6 +134,7 @@ private:
             trace("shell", "termination_settle_deadline");
             ProcessTree tree(child_.pid());
             (void)tree.look();
+            tree.freeze("command");
             tree.signal(SIGKILL);
             child_.stop(milliseconds(0));
             result_.end = ChildEnd{ChildEnd::Kind::lost, 0};

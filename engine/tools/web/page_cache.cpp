@@ -73,10 +73,9 @@ Result<SavedBody> WebPages::save(sessions::OpenSession& session, std::string_vie
         ++kept.files;
     }
     auto store = [&]() -> Result<SavedBody> {
-        SavedBody saved {
-            .session = session.id(), .digest = TRY(session.put_blob(body))
-            , .bytes = body.size()
-        };
+        SavedBody saved;
+        saved.session = session.id();
+        saved.digest = TRY(session.put_blob(body));
         saved.path = TRY(session.blob_path(saved.digest));
         saved.handle = "artifact-" + saved.digest + "." + std::string(body_ending(media_type));
         return saved;

@@ -14,7 +14,6 @@ namespace zelk::tools {
 // A body that is no text, kept with the session for other programs to open.
 struct SavedBody {
     std::string session, digest, handle, path;
-    uint64_t bytes{};
 };
 
 // A page as a model gets it.

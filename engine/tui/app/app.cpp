@@ -410,9 +410,8 @@ private:
         prompt().changed();
     }
 
-    void say(std::string_view about, std::string_view text, Notice::Tone tone = Notice::Tone::info,
-             std::string_view extra = {}) {
-        tui::say(agents_.shown(), tone, about, text, extra);
+    void say(std::string_view about, std::string_view text, Notice::Tone tone = Notice::Tone::info) {
+        tui::say(agents_.shown(), tone, about, text);
     }
 
     void say_remark() {

@@ -44,14 +44,13 @@ std::vector<string> list_stores(const Folder& captures) {
 }
 
 // For work on its refs and objects; no work tree has a part in it.
-Result<git::PrivateStore> open_store(const string& name, const string& program, Deadline deadline,
-                                     const Cancel& cancel) {
+Result<git::PrivateStore> open_store(const string& name, Deadline deadline, const Cancel& cancel) {
     const string folder = state_path("captures/" + name);
     return git::PrivateStore::open({.folder = folder + "/store.git",
                                     .index = folder + "/upkeep.index",
                                     .work_tree = folder,
                                     .as_git = true,
-                                    .program = program},
+                                    .program = string(git::kGit)},
                                    deadline, cancel);
 }
 
@@ -73,8 +72,8 @@ struct Candidate {
 class Pass {
 public:
     Pass(const Folder& captures, const CaptureLimits& limits, const std::function<CaptureOwners()>& owners,
-         const string& program, const Cancel& cancel)
-        : captures_(captures), limits_(limits), owners_(owners), program_(program), cancel_(cancel) {}
+         const Cancel& cancel)
+        : captures_(captures), limits_(limits), owners_(owners), cancel_(cancel) {}
 
     Result<void> run() {
         const FileLock lock = TRY(FileLock::take(captures_, "maintenance.lock", Deadline::in_ms(0), cancel_));
@@ -122,13 +121,13 @@ private:
     }
 
     Result<void> pack(const string& store) {
-        auto opened = TRY(open_store(store, program_, deadline_, cancel_));
+        auto opened = TRY(open_store(store, deadline_, cancel_));
         return opened.prune(kFresh);
     }
 
     // What nothing names any more is gone afterwards. An index may know of it, and is made anew.
     Result<void> prune_all(const string& store) {
-        auto opened = TRY(open_store(store, program_, deadline_, cancel_));
+        auto opened = TRY(open_store(store, deadline_, cancel_));
         const Folder folder = TRY(captures_.folder(store));
         if (auto worktrees = folder.folder("worktrees"))
             for (const string& name : worktrees->names().value_or(std::vector<string>()))
@@ -140,7 +139,7 @@ private:
     Result<std::vector<Candidate>> find_candidates() {
         std::map<string, Candidate> found;
         for (const string& store : list_stores(captures_)) {
-            auto opened = open_store(store, program_, deadline_, cancel_);
+            auto opened = open_store(store, deadline_, cancel_);
             auto refs = opened ? opened->refs("sessions") : std::unexpected(opened.error());
             if (!refs) {
                 trace("workspace", "captures {} stay: {}", store, refs.error().name);
@@ -200,7 +199,7 @@ private:
         TRY(note("intent", candidate));
         for (const string& store : candidate.stores) {
             {
-                auto opened = TRY(open_store(store, program_, deadline_, cancel_));
+                auto opened = TRY(open_store(store, deadline_, cancel_));
                 TRY(opened.keep({{.name = "sessions/" + candidate.key, .id = {}}}));
             }
             TRY(prune_all(store));
@@ -228,7 +227,6 @@ private:
     const Folder& captures_;
     const CaptureLimits& limits_;
     const std::function<CaptureOwners()>& owners_;
-    const string& program_;
     const Cancel& cancel_;
     const Deadline deadline_ = Deadline::in(kWorking);
     CaptureUsage usage_;
@@ -239,7 +237,6 @@ private:
 struct CaptureUpkeep::State {
     std::function<CaptureOwners()> owners;
     CaptureLimits limits;
-    string program;
     Cancel cancel;
     std::atomic<bool> working = false;
     std::mutex mutex;
@@ -250,7 +247,7 @@ struct CaptureUpkeep::State {
         working = true;
         auto started = Thread::start("captures", [this] {
             if (const auto captures = Folder::open(state_path("captures")))
-                if (auto done = Pass(*captures, limits, owners, program, cancel).run(); !done)
+                if (auto done = Pass(*captures, limits, owners, cancel).run(); !done)
                     trace("workspace", "upkeep of the captures ended: {}", done.error().name);
             working = false;
         });
@@ -261,8 +258,8 @@ struct CaptureUpkeep::State {
     }
 };
 
-CaptureUpkeep::CaptureUpkeep(std::function<CaptureOwners()> owners, CaptureLimits limits, string program)
-    : state_(new State{.owners = std::move(owners), .limits = limits, .program = std::move(program)}) {}
+CaptureUpkeep::CaptureUpkeep(std::function<CaptureOwners()> owners, CaptureLimits limits)
+    : state_(new State{.owners = std::move(owners), .limits = limits}) {}
 CaptureUpkeep::~CaptureUpkeep() { state_->cancel.request(); }
 
 void CaptureUpkeep::wait() {
@@ -294,7 +291,7 @@ std::optional<std::pair<CaptureStatus, CaptureReason>> CaptureUpkeep::refusal() 
     return {};
 }
 
-void share_captures(const std::vector<ForkedSession>& forked, const Cancel& cancel, const string& program) {
+void share_captures(const std::vector<ForkedSession>& forked, const Cancel& cancel) {
     const auto captures = Folder::open(state_path("captures"));
     if (!captures) return;
     for (const string& store : list_stores(*captures))
@@ -302,7 +299,7 @@ void share_captures(const std::vector<ForkedSession>& forked, const Cancel& canc
             const string from = "sessions/" + session_key(source), to = "sessions/" + session_key(id);
             if (id == source || !names_session(store, session_key(source))) continue;
             auto share = [&]() -> Result<void> {
-                auto opened = TRY(open_store(store, program, Deadline::in(kSharing), cancel));
+                auto opened = TRY(open_store(store, Deadline::in(kSharing), cancel));
                 auto refs = TRY(opened.refs(from));
                 for (git::StoreRef& ref : refs) ref.name.replace(0, from.size(), to);
                 return opened.keep(refs);

@@ -31,8 +31,7 @@ struct CaptureOwners {
 class CaptureUpkeep {
 public:
     // `owners` is asked only when something must go, on that thread.
-    explicit CaptureUpkeep(std::function<CaptureOwners()> owners, CaptureLimits limits = {},
-                           std::string program = std::string(git::kGit));
+    explicit CaptureUpkeep(std::function<CaptureOwners()> owners, CaptureLimits limits = {});
     ~CaptureUpkeep();  // stops it
 
     // Why no capture can be made now; starts the work where it is due.
@@ -48,7 +47,6 @@ private:
 struct ForkedSession {
     std::string id, source;
 };
-void share_captures(const std::vector<ForkedSession>& forked, const Cancel& cancel,
-                    const std::string& program = std::string(git::kGit));
+void share_captures(const std::vector<ForkedSession>& forked, const Cancel& cancel);
 
 }  // namespace zelk::workspace
