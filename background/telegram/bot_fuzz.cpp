@@ -11,6 +11,7 @@
 #include "base/json/writer.h"
 #include "base/net/http_server.h"
 #include "base/sync/deadline.h"
+#include "base/test_switches.h"
 #include "base/text/utf8.h"
 
 using namespace zelk;
@@ -31,7 +32,8 @@ public:
         ::setenv("ZELK_HOME", name, 1);
         ::setenv("ZELK_BIN", "/bin/echo", 1);  // the answer to what the owner asks
         ::setenv("ZELK_TELEGRAM_OWNER", "7", 1);
-        ::setenv("ZELK_TEST_TELEGRAM_ORIGIN", fmt::format("http://127.0.0.1:{}", server_->port()).c_str(), 1);
+        ::setenv(test_switch_name(TestSwitch::telegram_origin),
+                 fmt::format("http://127.0.0.1:{}", server_->port()).c_str(), 1);
     }
     ~Telegram() { std::filesystem::remove_all(home_); }
 
