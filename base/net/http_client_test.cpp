@@ -1,5 +1,6 @@
 #include "base/net/http_client.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <poll.h>
@@ -9,11 +10,13 @@
 #include <zstd.h>
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <thread>
 
 #include "base/net/http_server.h"
 #include "base/net/proxy.h"
+#include "tests/until.h"
 
 namespace zelk::http {
 namespace {
@@ -97,22 +100,43 @@ std::string gzipped(std::string_view text, int window) {
     return out;
 }
 
-TEST(HttpServer, GoesOnAfterAMomentWithoutFreeDescriptors) {
-    auto server = serve([](const ServerRequest&, Responder& answer) { answer.reply(200, {}, "here"); });
-    const Fd caller(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+// Calls while no descriptor has that number or a higher one.
+void connect_with_few_descriptors(const Fd& caller, uint16_t port, int most,
+                                  const std::function<void()>& then) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
-    address.sin_port = htons(server->port());
+    address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     rlimit usual{};
     ::getrlimit(RLIMIT_NOFILE, &usual);
-    const rlimit none{3, usual.rlim_max};
-    ::setrlimit(RLIMIT_NOFILE, &none);
+    const rlimit few{static_cast<rlim_t>(most), usual.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &few);
     ::connect(caller.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
-    pollfd gone{caller.get(), POLLIN, 0};
-    EXPECT_EQ(::poll(&gone, 1, 60), 0);
+    then();
     ::setrlimit(RLIMIT_NOFILE, &usual);
+}
+
+TEST(HttpServer, GoesOnAfterAMomentWithoutFreeDescriptors) {
+    auto server = serve([](const ServerRequest&, Responder& answer) { answer.reply(200, {}, "here"); });
+    const Fd caller(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    connect_with_few_descriptors(caller, server->port(), 3, [&] {
+        pollfd gone{caller.get(), POLLIN, 0};
+        EXPECT_EQ(::poll(&gone, 1, 60), 0);
+    });
     EXPECT_EQ(Client().send(request_to(server->port()), Cancel::never()).value_or(Response()).body, "here");
+}
+
+TEST(HttpServer, EndsAtOnceThoughACallerGotTheLastDescriptor) {
+    auto server = serve([](const ServerRequest&, Responder&) {});
+    const Fd caller(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int last = Fd(::dup(caller.get())).get();  // free again
+    connect_with_few_descriptors(caller, server->port(), last + 1, [&] {
+        EXPECT_TRUE(test::until([&] { return ::fcntl(last, F_GETFD) >= 0; }));
+        ::poll(nullptr, 0, 50);  // it waits for the request by then
+    });
+    const int64_t start = monotonic_ms();
+    server.reset();
+    EXPECT_LT(monotonic_ms() - start, 60'000) << "half of what a request may take";
 }
 
 TEST(HttpClient, StreamsAndUnpacksBodies) {

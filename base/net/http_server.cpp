@@ -342,7 +342,9 @@ struct Server::State {
             return fail("Refused");
         };
         for (;; caller = let_in()) {
-            auto request = reader.next(Deadline::in(options.limits.request), caller->leave,
+            // Without a free descriptor only the server's end can wake it.
+            const Cancel& end = caller->leave.fd() < 0 ? stop : caller->leave;
+            auto request = reader.next(Deadline::in(options.limits.request), end,
                                        options.gate ? at_gate : RequestReader::HeadCheck());
             {
                 std::lock_guard lock(mutex);
@@ -399,6 +401,7 @@ Result<std::unique_ptr<Server>> Server::start(Handler handler, uint16_t port, Se
     state->listener = TRY(Listener::open(port, options.host));
     state->options = std::move(options);
     state->port = state->listener.port();
+    (void)state->stop.fd();  // there may be no descriptor left for it later
     TRY(State::start(state, "zelk-listen", [weak = std::weak_ptr(state)] {
         if (auto held = weak.lock()) held->listen(held);
     }));

@@ -32,15 +32,14 @@ std::string no_reply_notice(const ModelReply& reply, std::string_view suffix) {
 }
 
 // The whole answer stands for the pieces that its beginning came in, and for what the model was told about
-// them. Only at a turn's end: the requests are made of these messages.
+// them. Only at a turn's end: the requests are made of these messages. From the last one on: an earlier
+// answer may begin as this one does.
 void drop_pieces(TurnLog& log, std::string_view pieces) {
-    for (size_t i = log.recorded; i < log.messages.size() && !pieces.empty();) {
-        const auto* piece = std::get_if<AssistantMessage>(&log.messages[i]);
-        if (!piece || piece->text.empty() || !piece->tool_calls.empty() || !pieces.starts_with(piece->text)) {
-            ++i;
+    for (size_t i = log.messages.size(); i > log.recorded && !pieces.empty();) {
+        const auto* piece = std::get_if<AssistantMessage>(&log.messages[--i]);
+        if (!piece || piece->text.empty() || !piece->tool_calls.empty() || !pieces.ends_with(piece->text))
             continue;
-        }
-        pieces.remove_prefix(piece->text.size());
+        pieces.remove_suffix(piece->text.size());
         const auto at = log.messages.begin() + static_cast<ptrdiff_t>(i);
         const auto* told = at + 1 == log.messages.end() ? nullptr : std::get_if<UserMessage>(&at[1]);
         log.messages.erase(at, at + (told && told->kind == UserMessage::Kind::recovery ? 2 : 1));

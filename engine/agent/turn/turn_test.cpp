@@ -495,6 +495,13 @@ TEST_F(TurnTest, GoesOnAfterAnswersCutAtTheOutputLimit) {
     EXPECT_TRUE(turn(end).execution.steering.empty()) << "its beginning stands there once";
     EXPECT_TRUE(host.heard.back().ends_with("The next requests allow 65536 output tokens."));
 
+    ModelStep earlier{.text = "One."};
+    earlier.before = [&](auto&) { steer(session, "go on"); };
+    end = run({earlier, {.text = "One. Two, ", .stop = length}, {.text = "three."}});
+    ASSERT_EQ(turn(end).execution.steering.size(), 1u);
+    EXPECT_EQ(turn(end).execution.steering[0].assistant_prefix, "One.") << "it only begins alike";
+    EXPECT_EQ(turn(end).assistant.text, "One. Two, three.");
+
     end = run({{.text = "1", .stop = length}, {.text = "2", .stop = length}, {.text = "3", .stop = length}});
     EXPECT_EQ(end.finish_reason, "provider_length");
     EXPECT_TRUE(
