@@ -4,6 +4,14 @@
 
 #include "engine/cli/internal_modes.h"
 
+#ifdef __SANITIZE_ADDRESS__
+// The list of installed fonts hides its pointers from the search for leaks, and a thread that is just ending
+// what it is about to free.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libfontconfig\nleak:__cxa_thread_atexit_impl";
+}
+#endif
+
 // The program starts itself for some of its work. In a test that is the test program, which has another main:
 // the inner forms run here, and commands such as `acp` in the program that lies beside it. Without this, it
 // would run all tests once more for each of them.

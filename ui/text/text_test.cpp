@@ -7,11 +7,6 @@
 
 #include "ui/text/boundaries.h"
 
-#ifdef __SANITIZE_ADDRESS__
-// The list of installed fonts hides its pointers from the search for leaks.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig"; }
-#endif
-
 namespace zelk::ui {
 namespace {
 
