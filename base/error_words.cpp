@@ -118,6 +118,10 @@ std::string error_notice(std::string_view name) {
     return is_name ? words_of(name) : std::string(name);
 }
 
+std::string error_notice(const Error& error) {
+    return error.text.empty() ? error_notice(error.name) : error.text;
+}
+
 std::string error_reason(std::string_view name) {
     if (const Words* words = find(name); words && !words->reason.empty()) return std::string(words->reason);
     return words_of(name);

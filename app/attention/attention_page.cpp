@@ -50,7 +50,7 @@ Result<Snapshot> read(Attention& attention, std::optional<int64_t> selected_tabl
 void take(MainWindow& window, Cx& cx, Result<Snapshot> read) {
     auto& memory = window.memory.of<AttentionMemory>();
     if (!read) {
-        memory.problem = read.error().text.empty() ? error_notice(read.error().name) : read.error().text;
+        memory.problem = error_notice(read.error());
         cx.notify();
         return;
     }
@@ -300,8 +300,7 @@ void change_attention(Cx& cx, std::function<Result<void>(Attention&)> work,
                                                                 const Result<void>& changed) {
                auto& memory = in.memory.of<AttentionMemory>();
                if (!changed) {
-                   memory.problem = changed.error().text.empty() ? error_notice(changed.error().name)
-                                                                 : changed.error().text;
+                   memory.problem = error_notice(changed.error());
                    if (failed) failed();
                    now.notify();
                    return;

@@ -2,6 +2,7 @@
 #include "app/memory/changed_memories.h"
 #include "app/state/backstage.h"
 #include "background/notes/memory_tool.h"
+#include "base/error_words.h"
 #include "base/text/cut.h"
 
 namespace zelk::app {
@@ -11,7 +12,7 @@ ClientAnswer manage_memories(const ClientCall& call, const Cancel&) {
     const auto answer = call.store.in_database([&](background::Database& database) {
         return background::run_memory_tool(database, call.input, call.folder);
     });
-    if (!answer) return {.text = "Memory error: " + background::memory_error(answer.error()), .failed = true};
+    if (!answer) return {.text = "Memory error: " + error_notice(answer.error()), .failed = true};
     if (is_one_of(call.input["action"].text(), {"add", "update", "toggle", "delete"}))
         call.door->push(renew_untold_tasks);
     return {.text = *answer};

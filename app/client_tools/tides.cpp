@@ -32,9 +32,7 @@ ClientAnswer refused(std::string_view why) {
             .failed = true};
 }
 
-ClientAnswer refused(const Error& error) {
-    return refused(error.text.empty() ? error_notice(error.name) : error.text);
-}
+ClientAnswer refused(const Error& error) { return refused(error_notice(error)); }
 
 // The first of these members that is a text.
 std::string first_text(json::Value input, std::initializer_list<std::string_view> names) {

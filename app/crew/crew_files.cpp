@@ -66,8 +66,7 @@ void save_crew(MainWindow& window, Cx& cx, std::function<Result<void>()> work, s
         cx, [work = std::move(work), complaint = std::move(complaint)]() -> CrewFileQueue::Then {
             const Result<void> done = work();
             if (done) return {};
-            return [complaint, why = done.error().text.empty() ? error_notice(done.error().name)
-                                                               : done.error().text](MainWindow& in, Cx& now) {
+            return [complaint, why = error_notice(done.error())](MainWindow& in, Cx& now) {
                 crew_of(in).error = translate(complaint, {{"error", why}});
                 now.notify();
             };

@@ -7,6 +7,7 @@
 #include "app/crew/relay_run.h"
 #include "background/crew/words.h"
 #include "background/notes/memories.h"
+#include "base/error_words.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -209,7 +210,7 @@ void remember_note(MainWindow& window, Cx& cx, size_t index) {
               if (kept)
                   crew.kept_legs.insert(index);
               else
-                  crew.error = background::memory_error(kept.error());
+                  crew.error = error_notice(kept.error());
               now.notify();
           })
         .detach();

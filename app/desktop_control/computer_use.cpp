@@ -32,7 +32,7 @@ std::string wait(json::Value input, const Cancel& cancel) {
 
 std::string without_worker(std::string_view action, json::Value input, const Error& error,
                            const Cancel& cancel) {
-    const std::string why = error.text.empty() ? error_notice(error.name) : error.text;
+    const std::string why = error_notice(error);
     if (cancel.requested() || error == "Timeout") return step_failed(why);
     if (action == "screenshot") return screenshot_without_worker(cancel);
     if (action == "open_app") return open_app_without_worker(input["app"].text(), cancel);

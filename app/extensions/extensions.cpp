@@ -192,10 +192,7 @@ void check_server(MainWindow& window, Cx& cx, const std::string& name) {
                                              {"status", found->status},
                                              {"count", std::to_string(found->tools)}}));
               else
-                  show_outcome(in, fail(found.error().name,
-                                        name + ": " +
-                                            (found.error().text.empty() ? error_notice(found.error().name)
-                                                                        : found.error().text)));
+                  show_outcome(in, fail(found.error().name, name + ": " + error_notice(found.error())));
               now.notify();
           })
         .detach();

@@ -11,6 +11,7 @@
 #include "app/state/backstage.h"
 #include "app/window/main_window.h"
 #include "background/notes/relevant_memories.h"
+#include "base/error_words.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
@@ -63,7 +64,7 @@ const std::vector<MemoryRecord>& read_memories(MainWindow& window) {
     if (auto read = window.store->in_database(background::load_memories))
         page.memories = *std::move(read);
     else
-        page.error = translate(background::memory_error(read.error()));
+        page.error = translate(error_notice(read.error()));
     return page.memories;
 }
 

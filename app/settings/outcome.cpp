@@ -18,7 +18,7 @@ struct OutcomeMemory {
 }  // namespace
 
 std::string outcome_sentence(const Error& error) {
-    const std::string told = error.text.empty() ? error_notice(error.name) : error.text;
+    const std::string told = error_notice(error);
     if (told.empty() || !is_lower(told.front())) return translate(told);
     return translate("That could not be saved: {reason}", {{"reason", translate(told)}});
 }

@@ -55,7 +55,7 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
         const Error& error = session.error();
         if (!app.current_thread_id.empty() || error == "Cancelled") return;
         app.provider_missing = !background::has_provider() || error.text.contains("SORVANE_API_KEY");
-        if (!app.provider_missing) app.notice = error.text.empty() ? error_notice(error.name) : error.text;
+        if (!app.provider_missing) app.notice = error_notice(error);
         return;
     }
     if (app.current_thread_id.empty()) app.config_options = session->options;

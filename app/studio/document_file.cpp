@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
@@ -120,7 +121,7 @@ void DocumentFile::install(Loaded loaded) {
         stamp_ = loaded.stamp;
         if (was_loaded && state_.unsaved()) return ui::redraw();  // words that are nowhere else
         state_.load_state = LoadState::failed;
-        state_.load_error = document_error(loaded.document.error());
+        state_.load_error = error_notice(loaded.document.error());
     } else {
         stamp_ = loaded.stamp;
         {
@@ -223,7 +224,7 @@ void DocumentFile::saved(const Result<std::optional<FileStamp>>& stamp, uint64_t
     } else if (stamp.error() == "FileNotFound" && state_.disk_state == DiskState::in_step) {
         check_again_ = true;  // it may come back in a moment
     } else {
-        state_.save_error = document_error(stamp.error());
+        state_.save_error = error_notice(stamp.error());
     }
 }
 

@@ -110,13 +110,9 @@ Result<std::optional<Digest>> content_hash(const std::string& path) {
     }
 }
 
-std::string document_error(const Error& error) {
-    return error.text.empty() ? error_notice(error.name) : error.text;
-}
-
 std::string json_fault(const Error& error) {
     const size_t end = error.text.find(": ");
-    if (!error.text.starts_with("line ") || end == error.text.npos) return document_error(error);
+    if (!error.text.starts_with("line ") || end == error.text.npos) return error_notice(error);
     std::string place = error.text.substr(0, end);
     std::erase(place, ',');
     return error.text.substr(end + 2) + " at " + place;

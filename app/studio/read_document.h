@@ -43,8 +43,6 @@ bool is_sqlite_path(std::string_view path);
 
 Result<std::optional<Digest>> content_hash(const std::string& path);  // none: it isn't there
 
-// A sentence for the person: the error's own, else from its name.
-std::string document_error(const Error& error);
 // Why a text is no JSON, for the person: "not a value at line 2 column 7".
 std::string json_fault(const Error& error);
 Result<json::Document> read_json_document(std::string text);  // its error's text is that sentence

@@ -9,6 +9,7 @@
 #include "app/studio/toolbar.h"
 #include "app/window/main_window.h"
 #include "background/engine/launch.h"
+#include "base/error_words.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"
 #include "base/text/cut.h"
@@ -121,7 +122,7 @@ void draw_picture(TextView& view, TextCx& cx, const background::AppStore& store)
          width = view.picture.width, height = view.picture.height](const Cancel& stop) {
             if (whole.empty()) return draw_document(program, svg, width, height, stop);
             const auto file = read_file_prefix(whole, kMostSvg);
-            if (!file) return DrawnSvg{{}, document_error(file.error())};
+            if (!file) return DrawnSvg{{}, error_notice(file.error())};
             return draw_document(program, file->bytes, width, height, stop);
         },
         [](TextView& in, TextCx& now, DrawnSvg drawn) {

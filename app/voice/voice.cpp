@@ -183,7 +183,7 @@ void install_voice_models() {
                 trace("voice", "not warm: {}", warm.error().text);
         }
         std::string why;
-        if (!done) why = done.error().text.empty() ? error_notice(done.error().name) : done.error().text;
+        if (!done) why = error_notice(done.error());
         return [why = std::move(why)] {
             voice().setup = {.status = why.empty() ? "Voice models ready" : "", .error = why};
             ui::redraw();

@@ -97,9 +97,7 @@ std::string_view next_status(std::string_view status) {
 Result<Database*> Attention::open() {
     if (!database_) {
         auto opened = open_app_database(folder_);
-        if (!opened)
-            return fail(opened.error().name, opened.error().text.empty() ? error_notice(opened.error().name)
-                                                                         : opened.error().text);
+        if (!opened) return fail(opened.error().name, error_notice(opened.error()));
         database_ = *std::move(opened);
     }
     return &*database_;

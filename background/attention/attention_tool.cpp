@@ -279,7 +279,7 @@ std::string run_attention_action(Attention& attention, json::Value input) {
     json::Writer(refusal)
         .begin_object()
         .member("ok", false)
-        .member("error", error.text.empty() ? error_notice(error.name) : error.text)
+        .member("error", error_notice(error))
         .end_object();
     return refusal;
 }

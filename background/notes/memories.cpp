@@ -2,7 +2,6 @@
 
 #include "background/notes/secret_text.h"
 #include "background/store/project_folder.h"
-#include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -134,10 +133,6 @@ bool memory_matches_project(const MemoryRecord& memory, std::string_view project
 
 bool is_visible_from(const MemoryRecord& memory, std::string_view project) {
     return memory.scope == "global" || memory_matches_project(memory, project);
-}
-
-std::string memory_error(const Error& error) {
-    return error.text.empty() ? error_notice(error.name) : error.text;
 }
 
 }  // namespace zelk::background

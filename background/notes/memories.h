@@ -53,6 +53,4 @@ std::string memory_project(Database& database, std::string_view folder);
 bool memory_matches_project(const MemoryRecord& memory, std::string_view project);
 bool is_visible_from(const MemoryRecord& memory, std::string_view project);  // that one's, or global
 
-std::string memory_error(const Error& error);  // for people
-
 }  // namespace zelk::background

@@ -269,9 +269,7 @@ RemoteRoutes::Answer RemoteRoutes::send_message(const http::ServerRequest& reque
     // Any file of this computer could be fetched that way.
     if (!file.empty() && !may_control()) return problem(403, "Remote control is disabled");
     const auto sent = message_owner(text, file, stop);
-    return sent ? Answer{200, R"({"ok":true})"}
-                : problem(400,
-                          sent.error().text.empty() ? error_notice(sent.error().name) : sent.error().text);
+    return sent ? Answer{200, R"({"ok":true})"} : problem(400, error_notice(sent.error()));
 }
 
 RemoteRoutes::Answer RemoteRoutes::trigger_tide(const http::ServerRequest& request, const Cancel& stop) {

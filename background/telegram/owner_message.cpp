@@ -49,9 +49,7 @@ Result<void> message_owner(std::string_view text, const std::string& file, const
                    stop);
     const auto sent = api.send_file(to.owner, file, picture, stop);
     if (sent) return {};
-    return fail(sent.error().name,
-                fmt::format("Couldn't send {}: {}", file,
-                            sent.error().text.empty() ? error_notice(sent.error().name) : sent.error().text));
+    return fail(sent.error().name, fmt::format("Couldn't send {}: {}", file, error_notice(sent.error())));
 }
 
 }  // namespace zelk::background

@@ -53,9 +53,7 @@ bool run_systemctl(std::vector<std::string> words) {
     return ended && ended->stop == RunResult::Stop::none && ended->end.ok();
 }
 
-std::unexpected<Error> told(const Error& error) {
-    return fail(error.name, error.text.empty() ? error_notice(error.name) : error.text);
-}
+std::unexpected<Error> told(const Error& error) { return fail(error.name, error_notice(error)); }
 
 Result<Folder> unit_folder(bool create) {
     const std::string home = home_folder();

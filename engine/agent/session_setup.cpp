@@ -227,8 +227,7 @@ Result<std::optional<providers::ResolvedCredential>> find_credential(PreparedSes
         prepared.credential_trouble =
             credential.error().name.starts_with("StoredKey") && settings.credential_source
                 ? providers::selected_key_text(true)
-            : credential.error().text.empty() ? error_notice(credential.error().name)
-                                              : credential.error().text;
+                : error_notice(credential.error());
     else
         return std::unexpected(std::move(credential).error());
     return std::nullopt;

@@ -38,8 +38,7 @@ Result<int> run_import(const Invocation& invocation) {
     }
     const auto done = import_histories(source, *store, Cancel::never());
     if (!done) {
-        TRY(write_err((done.error().text.empty() ? error_notice(done.error().name) : done.error().text) +
-                      "\n"));
+        TRY(write_err(error_notice(done.error()) + "\n"));
         return 1;
     }
     TRY(write_out(source

@@ -8,6 +8,7 @@
 
 #include "background/notes/memory_tool.h"
 #include "background/store/schema.h"
+#include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
@@ -106,7 +107,7 @@ Result<int> run_memory(const Invocation& invocation) {
     }
     const auto answer = ask(std::move(request));
     if (!answer) {
-        TRY(write_err(background::memory_error(answer.error()) + "\n"));
+        TRY(write_err(error_notice(answer.error()) + "\n"));
         return 1;
     }
     // Scripts get it as it is; a terminal must not do what a memory says.

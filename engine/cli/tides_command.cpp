@@ -74,8 +74,7 @@ std::string listing(const std::vector<Tide>& tides) {
 }
 
 Result<int> refuse(const Error& error) {
-    TRY(write_err(
-        fmt::format("zelk tides: {}\n", error.text.empty() ? error_notice(error.name) : error.text)));
+    TRY(write_err(fmt::format("zelk tides: {}\n", error_notice(error))));
     return 1;
 }
 

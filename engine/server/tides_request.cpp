@@ -30,7 +30,7 @@ Answer change_tides(ServerState&, RequestQueue::Incoming& request) {
     auto answer = background::run_tides_operation(tides, wall_ms());
     if (answer) return Reply{.result = *std::move(answer)};
     const Error& error = answer.error();
-    return refuse({rpc::kInvalidParams, error.text.empty() ? error_notice(error.name) : error.text});
+    return refuse({rpc::kInvalidParams, error_notice(error)});
 }
 
 }  // namespace zelk::server

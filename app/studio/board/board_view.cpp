@@ -8,6 +8,7 @@
 #include "app/studio/board/board_svg.h"
 #include "app/studio/read_document.h"
 #include "app/studio/toolbar.h"
+#include "base/error_words.h"
 #include "base/files/path.h"
 #include "base/files/user_file.h"
 #include "base/text/interface_language.h"
@@ -398,7 +399,7 @@ void export_svg(BoardView& view, BoardCx& cx) {
                                                           const Result<void>& written) {
                     then.board.notice = written ? translate("Saved {file}", {{"file", name}})
                                                 : translate("Could not save: {error}",
-                                                            {{"error", document_error(written.error())}});
+                                                            {{"error", error_notice(written.error())}});
                     at.notify();
                 });
         }));

@@ -63,10 +63,6 @@ std::string fingerprint(const SubagentRequest& request) {
     return sha256_hex(text);
 }
 
-std::string reason_of(const Error& error) {
-    return error.text.empty() ? std::string(error_notice(error.name)) : error.text;
-}
-
 bool is_persons(const UserMessage& message) {
     const bool from_person =
         message.kind == UserMessage::Kind::prompt ||
@@ -205,7 +201,7 @@ Result<ToolOutput> Team::start_new(Entry& entry, const SubagentRequest& request,
         let_go(entry);
         forget(entry);
         return subagent_failure(
-            {"start_failed", did_not_start_text(request.agent, reason_of(started.error()))});
+            {"start_failed", did_not_start_text(request.agent, error_notice(started.error()))});
     }
     ToolOutput output =
         subagent_answer(sent_text(request.agent) + new_member_text(request.agent, closed_by_user, idle));
@@ -262,7 +258,7 @@ Result<ToolOutput> Team::send(Entry& entry, const SubagentRequest& request, cons
         if (started) return subagent_answer(sent_text(request.agent));
         if (!entry.working) let_go(entry);
         return subagent_failure(
-            {"start_failed", did_not_start_text(request.agent, reason_of(started.error()))});
+            {"start_failed", did_not_start_text(request.agent, error_notice(started.error()))});
     }
     auto sent = deliver(entry, content_of(request));
     if (!sent && sent.error() == "QueueFull")

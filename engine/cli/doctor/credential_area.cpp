@@ -99,11 +99,9 @@ void check_server(const DoctorRun& run, config::Connection connection, const Sec
     const bool answers = ids || ids.error() == "HttpStatus" || ids.error() == "MalformedModelList" ||
                          ids.error() == "BodyTooLarge";
     if (!answers)
-        return findings.fail(
-            "provider",
-            fmt::format("{} gives no answer: {}", name,
-                        ids.error().text.empty() ? error_notice(ids.error().name) : ids.error().text),
-            fmt::format("start its server, or correct {}.base_url in {}", setting, place));
+        return findings.fail("provider",
+                             fmt::format("{} gives no answer: {}", name, error_notice(ids.error())),
+                             fmt::format("start its server, or correct {}.base_url in {}", setting, place));
     if (!connection.fetch_models) return findings.ok("provider", name + " answers");  // any model's id goes
     if (!ids)
         return findings.warn(
@@ -173,8 +171,7 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
     if (!models) {
         const Error& error = models.error();
         return findings.fail("provider",
-                             fmt::format("{} did not list its models: {}", name,
-                                         error.text.empty() ? error_notice(error.name) : error.text),
+                             fmt::format("{} did not list its models: {}", name, error_notice(error)),
                              std::string(kAgain));
     }
     findings.ok("provider",

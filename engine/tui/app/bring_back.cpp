@@ -16,7 +16,7 @@ namespace {
 
 std::string reason(const Error& error) {
     if (error == "SessionBusy") return "another zelk is using that session; close it there and try again";
-    return error.text.empty() ? error_notice(error.name) : error.text;
+    return error_notice(error);
 }
 
 }  // namespace

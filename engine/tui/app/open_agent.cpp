@@ -283,9 +283,8 @@ void go_on_in_profile(Order& order, Prepared& prepared) {
         order.profile = had;
         return;
     }
-    prepared.without_profile =
-        fmt::format("Couldn't use profile '{}', which this session ran in: {}.", had,
-                    found.error().text.empty() ? error_notice(found.error().name) : found.error().text);
+    prepared.without_profile = fmt::format("Couldn't use profile '{}', which this session ran in: {}.", had,
+                                           error_notice(found.error()));
     prepared.beside.host.clear();  // the record stays as it is, for when the profile is back
 }
 
