@@ -4,18 +4,35 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <stdexcept>
+#include <string_view>
+#include <vector>
 
 namespace zelk::test {
 namespace {
 
+// Without a value it is removed. Threads may read the environment at any time, also those of libraries, and
+// `setenv` would free what they read: here all that ever was stays.
+void set_variable(const std::string& name, const char* value) {
+    static auto& lists = *new std::deque<std::vector<char*>>;
+    std::vector<char*>& all = lists.emplace_back();
+    for (char** each = environ; each && *each; ++each)
+        if (!std::string_view(*each).starts_with(name + "=")) all.push_back(*each);
+    if (value) all.push_back(::strdup((name + "=" + value).c_str()));
+    all.push_back(nullptr);
+    environ = all.data();
+}
+
 // Tests read what the program says in English, whatever the desktop of who runs them speaks.
 const bool speaks_english = [] {
-    for (const char* other : {"LC_ALL", "LC_MESSAGES", "LANGUAGE", "ZELK_LANG"}) unsetenv(other);
-    return setenv("LANG", "C.UTF-8", 1) == 0;
+    for (const char* other : {"LC_ALL", "LC_MESSAGES", "LANGUAGE", "ZELK_LANG"}) set_variable(other, nullptr);
+    set_variable("LANG", "C.UTF-8");
+    return true;
 }();
 
 }  // namespace
@@ -52,11 +69,9 @@ TempEnvironment::TempEnvironment(const char* name, const char* value) : name_(na
     const char* before = std::getenv(name);
     had_ = before != nullptr;
     if (had_) before_ = before;
-    value ? setenv(name, value, 1) : unsetenv(name);
+    set_variable(name_, value);
 }
 
-TempEnvironment::~TempEnvironment() {
-    had_ ? setenv(name_.c_str(), before_.c_str(), 1) : unsetenv(name_.c_str());
-}
+TempEnvironment::~TempEnvironment() { set_variable(name_, had_ ? before_.c_str() : nullptr); }
 
 }  // namespace zelk::test
