@@ -53,7 +53,9 @@ void Disk::settle() {
     if (!thread_.running()) return;
     due_ = Deadline::in_ms(0);
     changed_.notify_all();
-    changed_.wait(lock, [&] { return waiting_.empty() && !writing_; });
+    // Not until nothing waits: a program that prints on and on saves again and again.
+    const uint64_t last = written_ + (writing_ ? 1 : 0) + (waiting_.empty() ? 0 : 1);
+    changed_.wait(lock, [&] { return written_ >= last; });
 }
 
 void Disk::run() {
@@ -69,6 +71,7 @@ void Disk::run() {
         groups.clear();
         lock.lock();
         writing_ = false;
+        ++written_;
         changed_.notify_all();
     }
 }

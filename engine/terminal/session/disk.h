@@ -48,6 +48,7 @@ private:
     std::map<std::string, Group, std::less<>> waiting_;
     Deadline due_;
     bool writing_{}, closing_{};
+    uint64_t written_ = 0;  // how often all that waited has been
     struct Files {
         uint64_t journal{}, checkpoint{};  // removed up to this one; written last
         uint64_t size{};

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "base/files/file.h"
@@ -236,6 +237,20 @@ TEST(ManyTerminals, ShareTheDisk) {
     EXPECT_EQ(quiet->record()->journal_payload_bytes, 4u << 20);
     EXPECT_LE(loud->record()->journal_payload_bytes, 6u << 20);
     EXPECT_TRUE(recover_screen(disk->state(), *loud->record()));
+
+    // Who waits for the disk doesn't wait for one that prints on and on.
+    const Deadline end = Deadline::in_ms(60'000);
+    std::atomic<bool> begun = false, enough = false;
+    const std::jthread prints([&] {
+        while (!enough && !end.passed()) {
+            loud->printed("y\n", screen);
+            if (!begun.exchange(true)) begun.notify_all();
+        }
+    });
+    begun.wait(false);
+    for (int i = 0; i < 20; ++i) disk->settle();
+    enough = true;
+    EXPECT_FALSE(end.passed());
 }
 
 // What is stored reads back as the same screen, which goes on the same way; broken bytes are refused.
