@@ -111,6 +111,23 @@ TEST(Formula, AddsUpManyLongRanges) {
     }
 }
 
+TEST(Formula, FindsTheCellsOfAWideTable) {
+    constexpr size_t kColumns = 18'000;
+    std::string numbers, totals, more;
+    for (size_t i = 0; i < kColumns; ++i) {
+        const std::string label = column_label(i), end(i + 1 < kColumns, ';');
+        numbers += std::to_string(i) + end;
+        totals += "=SUM(" + label + "1:" + label + "2)" + end;
+        more += "=" + label + "2+" + label + "3" + end;
+    }
+    const SheetRows rows = rows_of("1;2\n" + numbers + "\n" + totals + "\n" + more + "\n");
+    const SharedValues values = evaluate_formulas(rows, 0, 9, Cancel::never());
+    for (size_t i = 2; i < kColumns; ++i) {
+        ASSERT_EQ(values->find(2, i)->amount, i);
+        ASSERT_EQ(values->find(3, i)->amount, 2 * i);
+    }
+}
+
 TEST(Formula, StopsAtTooManyCells) {
     std::string wide(999, ';'), text;
     for (int i = 0; i < 5000; ++i) text += wide + "\n";

@@ -179,11 +179,41 @@ private:
     static constexpr uint32_t kNoFormula = UINT32_MAX;
     uint32_t formula_at(uint32_t row, uint32_t column) const {
         if (row >= rows_.size()) return kNoFormula;
-        const auto begin = result.cells_.begin() + row_first_[row],
-                   end = result.cells_.begin() + row_first_[row + 1];
-        auto at = std::lower_bound(begin, end, FormulaValues::Cell{row, column});
-        return at == end || at->column != column ? kNoFormula
-                                                 : static_cast<uint32_t>(at - result.cells_.begin());
+        const auto at = first_formula(row, column);
+        return at == result.cells_.begin() + row_first_[row + 1] || at->column != column
+                   ? kNoFormula
+                   : static_cast<uint32_t>(at - result.cells_.begin());
+    }
+    std::vector<FormulaValues::Cell>::const_iterator first_formula(size_t row, uint32_t column) const {
+        return std::lower_bound(result.cells_.begin() + row_first_[row],
+                                result.cells_.begin() + row_first_[row + 1],
+                                FormulaValues::Cell{static_cast<uint32_t>(row), column});
+    }
+
+    // Walks the row from a cell shortly before that column, which `column` becomes: in a wide row, a walk
+    // from the first cell to each would take the square of their number.
+    CellWalk walk_near(size_t row, uint32_t& column) {
+        constexpr uint32_t kStep = 64;
+        const std::string_view text = rows_[row].text;
+        const uint32_t step = column / kStep;
+        if (step == 0) return column = 0, CellWalk(text, rows_.delimiter());
+        std::vector<uint32_t>& starts = starts_[row];
+        if (starts.empty()) {
+            CellWalk cells(text, rows_.delimiter());
+            for (uint32_t number = 0; cells.next(); ++number)
+                if (number % kStep == 0)
+                    starts.push_back(static_cast<uint32_t>(cells.raw().data() - text.data()));
+        }
+        column = std::min(step, static_cast<uint32_t>(starts.size()) - 1) * kStep;
+        return CellWalk(text.substr(starts[column / kStep]), rows_.delimiter());
+    }
+
+    std::string_view raw_at(uint32_t row, uint32_t column) {
+        uint32_t at = column;
+        CellWalk cells = walk_near(row, at);
+        while (cells.next())
+            if (at++ == column) return cells.raw();
+        return {};
     }
 
     // An explicit stack: a chain of cells may be as long as the table.
@@ -226,8 +256,7 @@ private:
 
     std::optional<CellError> read(uint32_t cell) {
         const FormulaValues::Cell& place = result.cells_[cell];
-        const std::string_view raw = raw_cell(rows_[place.row].text, rows_.delimiter(), place.column);
-        formula_ = CellWalk::plain_cell(raw, room_).substr(1);
+        formula_ = CellWalk::plain_cell(raw_at(place.row, place.column), room_).substr(1);
         if (const auto fault = tokenize_formula(formula_, tokens_)) return fault;
         return parse_formula(formula_, tokens_, steps_);
     }
@@ -276,8 +305,7 @@ private:
         value.kind = CellValue::empty;
         if (row >= rows_.size()) return value;
         std::string room;
-        const std::string_view text =
-            CellWalk::plain_cell(raw_cell(rows_[row].text, rows_.delimiter(), column), room);
+        const std::string_view text = CellWalk::plain_cell(raw_at(row, column), room);
         if (text.empty()) return value;
         if (const auto amount = read_cell_number(text)) return number_value(*amount);
         // A long text that many cells repeat is kept once.
@@ -368,14 +396,13 @@ private:
     // Tells of the row's cells in these columns: the number, or a mark.
     template <typename Tell>
     void read_row(size_t row, uint32_t first_column, uint32_t last_column, Tell tell) {
-        uint32_t formula = row_first_[row];
-        const uint32_t end = row_first_[row + 1];
-        CellWalk cells(rows_[row].text, rows_.delimiter());
-        for (uint32_t column = 0; column <= last_column && cells.next(); ++column) {
-            while (formula < end && result.cells_[formula].column < column) ++formula;
+        auto formula = first_formula(row, first_column);
+        const auto end = result.cells_.begin() + row_first_[row + 1];
+        uint32_t column = first_column;
+        for (CellWalk cells = walk_near(row, column); column <= last_column && cells.next(); ++column) {
             if (column < first_column) continue;
-            if (formula < end && result.cells_[formula].column == column)
-                tell(column, std::bit_cast<double>(kAsk));
+            if (formula != end && formula->column == column)
+                ++formula, tell(column, std::bit_cast<double>(kAsk));
             else
                 tell(column, read_cell_number(cells.text(room_for_cell_)).value_or(kNone));
         }
@@ -450,7 +477,8 @@ private:
 
     const SheetRows& rows_;
     size_t widest_ = rows_.widest();
-    std::vector<uint32_t> row_first_;  // the first formula of each row, and the end
+    std::vector<uint32_t> row_first_;                           // the first formula of each row, and the end
+    std::unordered_map<size_t, std::vector<uint32_t>> starts_;  // of each 64th cell, in wide rows
     std::unordered_map<uint32_t, Column> columns_;
     std::vector<bool> open_;  // their value waits for others
     std::unordered_map<uint64_t, CellValue> texts_;
