@@ -10,6 +10,8 @@ namespace {
 constexpr std::string_view kOperators = "&|;<>*";
 constexpr std::string_view kPunctuation = "(),.:;[]{}";
 constexpr std::string_view kBeforeCommand = "if then elif else while until do";
+constexpr size_t kLongestVariable =
+    1024;  // "${…}"; else each one that never ends would look through all code
 
 bool in_word(char c) { return is_letter_or_digit(c) || c == '$' || c == '_'; }
 bool in_number(char c) { return is_letter_or_digit(c) || c == '.' || c == '_'; }
@@ -20,7 +22,7 @@ bool is_operator(char c) { return kOperators.contains(c); }
 size_t variable_size(std::string_view text) {
     if (text.size() < 2) return 0;
     char c = text[1];
-    if (c == '{') return text.find('}') + 1;
+    if (c == '{') return text.substr(0, kLongestVariable).find('}') + 1;
     if (is_digit(c) || std::string_view("!#$*?@").contains(c)) return 2;
     if (!is_letter(c) && c != '_') return 0;
     return std::find_if_not(text.begin() + 1, text.end(), in_word) - text.begin();

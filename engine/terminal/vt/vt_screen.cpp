@@ -307,6 +307,7 @@ struct VtScreen::State : ScreenData {
             char c = bytes[at];
             if (c == 0x18 || c == 0x1a) {  // CAN and SUB break off whatever it was
                 reset_parser();
+                last.reset();
                 ++at;
                 continue;
             }

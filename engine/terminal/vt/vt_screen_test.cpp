@@ -28,6 +28,7 @@ TEST(VtScreen, ShowsWhatWasWritten) {
              Case{"日本\x1b[1;2Hx", " x本\n\n\n", 2, 0},  // never half a wide character
              Case{"012345678日", "012345678\n日\n\n", 2, 1},
              Case{"e\xcc\x81x", "e\xcc\x81x\n\n\n", 2, 0},
+             Case{"e\x1a\xcc\x81x", "ex\n\n\n", 2, 0},
              Case{"012345678❤\xef\xb8\x8fx", "012345678\n❤\xef\xb8\x8fx\n\n", 3, 1},  // grows and moves on
              Case{"👨‍👩‍👧x", "👨‍👩‍👧x\n\n\n", 3, 0},
              Case{"🇩🇪x", "🇩🇪x\n\n\n", 3, 0},
