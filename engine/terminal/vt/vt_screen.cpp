@@ -740,10 +740,10 @@ void VtScreen::feed(std::string_view bytes) {
         // An update that never ends must not keep the screen from showing anything.
         if (end == std::string::npos && state.held.size() <= kMostHeld) return;
         std::string held = std::exchange(state.held, {});
-        std::string_view update = std::string_view(held).substr(0, end);
+        size_t used = end == std::string::npos ? held.size() : end + kEndOfUpdate.size();
+        std::string_view update = std::string_view(held).substr(0, used);
         while (!update.empty()) update.remove_prefix(state.parse(update));
         state.updating = false;
-        size_t used = end == std::string::npos ? held.size() : end + kEndOfUpdate.size();
         bytes.remove_prefix(bytes.size() - (held.size() - used));
     }
 }

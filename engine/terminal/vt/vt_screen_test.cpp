@@ -65,6 +65,8 @@ TEST(VtScreen, ShowsAnUpdateWhenItIsComplete) {
     screen.feed(" text\x1b[?20");
     screen.feed("26l!\x1b[?2026h?");
     EXPECT_EQ(screen.row_text(0), "new text!");
+    screen.feed("\xe2\x1b[?2026l.");  // what breaks off in it doesn't wait for the next
+    EXPECT_EQ(screen.row_text(0), "new text!?\uFFFD.");
 }
 
 TEST(VtScreen, KeepsLooksLinksAndScrollback) {
