@@ -31,6 +31,7 @@ TEST(ThreadTitle, SaysWhatWasAskedFor) {
     EXPECT_EQ(title_from_exchange("hi", "Sure! I'll set up the project structure. Then we go on."),
               "Set up the project structure");
     EXPECT_EQ(title_from_exchange("hi", "Help."), "Quick chat");
+    EXPECT_EQ(title_from_message("www.a." + std::string(1000, 'a')).size(), 255u);
 }
 
 TEST(ThreadTitle, ComesFromTheLogWhereNoneWasStored) {

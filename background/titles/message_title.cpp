@@ -14,6 +14,7 @@
 namespace zelk::background {
 namespace {
 
+constexpr size_t kLongestTitle = 255;  // what only looks like an address or a file's name has no end
 constexpr std::string_view kSmallTalk[] = {"hi",           "yo",
                                            "ok",           "gm",
                                            "hey",          "sup",
@@ -138,7 +139,7 @@ std::string title_from_message(std::string_view message) {
     });
     if (title.empty()) title = subjects.title();
     if (title.empty() && !spoke && !subjects.skill.empty()) title = title_of_line(subjects.skill);
-    if (!title.empty()) return title;
+    if (!title.empty()) return std::string(first_characters(title, kLongestTitle));
     return translate(has_code ? "Code review" : spoke ? "New task" : "Quick chat");
 }
 
