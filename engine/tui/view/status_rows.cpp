@@ -39,7 +39,7 @@ std::string compacting_text(const TurnStatus& status, uint64_t elapsed_ms) {
     return fmt::format("Compacting {}%", (share * 99 + (10'000 - share) * reached) / 10'000);
 }
 
-std::string working_text(const TurnStatus& status, int64_t now_ms) {
+std::string working_text(const TurnStatus& status, int64_t now_ms, int columns) {
     using Phase = agent::TurnPhase;
     static constexpr auto kPhases = enum_words<Phase>({{Phase::working, "Working"},
                                                        {Phase::thinking, "Thinking"},
@@ -47,8 +47,9 @@ std::string working_text(const TurnStatus& status, int64_t now_ms) {
                                                        {Phase::reviewing, "Reviewing"},
                                                        {Phase::running, "Running"}});
     if (!status.stopping && status.trouble) {
-        const std::string& message = status.trouble->message;  // which keys help is said beside it
-        return printable(message.substr(0, message.find(" · press Esc")));
+        const std::string &message = status.trouble->message, &in_short = status.trouble->short_message;
+        std::string text = printable(message.substr(0, message.find(" · press Esc")));  // said beside it
+        return in_short.empty() || display_width(text) <= columns ? text : printable(in_short);
     }
     const int64_t since = status.compacting ? status.compacting_since_ms : status.started_ms;
     const auto elapsed_ms = static_cast<uint64_t>(std::max<int64_t>(now_ms - since, 0));
@@ -75,7 +76,8 @@ std::string short_count(uint64_t count) {
 std::string_view pulse(int64_t now_ms) { return now_ms / 500 % 2 == 0 ? "• " : "  "; }
 
 Line working_row(const TurnStatus& status, int64_t now_ms, int columns, const Theme& theme) {
-    const std::string text = std::string(pulse(now_ms)) + working_text(status, now_ms);
+    const std::string_view beat = pulse(now_ms);
+    const std::string text = std::string(beat) + working_text(status, now_ms, columns - display_width(beat));
     Line row{{one_line(text, columns), theme.statusline, {}}};
     if (status.stopping) return row;
     constexpr std::string_view kInterrupt = "  esc esc to interrupt";
