@@ -197,8 +197,8 @@ void run_rename(Face& face, std::string_view title) {
     if (titles.naming(id)) return say(tab, Tone::info, "session", "already naming the session");
     if (!tab.store()) return say(tab, Tone::error, "session", "no active session to rename");
     std::string excerpt = tab.excerpt();
-    if (excerpt.empty() && !tab.first_prompt().empty() && tab.running())
-        excerpt = "User: " + tab.first_prompt();  // its turn still runs
+    if (excerpt.empty() && !tab.first_prompt().empty())
+        excerpt = "User: " + tab.first_prompt();  // its turn runs, or has ended this moment
     if (excerpt.empty()) return say(tab, Tone::info, "session", "nothing to name yet: send a message first");
     titles.find(tab, id, std::move(excerpt));
 }
