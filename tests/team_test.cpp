@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -94,8 +95,11 @@ TEST(Team, CanBeReadByTheNamesOfItsMembers) {
     std::once_flag first;
     std::string live;
     team.on_request = [&] {
-        if (!team.conversation("wasps").empty())
-            std::call_once(first, [&] { live = zelk.run({"sessions", "--live"}).out; });
+        auto works = [&](const char* name) { return !team.conversation(name).empty(); };
+        if (std::ranges::none_of(kNames, works)) return;
+        for (const Deadline soon = Deadline::in_ms(60'000); !soon.passed(); ::usleep(1000))
+            if (std::ranges::all_of(kNames, works)) break;  // nobody is done before
+        std::call_once(first, [&] { live = zelk.run({"sessions", "--live"}).out; });
     };
     ASSERT_EQ(zelk.run({"ask", "--full-access", "look around"}).end.value, 0);
     for (std::string name : kNames) EXPECT_TRUE(live.contains("─ " + name)) << live;

@@ -56,8 +56,7 @@ public:
             if (poll(waits, std::size(waits), next_event().poll_ms()) < 0) continue;
             if (waits[in].revents) send_order();
             if (waits[typed].revents || waits[out].revents & POLLOUT) terminal_->serve();
-            if (waits[out].revents & ~POLLOUT) read_output();
-            if (waits[err].revents) read(child_.err(), true);
+            read_streams(waits[out].revents & ~POLLOUT, waits[err].revents);
             ended = waits[end].revents != 0;
             if (!ended && !stop_where_due()) break;
             if (!ready_ && (ended || setup_.passed() || !child_.err() || !setup_error_.empty()))
@@ -101,6 +100,17 @@ private:
     pollfd wait_for_output() {
         if (!terminal_) return {child_.out().get(), POLLIN, 0};
         return {hears_terminal_ ? terminal_->fd() : -1, terminal_->awaited(), 0};
+    }
+
+    // Output may have come, and an error after it, since `poll` looked for output.
+    void read_streams(int out, int err) {
+        if (err && !out) {
+            pollfd again = wait_for_output();
+            again.events = POLLIN;
+            out = poll(&again, 1, 0) > 0;
+        }
+        if (out) read_output();
+        if (err) read(child_.err(), true);
     }
 
     void read_output() {
@@ -217,8 +227,7 @@ private:
                 return;
             }
             heard = true;
-            if (waits[0].revents) read_output();
-            if (waits[1].revents) read(child_.err(), true);
+            read_streams(waits[0].revents, waits[1].revents);
             if (limit.passed() || waits[2].revents) {
                 result_.output_incomplete = true;
                 trace("core", "captured command output drain stopped after natural completion reason={}",
