@@ -1,15 +1,10 @@
-#include <cstdlib>
-
 #include "app/client_tools/document_text.cpp"
 #include "app/folios/folio_content.cpp"
 #include "app/voice/spoken_text.cpp"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::app;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // What a model writes to be shown or heard. The first byte chooses a format for the document that is made of
 // it, as a text and as the call's arguments.

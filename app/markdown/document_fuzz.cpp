@@ -1,16 +1,12 @@
 #include <cstdint>
-#include <cstdlib>
 #include <string_view>
 
 #include "app/markdown/document.cpp"
 #include "app/markdown/math_text.cpp"
 #include "app/markdown/notes_and_terms.cpp"
+#include "tests/require.h"
 
 using namespace zelk::app;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 static void check(const InlineText& words) {
     size_t at = 0;

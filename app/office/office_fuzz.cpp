@@ -2,7 +2,6 @@
 #include <unistd.h>
 
 #include <cstdint>
-#include <cstdlib>
 #include <string_view>
 
 #include "app/office/office_document.cpp"
@@ -10,13 +9,10 @@
 #include "app/office/text_readers.cpp"
 #include "app/office/xml_text.cpp"
 #include "app/office/zip_archive.cpp"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::app;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 // Its bytes lie in the archive as they are.
 class GivenMember final : public ZipArchive::Member {

@@ -1,17 +1,12 @@
-#include <cstdlib>
-
 #include "background/crew/baton.h"
 #include "background/crew/conversation.h"
 #include "background/crew/relay.h"
 #include "background/crew/teammates.h"
 #include "base/text/cut.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::background;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // What a model said at the end of its leg. The files that it names lie in the folder of the work.
 static RelayLeg leg_of(const RelayStep& step, std::string answer) {

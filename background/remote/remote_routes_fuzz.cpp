@@ -7,13 +7,10 @@
 #include "background/remote/remote_routes.h"
 #include "background/remote/remote_settings.h"
 #include "base/json/json.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::background;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // A phone has been paired, and may start work.
 struct Computer {

@@ -1,15 +1,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <cstdlib>
-
 #include "base/net/oauth_callback.h"
+#include "tests/require.h"
 
 using namespace zelk;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // What any program or page may send to the address that a browser comes back to. The first byte chooses who
 // may bring a result: anybody, a page by script, or one by a form.

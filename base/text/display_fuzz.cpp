@@ -1,16 +1,12 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
+#include "tests/require.h"
 
 using namespace zelk;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::string_view text(reinterpret_cast<const char*>(data), size);

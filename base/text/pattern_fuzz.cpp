@@ -1,16 +1,12 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/text/line_diff.h"
 #include "base/text/pattern.h"
 #include "base/text/pattern_refusal.h"
 #include "base/text/utf8.h"
+#include "tests/require.h"
 
 using namespace zelk;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 // The first line is the pattern, the rest the text.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

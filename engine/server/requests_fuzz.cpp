@@ -1,5 +1,4 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/json/writer.h"
 #include "base/text/utf8.h"
@@ -9,13 +8,10 @@
 #include "engine/server/request_queue.h"
 #include "engine/server/session_params.h"
 #include "engine/sessions/list/pages.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::server;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 static void open_session(json::Value params) {
     if (const auto folder = read_folder(params, "/")) require(folder->path.starts_with('/'));

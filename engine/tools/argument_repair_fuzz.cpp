@@ -1,17 +1,13 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/json/json.h"
 #include "engine/tools/argument_repair.h"
 #include "engine/tools/argument_types.h"
 #include "engine/tools/workshop.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tools;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // Arguments as a model sends them, for the tool that the first byte chooses. Those that were repaired fit,
 // and so are left alone from then on.

@@ -7,13 +7,10 @@
 #include "base/files/file.h"
 #include "base/text/utf8.h"
 #include "engine/tools/workshop.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tools;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // A call as a model makes it, of the tool that the first byte chooses: its arguments in the first line, and
 // behind it what the files of the project hold. All are made ready; those that only read are done, too.

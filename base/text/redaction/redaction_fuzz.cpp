@@ -1,5 +1,4 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/json/json.h"
 #include "base/text/redaction/key_values.h"
@@ -7,12 +6,9 @@
 #include "base/text/redaction/secrets.h"
 #include "base/text/redaction/url.h"
 #include "base/text/utf8.h"
+#include "tests/require.h"
 
 using namespace zelk;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 // Anything may be shown, and so be looked through for secrets. What is found lies in the text, in order; what
 // is left is still text.

@@ -1,19 +1,15 @@
 #include <zlib.h>
 
-#include <cstdlib>
 #include <cstring>
 
 #include "base/text/utf8.h"
 #include "engine/agent/context/vision_evidence.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/retry/machine.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::agent;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // A subagent's words are never anybody else's, whatever they say.
 static void frame_words(const std::string& text) {

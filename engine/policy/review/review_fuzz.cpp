@@ -1,18 +1,13 @@
-#include <cstdlib>
-
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "engine/policy/review/instructions.h"
 #include "engine/policy/review/quote.h"
 #include "engine/policy/review/reviewer.h"
 #include "engine/policy/target.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::policy;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 static size_t count(std::string_view text, std::string_view part) {
     size_t found = 0;

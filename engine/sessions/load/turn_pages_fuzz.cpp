@@ -1,20 +1,15 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include <cstdlib>
-
 #include "base/files/file.h"
 #include "base/text/cut.h"
 #include "engine/sessions/load/turn_pages.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/record.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::sessions;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // A session's log, a record a line. A line that is none stands there as damage. Its pages follow each other
 // without a gap, forwards and backwards.

@@ -1,13 +1,8 @@
-#include <cstdlib>
-
 #include "engine/sessions/records/turn_json.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::sessions;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // A part of a conversation as another program keeps it. What was read is written so that it reads the same.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -10,13 +10,10 @@
 #include "engine/terminal/session/events.h"
 #include "engine/terminal/session/stored.h"
 #include "engine/terminal/vt/screen_codec.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::terminal;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 struct Places {
     Places() {

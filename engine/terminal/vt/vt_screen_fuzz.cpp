@@ -1,15 +1,11 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/text/utf8.h"
 #include "engine/terminal/vt/vt_screen.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::terminal;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 // What a program may write. The first two bytes choose the screen's size and in what pieces the rest arrives:
 // how it is cut changes nothing, and no wide character is ever split.

@@ -1,21 +1,16 @@
 #include <sys/socket.h>
 
-#include <cstdlib>
-
 #include "base/json/json.h"
 #include "base/net/unix_socket.h"
 #include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/mcp/schema_summary.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tools;
 
 // A thread that is just ending looks to the leak checker as if it had lost what it is about to free.
 extern "C" const char* __asan_default_options() { return "detect_leaks=0"; }
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // An agent that has a server, which no client of ours can reach.
 struct Agent {

@@ -12,13 +12,10 @@
 #include "engine/tools/remote/runner_words.h"
 #include "engine/tools/remote/setup/config.h"
 #include "engine/tools/remote/there/manifest.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tools::remote;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // What a command there prints is the same in whatever pieces it comes.
 static std::string news_of(std::string_view bytes, size_t piece) {

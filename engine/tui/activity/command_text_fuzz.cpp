@@ -1,17 +1,12 @@
-#include <cstdlib>
-
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "engine/tui/activity/command_text.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tui;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 static std::string rows_of(std::string_view bytes, size_t piece) {
     constexpr int kColumns = 12;

@@ -9,13 +9,10 @@
 #include "base/json/writer.h"
 #include "base/text/utf8.h"
 #include "engine/tui/control/control_folder.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tui;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // A command that another program drops into a session's folder: the file as it is, or, by the first byte,
 // what is signed in it. Without a signature nothing counts, and a yes names what it is for.

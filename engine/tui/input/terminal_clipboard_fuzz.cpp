@@ -1,14 +1,9 @@
-#include <cstdlib>
-
 #include "base/text/cut.h"
 #include "engine/tui/input/terminal_clipboard.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tui;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // What a terminal answers about its clipboard, a packet a line; the first byte says how much time passes
 // before each. A text comes only where one was asked for, and is no longer than it may be.

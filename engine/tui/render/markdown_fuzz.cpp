@@ -1,18 +1,14 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "engine/tui/render/markdown_rows.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tui;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 // Adds the rows of the blocks; each fits, and is safe to print.
 static void lay_out(const std::vector<MarkdownBlock>& blocks, int columns, bool open,

@@ -1,5 +1,4 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/json/writer.h"
 #include "base/text/display.h"
@@ -9,13 +8,10 @@
 #include "engine/tui/render/wrap.h"
 #include "engine/tui/transcript/full_view.h"
 #include "engine/tui/transcript/transcript.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::tui;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 // Numbers and texts out of the bytes, as long as there are some.
 struct Choices {

@@ -1,5 +1,4 @@
 #include <cstdint>
-#include <cstdlib>
 
 #include "base/text/utf8.h"
 #include "engine/extensions/mcp/auth/challenge.h"
@@ -7,13 +6,10 @@
 #include "engine/extensions/mcp/catalog/tool_entry.h"
 #include "engine/extensions/mcp/connection/session.h"
 #include "engine/extensions/mcp/questions/question.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::extensions::mcp;
-
-static void require(bool holds) {
-    if (!holds) abort();
-}
 
 // What comes out of the session, as those take it whom it is for.
 static void use(Session& session, int64_t now) {

@@ -1,15 +1,10 @@
-#include <cstdlib>
-
 #include "base/crypto/hash.h"
 #include "base/text/cut.h"
 #include "engine/extensions/mcp/owner/switchboard.h"
+#include "tests/require.h"
 
 using namespace zelk;
 using namespace zelk::extensions::mcp;
-
-static void require(bool holds) {
-    if (!holds) std::abort();
-}
 
 // What engines and the owner of their servers tell each other, a message a line. The first byte of each says
 // who speaks; "KEY" is the server that was named first. What was read is written so that it reads the same.
