@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/engine_events.h"
 #include "app/state/open_session.h"
@@ -11,7 +12,6 @@
 #include "app/state/turn.h"
 #include "background/notes/relevant_memories.h"
 #include "base/files/file_kind.h"
-#include "base/files/home.h"
 
 namespace zelk::app {
 namespace {
@@ -23,9 +23,7 @@ bool is_outdated(const App& app, const ThreadState& thread) {
            thread.connection->memories() != background::memory_prompt(app.backstage->store, thread.folder);
 }
 
-bool is_stored(const ThreadState& thread) {
-    return is_file(state_path("sessions/v2/" + thread.id + "/log.jsonl"));
-}
+bool is_stored(const ThreadState& thread) { return is_file(session_log_path(thread.id)); }
 
 }  // namespace
 

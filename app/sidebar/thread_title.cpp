@@ -42,8 +42,7 @@ bool is_first_line(std::string_view prompt, std::string_view title) {
 // given to it stays.
 std::string title_from_log(std::string_view id, std::string_view given) {
     if (!is_file_name(id)) return {};
-    Fd file(
-        ::open(state_path("sessions/v2/" + std::string(id) + "/log.jsonl").c_str(), O_RDONLY | O_CLOEXEC));
+    Fd file(::open(session_log_path(id).c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) return {};
     std::string text(kMostLogBytes, '\0');
     ssize_t got = ::pread(file.get(), text.data(), text.size(), 0);
@@ -82,6 +81,10 @@ std::mutex titles_mutex;
 std::unordered_map<std::string, Remembered> titles;
 
 }  // namespace
+
+std::string session_log_path(std::string_view id) {
+    return state_path("sessions/v2/" + std::string(id) + "/log.jsonl");
+}
 
 std::string resolve_thread_title(std::string_view id, std::string_view stored_title, uint64_t updated_ms) {
     std::string_view stored = strip_context_blocks(stored_title);

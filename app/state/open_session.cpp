@@ -13,7 +13,6 @@
 #include "app/state/transcript.h"
 #include "base/contains.h"
 #include "base/files/file.h"
-#include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -135,8 +134,7 @@ std::string load_session_params(std::string_view id, std::string_view folder) {
 std::vector<TranscriptItem> read_last_messages(std::string_view id) {
     std::vector<TranscriptItem> messages;
     if (!sessions::is_session_id(id)) return messages;
-    Fd file(
-        ::open(state_path("sessions/v2/" + std::string(id) + "/log.jsonl").c_str(), O_RDONLY | O_CLOEXEC));
+    Fd file(::open(session_log_path(id).c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status{};
     if (!file || ::fstat(file.get(), &status) != 0) return messages;
     const auto size = static_cast<uint64_t>(status.st_size);
