@@ -11,8 +11,8 @@ binmode STDOUT, ':utf8';
 binmode STDERR, ':utf8';
 
 # Files whose sentences are for models, or are names: none is translated.
-my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|engine_link|git|start)/|
-    ^app/chat/greeting|^app/sidebar/(?:title_words|thread_title)|^app/markdown/math_text|
+my $others = qr{_(?:test|bench|fuzz)\.cpp$|^app/(?:assets|client_tools|state/engine_link|state/git|start)/|
+    ^app/chat/greeting|^app/state/(?:client_tools|thread_title)|^app/markdown/math_text|
     ^app/state/prompt_content|^app/folios/folio_tool|^app/(?:browser/browser_tools|desktop_control/without_worker)|^app/media/media_request|^app/desktop_control/(?:computer_use|script_worker|overlay\.)|^app/glide/model_turn|/releases\.h$}x;
 # Here only what the code itself gives to translate(): the other sentences are for models.
 my $only_translated = qr{^background/(?!store/preferences|providers/providers\.cpp|sign_ins|notes|cli_bridge/cli_status)};

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "app/attention/table_rows.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "background/attention/attention.h"
 #include "ui/input/text_input.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <optional>
 
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/element.h"
 
 namespace zelk::app {

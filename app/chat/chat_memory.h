@@ -6,9 +6,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "app/chat/pictures.h"
 #include "app/chat/planned_rows.h"
 #include "app/markdown/document.h"
+#include "app/parts/pictures.h"
 #include "ui/input/text_input.h"
 #include "ui/window/scroll.h"
 

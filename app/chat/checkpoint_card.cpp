@@ -6,7 +6,7 @@
 
 #include "app/chat/chat_memory.h"
 #include "app/chat/rows.h"
-#include "app/checkpoints/turn_checkpoints.h"
+#include "app/state/checkpoints/turn_checkpoints.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"

@@ -2,8 +2,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "app/parts/main_window.h"
 #include "app/state/thread_state.h"
-#include "app/window/main_window.h"
 #include "ui/element.h"
 
 namespace zelk::app {

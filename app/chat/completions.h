@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/state/task.h"
 
 namespace zelk::app {

@@ -7,11 +7,11 @@
 
 #include "app/chat/rows.h"
 #include "app/config/letters.h"
-#include "app/sidebar/projects.h"
-#include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
 #include "app/state/changed_files.h"
+#include "app/state/projects.h"
 #include "app/state/sent_message.h"
+#include "app/state/thread_title.h"
 #include "app/state/transcript.h"
 #include "base/error_words.h"
 #include "base/files/file.h"

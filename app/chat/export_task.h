@@ -2,7 +2,7 @@
 #include <string>
 #include <string_view>
 
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 
 namespace zelk::app {
 

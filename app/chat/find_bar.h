@@ -4,8 +4,8 @@
 #include <string_view>
 #include <vector>
 
+#include "app/parts/main_window.h"
 #include "app/state/thread_state.h"
-#include "app/window/main_window.h"
 #include "ui/element.h"
 #include "ui/input/text_input.h"
 

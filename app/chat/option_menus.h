@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "app/chat/composer_view.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/element.h"
 
 namespace zelk::app {

@@ -3,13 +3,13 @@
 #include <optional>
 
 #include "app/chat/branch_picker.h"
-#include "app/sidebar/projects.h"
+#include "app/parts/open_menu.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/folder_state.h"
 #include "app/state/page.h"
+#include "app/state/projects.h"
 #include "app/state/threads.h"
-#include "app/window/open_menu.h"
-#include "app/worktrees/start_task.h"
+#include "app/state/worktrees/start_task.h"
 #include "base/files/home.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"

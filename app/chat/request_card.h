@@ -1,5 +1,5 @@
 #pragma once
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/element.h"
 
 namespace zelk::app {

@@ -3,15 +3,15 @@
 #include <algorithm>
 
 #include "app/chat/chat_memory.h"
-#include "app/chat/pictures.h"
 #include "app/chat/tool_card.h"
 #include "app/chat/tool_words.h"
-#include "app/markdown/references.h"
 #include "app/markdown/render.h"
 #include "app/media/media_card.h"
+#include "app/parts/pictures.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
 #include "app/state/prompt_content.h"
+#include "app/state/references.h"
 #include "app/state/sent_message.h"
 #include "app/state/site_icons.h"
 #include "base/text/characters.h"

@@ -5,7 +5,7 @@
 
 #include "app/chat/turn_groups.h"
 #include "app/markdown/render.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/element.h"
 
 namespace zelk::app {

@@ -3,7 +3,7 @@
 #include <string_view>
 #include <vector>
 
-#include "app/git/git_status.h"
+#include "app/state/git/git_status.h"
 #include "app/state/project_ideas.h"
 
 namespace zelk::app {

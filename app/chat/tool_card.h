@@ -1,6 +1,6 @@
 #pragma once
 #include "app/chat/turn_groups.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/element.h"
 
 namespace zelk::app {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/desktop_control/actions.h"
+#include "app/state/desktop_actions.h"
 #include "app/state/transcript.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"

@@ -4,8 +4,8 @@
 
 #include <cerrno>
 
-#include "app/client_tools/document_text.h"
 #include "app/client_tools/rows.h"
+#include "app/folios/document_text.h"
 #include "app/media/media_request.h"
 #include "base/error_words.h"
 #include "base/files/file.h"

@@ -1,6 +1,6 @@
 #include "app/client_tools/rows.h"
-#include "app/memory/changed_memories.h"
 #include "app/state/backstage.h"
+#include "app/state/changed_memories.h"
 #include "background/notes/memory_tool.h"
 #include "base/error_words.h"
 #include "base/text/cut.h"

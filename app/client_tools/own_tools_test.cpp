@@ -8,7 +8,7 @@
 #include <algorithm>
 
 #include "app/client_tools/background_tasks.h"
-#include "app/client_tools/client_tools.h"
+#include "app/state/client_tools.h"
 #include "base/files/file.h"
 #include "base/text/cut.h"
 #include "tests/temp_folder.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "app/client_tools/client_tools.h"
+#include "app/state/client_tools.h"
 
 // The rows of the table of tools, each in a file of its own name.
 namespace zelk::app {

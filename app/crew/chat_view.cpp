@@ -7,7 +7,7 @@
 #include "app/crew/crew_words.h"
 #include "app/crew/mentions.h"
 #include "app/crew/relay_run.h"
-#include "app/window/open_menu.h"
+#include "app/parts/open_menu.h"
 #include "background/crew/words.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"

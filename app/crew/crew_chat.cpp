@@ -6,8 +6,8 @@
 
 #include "app/crew/crew_files.h"
 #include "app/crew/relay_run.h"
-#include "app/sidebar/projects.h"
 #include "app/state/page.h"
+#include "app/state/projects.h"
 #include "base/contains.h"
 #include "base/files/file.h"
 #include "base/sync/deadline.h"

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "app/crew/file_queue.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "background/crew/talk.h"
 #include "ui/input/text_input.h"
 

@@ -4,7 +4,7 @@
 #include <functional>
 #include <mutex>
 
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "base/sync/thread.h"
 
 namespace zelk::app {

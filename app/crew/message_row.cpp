@@ -5,7 +5,7 @@
 #include "app/crew/crew_page.h"
 #include "app/crew/crew_words.h"
 #include "app/crew/relay_run.h"
-#include "app/sidebar/projects.h"
+#include "app/state/projects.h"
 #include "background/crew/words.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"

@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
-#include "app/config/desktop.h"
 #include "app/crew/crew_chat.h"
 #include "app/crew/crew_files.h"
 #include "app/state/app_state.h"
 #include "app/state/busy_folders.h"
+#include "app/state/desktop.h"
 #include "background/crew/relay_leg.h"
 #include "base/contains.h"
 #include "base/files/file.h"

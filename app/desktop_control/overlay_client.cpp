@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <mutex>
 
-#include "app/desktop_control/actions.h"
 #include "app/desktop_control/overlay.h"
+#include "app/state/desktop_actions.h"
 #include "background/engine/launch.h"
 #include "base/json/writer.h"
 #include "base/process/environment.h"

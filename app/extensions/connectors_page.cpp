@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "app/extensions/extensions.h"
-#include "app/settings/blocks.h"
+#include "app/parts/blocks.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"

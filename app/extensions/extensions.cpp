@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "app/extensions/managed_skills.h"
-#include "app/settings/outcome.h"
+#include "app/parts/outcome.h"
 #include "app/state/composer.h"
 #include "app/state/threads.h"
 #include "background/engine/launch.h"

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "app/extensions/server_definition.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/input/text_input.h"
 
 // What the agent can reach beyond its own tools: servers, services, helpers, hooks. All of it is kept by the

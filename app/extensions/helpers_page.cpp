@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "app/extensions/extensions.h"
-#include "app/settings/blocks.h"
-#include "app/settings/outcome.h"
+#include "app/parts/blocks.h"
+#include "app/parts/outcome.h"
 #include "app/state/composer.h"
 #include "base/files/file.h"
 #include "base/files/file_kind.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "app/extensions/extensions.h"
-#include "app/settings/blocks.h"
+#include "app/parts/blocks.h"
 #include "app/state/composer.h"
 #include "base/files/home.h"
 #include "base/files/path.h"

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "app/chat/pictures.h"
 #include "app/extensions/extensions.h"
-#include "app/settings/blocks.h"
-#include "app/settings/outcome.h"
+#include "app/parts/blocks.h"
+#include "app/parts/outcome.h"
+#include "app/parts/pictures.h"
 #include "app/settings/providers_page.h"
 #include "app/state/links.h"
 #include "base/contains.h"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "app/extensions/market.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/input/text_input.h"
 
 namespace zelk::app {

@@ -2,7 +2,7 @@
 
 #include "app/extensions/extensions.h"
 #include "app/extensions/market_view.h"
-#include "app/settings/blocks.h"
+#include "app/parts/blocks.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"

@@ -1,6 +1,6 @@
 #include "app/extensions/extensions.h"
-#include "app/settings/blocks.h"
-#include "app/settings/outcome.h"
+#include "app/parts/blocks.h"
+#include "app/parts/outcome.h"
 #include "app/state/app.h"
 #include "background/telegram/bot_api.h"
 #include "background/telegram/bot_process.h"

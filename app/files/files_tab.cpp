@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "app/files/viewer.h"
+#include "app/parts/main_window.h"
 #include "app/state/composer.h"
-#include "app/window/main_window.h"
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"

@@ -1,4 +1,4 @@
-#include "app/client_tools/document_text.cpp"
+#include "app/folios/document_text.cpp"
 #include "app/folios/folio_content.cpp"
 #include "app/voice/spoken_text.cpp"
 #include "tests/require.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "app/client_tools/document_text.h"
+#include "app/folios/document_text.h"
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/home.h"

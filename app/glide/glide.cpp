@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "app/desktop_control/actions.h"
+#include "app/chat/dictation.h"
 #include "app/desktop_control/computer_use.h"
 #include "app/desktop_control/overlay.h"
 #include "app/state/app.h"
-#include "app/voice/dictation.h"
+#include "app/state/desktop_actions.h"
 #include "app/voice/spoken_text.h"
 #include "app/voice/voice.h"
 #include "base/json/writer.h"

@@ -5,7 +5,7 @@
 
 #include "app/glide/model_turn.h"
 #include "app/glide/screen_frame.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/input/text_input.h"
 #include "ui/state/task.h"
 

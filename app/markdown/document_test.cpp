@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "app/markdown/math_text.h"
-#include "app/markdown/references.h"
+#include "app/state/references.h"
 
 namespace zelk::app {
 namespace {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "app/markdown/code_block.h"
-#include "app/markdown/references.h"
+#include "app/state/references.h"
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"

@@ -7,7 +7,7 @@
 
 #include "app/markdown/code_block.h"
 #include "app/markdown/document.h"
-#include "app/markdown/references.h"
+#include "app/state/references.h"
 #include "ui/element.h"
 #include "ui/theme.h"
 

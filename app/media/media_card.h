@@ -2,8 +2,8 @@
 #include <string>
 #include <vector>
 
-#include "app/markdown/references.h"
 #include "app/media/media_viewer.h"
+#include "app/state/references.h"
 #include "ui/element.h"
 #include "ui/state/cx.h"
 

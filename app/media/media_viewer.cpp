@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <memory>
 
-#include "app/chat/pictures.h"
 #include "app/media/posters.h"
 #include "app/media/video_frames.h"
+#include "app/parts/main_window.h"
+#include "app/parts/pictures.h"
 #include "app/state/prompt_content.h"
-#include "app/window/main_window.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"
 #include "base/text/interface_language.h"

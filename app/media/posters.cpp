@@ -6,7 +6,7 @@
 #include <unordered_map>
 
 #include "app/media/video_frames.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/file_kind.h"

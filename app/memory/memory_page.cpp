@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <optional>
 
-#include "app/memory/changed_memories.h"
 #include "app/memory/memory_list.h"
-#include "app/settings/blocks.h"
-#include "app/settings/outcome.h"
-#include "app/sidebar/projects.h"
+#include "app/parts/blocks.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
 #include "app/state/backstage.h"
-#include "app/window/main_window.h"
+#include "app/state/changed_memories.h"
+#include "app/state/projects.h"
 #include "background/notes/relevant_memories.h"
 #include "base/error_words.h"
 #include "base/text/cut.h"

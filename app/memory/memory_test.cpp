@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "app/memory/changed_memories.h"
 #include "app/memory/memory_list.h"
+#include "app/state/changed_memories.h"
 #include "app/state/submit.h"
 #include "app/state/test_window.h"
 #include "app/state/threads.h"

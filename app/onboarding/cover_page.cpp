@@ -3,7 +3,7 @@
 #include "app/characters/sprite.h"
 #include "app/landscape/landscape.h"
 #include "app/onboarding/pages.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"

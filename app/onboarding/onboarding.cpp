@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "app/onboarding/pages.h"
-#include "app/settings/outcome.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
 #include "app/settings/provider_row.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/threads.h"
-#include "app/window/main_window.h"
 #include "app/window/title_bar.h"
 #include "ui/window/window.h"
 

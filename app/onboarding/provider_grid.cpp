@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "app/cli_bridge/agent_cli_rows.h"
 #include "app/onboarding/pages.h"
-#include "app/settings/outcome.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
+#include "app/settings/agent_cli_rows.h"
 #include "app/settings/provider_row.h"
-#include "app/window/main_window.h"
 #include "background/cli_bridge/cli_kind.h"
 #include "background/providers/model_words.h"
 #include "background/sign_ins/sign_in.h"

@@ -2,7 +2,7 @@
 
 #include "app/characters/sprite.h"
 #include "app/onboarding/pages.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "background/notes/memories.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"

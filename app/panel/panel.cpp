@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "app/sidebar/projects.h"
+#include "app/parts/main_window.h"
+#include "app/parts/open_menu.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/composer.h"
 #include "app/state/folder_state.h"
+#include "app/state/projects.h"
 #include "app/studio/add_menu.h"
-#include "app/window/main_window.h"
-#include "app/window/open_menu.h"
 #include "app/window/title_bar.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "app/chat/pictures.h"
+#include "app/parts/main_window.h"
+#include "app/parts/open_menu.h"
+#include "app/parts/pictures.h"
 #include "app/state/composer.h"
-#include "app/window/main_window.h"
-#include "app/window/open_menu.h"
 #include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"

@@ -3,14 +3,14 @@
 #include <algorithm>
 
 #include "app/browser/browser_tab.h"
+#include "app/chat/tasks_tab.h"
 #include "app/files/files_tab.h"
 #include "app/folios/folios_tab.h"
 #include "app/memory/memory_page.h"
 #include "app/panel/simulator_tab.h"
-#include "app/panel/tasks_tab.h"
+#include "app/parts/main_window.h"
 #include "app/review/review_tab.h"
 #include "app/studio/documents.h"
-#include "app/window/main_window.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/memory/changed_memories.h"
+#include "app/state/changed_memories.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
 #include "background/engine/connection.h"

@@ -4,11 +4,11 @@
 #include <string>
 #include <vector>
 
+#include "app/parts/main_window.h"
 #include "app/pets/animation.h"
 #include "app/pets/pets.h"
 #include "app/pets/tick.h"
 #include "app/state/submit.h"
-#include "app/window/main_window.h"
 #include "base/files/file.h"
 #include "ui/application.h"
 #include "ui/input/text_input.h"

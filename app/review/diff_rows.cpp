@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "app/git/git.h"
+#include "app/state/git/git.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"

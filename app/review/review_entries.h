@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "app/git/git_status.h"
 #include "app/state/changed_files.h"
+#include "app/state/git/git_status.h"
 
 namespace zelk::app {
 

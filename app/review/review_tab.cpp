@@ -5,13 +5,13 @@
 #include <algorithm>
 
 #include "app/chat/checkpoint_card.h"
-#include "app/checkpoints/turn_checkpoints.h"
 #include "app/files/files_tab.h"
 #include "app/panel/panel.h"
+#include "app/parts/commands.h"
+#include "app/parts/main_window.h"
+#include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/composer.h"
 #include "app/state/folder_state.h"
-#include "app/window/commands.h"
-#include "app/window/main_window.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"

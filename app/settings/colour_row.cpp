@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "app/settings/outcome.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/input/text_input.h"

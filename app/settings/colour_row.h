@@ -2,7 +2,7 @@
 #include <string_view>
 
 #include "app/config/theme.h"
-#include "app/settings/blocks.h"
+#include "app/parts/blocks.h"
 
 namespace zelk::app {
 

@@ -4,13 +4,13 @@
 #include <vector>
 
 #include "app/extensions/extensions.h"
-#include "app/import/import_page.h"
 #include "app/memory/memory_page.h"
-#include "app/settings/outcome.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
+#include "app/settings/import_page.h"
 #include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/page.h"
-#include "app/window/main_window.h"
 #include "background/store/preferences.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "app/cli_bridge/agent_cli_rows.h"
-#include "app/settings/blocks.h"
-#include "app/settings/outcome.h"
+#include "app/parts/blocks.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
+#include "app/settings/agent_cli_rows.h"
 #include "app/settings/provider_row.h"
-#include "app/window/main_window.h"
 #include "background/cli_bridge/cli_bridge.h"
 #include "base/contains.h"
 #include "base/error_words.h"

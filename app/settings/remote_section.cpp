@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "app/settings/blocks.h"
-#include "app/settings/outcome.h"
+#include "app/parts/blocks.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
 #include "app/settings/pair_code.h"
 #include "app/state/backstage.h"
 #include "app/voice/voice_setup.h"
-#include "app/window/main_window.h"
 #include "background/remote/remote_server.h"
 #include "background/remote/remote_settings.h"
 #include "base/text/cut.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "app/config/model_route.h"
-#include "app/settings/outcome.h"
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
+#include "app/state/model_route.h"
 #include "background/providers/model_words.h"
 #include "base/contains.h"
 #include "base/text/interface_language.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "app/settings/blocks.h"
+#include "app/parts/blocks.h"
 
 namespace zelk::app {
 

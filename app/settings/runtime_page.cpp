@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "app/chat/option_menus.h"
-#include "app/settings/blocks.h"
-#include "app/settings/outcome.h"
+#include "app/parts/blocks.h"
+#include "app/parts/main_window.h"
+#include "app/parts/outcome.h"
 #include "app/settings/pages.h"
-#include "app/window/main_window.h"
 #include "background/engine/engine_files.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"

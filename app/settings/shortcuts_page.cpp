@@ -1,6 +1,6 @@
-#include "app/settings/blocks.h"
+#include "app/parts/blocks.h"
+#include "app/parts/commands.h"
 #include "app/settings/pages.h"
-#include "app/window/commands.h"
 #include "base/text/interface_language.h"
 
 namespace zelk::app {

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <optional>
 
-#include "app/settings/blocks.h"
+#include "app/parts/blocks.h"
+#include "app/parts/main_window.h"
 #include "app/settings/pages.h"
-#include "app/window/main_window.h"
 #include "background/providers/providers.h"
 #include "background/usage/usage_stats.h"
 #include "base/files/home.h"

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "app/sidebar/thread_title.h"
+#include "app/state/thread_title.h"
 #include "base/json/json.h"
 #include "base/text/letters.h"
 #include "engine/sessions/store/store.h"

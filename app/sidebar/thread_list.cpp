@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <functional>
 
-#include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/project_list.h"
+#include "app/state/projects.h"
 #include "app/state/threads.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"

@@ -7,12 +7,12 @@
 #include <variant>
 #include <vector>
 
-#include "app/git/git_status.h"
+#include "app/state/git/git_status.h"
 #include "app/state/page.h"
 #include "app/state/project_ideas.h"
 #include "app/state/thread_state.h"
-#include "app/updates/updates.h"
-#include "app/worktrees/worktree_state.h"
+#include "app/state/updates.h"
+#include "app/state/worktrees/worktree_state.h"
 
 namespace zelk::app {
 
@@ -60,7 +60,7 @@ struct App {
 
     // Projects
     std::vector<SidebarProject> projects;      // pinned ones first, then the newest
-    std::set<std::string> collapsed_projects;  // by project key (app/sidebar/projects.h)
+    std::set<std::string> collapsed_projects;  // by project key (app/state/projects.h)
     std::string working_folder;                // where a new task works
 
     WorktreeState worktrees;  // of tasks that have one of their own

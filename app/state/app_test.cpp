@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
-#include "app/checkpoints/longest_save.h"
-#include "app/checkpoints/turn_checkpoints.h"
-#include "app/sidebar/projects.h"
+#include "app/state/checkpoints/longest_save.h"
+#include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/project_list.h"
+#include "app/state/projects.h"
 #include "app/state/sent_message.h"
 #include "app/state/session_options.h"
 #include "app/state/submit.h"

@@ -13,8 +13,8 @@
 #include <utility>
 #include <vector>
 
-#include "app/engine_link/engines.h"
 #include "app/state/app.h"
+#include "app/state/engine_link/engines.h"
 #include "background/attention/attention.h"
 #include "background/cli_bridge/cli_bridge.h"
 #include "background/remote/remote_server.h"
@@ -72,7 +72,7 @@ struct Backstage {
     std::optional<std::pair<std::string, std::string>> first_message;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
     const std::shared_ptr<std::atomic<uint64_t>> folder_look = std::make_shared<std::atomic<uint64_t>>();
-    // What waits behind the job that runs in a folder (app/checkpoints/turn_checkpoints.cpp).
+    // What waits behind the job that runs in a folder (app/state/checkpoints/turn_checkpoints.cpp).
     std::map<std::string, std::deque<std::move_only_function<StageDoor::Act(const Cancel&)>>> folder_jobs;
     std::set<std::string> prepared_folders;  // whose files were saved once since the window opened
     bool navigating = false;                 // back or forward: such moves are not remembered

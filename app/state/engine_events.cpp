@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/client_tools/client_tools.h"
-#include "app/config/desktop.h"
-#include "app/sidebar/thread_title.h"
 #include "app/state/backstage.h"
+#include "app/state/client_tools.h"
+#include "app/state/desktop.h"
 #include "app/state/project_list.h"
 #include "app/state/prompt_content.h"
 #include "app/state/reroute.h"
+#include "app/state/thread_title.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
 #include "background/desktop/notification.h"

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <optional>
 
-#include "app/checkpoints/turn_checkpoints.h"
-#include "app/git/git.h"
 #include "app/state/backstage.h"
+#include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/composer.h"
+#include "app/state/git/git.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "engine/config/service.h"

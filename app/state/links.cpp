@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "app/browser/browser.h"
-#include "app/markdown/references.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
+#include "app/state/references.h"
 #include "app/state/site_icons.h"
 #include "base/contains.h"
 #include "base/files/path.h"

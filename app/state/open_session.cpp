@@ -7,9 +7,9 @@
 
 #include <algorithm>
 
-#include "app/sidebar/thread_title.h"
 #include "app/state/option_values.h"
 #include "app/state/prompt_content.h"
+#include "app/state/thread_title.h"
 #include "app/state/transcript.h"
 #include "base/contains.h"
 #include "base/files/file.h"

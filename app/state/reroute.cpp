@@ -5,9 +5,9 @@
 #include <ranges>
 #include <utility>
 
-#include "app/config/model_route.h"
 #include "app/state/backstage.h"
 #include "app/state/engine_events.h"
+#include "app/state/model_route.h"
 #include "app/state/option_values.h"
 #include "app/state/transcript.h"
 #include "base/text/interface_language.h"

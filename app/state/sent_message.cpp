@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/markdown/references.h"
 #include "app/state/composer.h"
 #include "app/state/prompt_content.h"
+#include "app/state/references.h"
 #include "app/state/submit.h"
 #include "background/engine/engine_files.h"
 #include "base/contains.h"

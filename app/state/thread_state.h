@@ -10,7 +10,7 @@
 #include <variant>
 #include <vector>
 
-#include "app/checkpoints/restore.h"
+#include "app/state/checkpoints/restore.h"
 
 namespace zelk::background {
 class EngineConnection;
@@ -20,7 +20,7 @@ class EngineConnection;
 // shown. Texts are the engine's, the model's and the tools': they are escaped where they are drawn.
 namespace zelk::app {
 
-struct PendingTurn;  // app/checkpoints/turn_checkpoints.h
+struct PendingTurn;  // app/state/checkpoints/turn_checkpoints.h
 class BusyFolder;    // app/state/busy_folders.h
 
 struct PlanEntry {

@@ -5,16 +5,16 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/checkpoints/turn_checkpoints.h"
-#include "app/memory/changed_memories.h"
-#include "app/sidebar/projects.h"
 #include "app/state/backstage.h"
+#include "app/state/changed_memories.h"
+#include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/composer.h"
 #include "app/state/engine_events.h"
 #include "app/state/folder_state.h"
 #include "app/state/open_session.h"
 #include "app/state/page.h"
 #include "app/state/project_list.h"
+#include "app/state/projects.h"
 #include "app/state/submit.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"

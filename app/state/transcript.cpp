@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "app/desktop_control/actions.h"
+#include "app/state/desktop_actions.h"
 #include "app/state/prompt_content.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"

@@ -10,10 +10,10 @@
 #include <deque>
 
 #include "app/files/files_tab.h"
+#include "app/parts/main_window.h"
 #include "app/state/composer.h"
 #include "app/studio/documents.h"
 #include "app/studio/frame.h"
-#include "app/window/main_window.h"
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/file.h"

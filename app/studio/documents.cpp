@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "app/browser/task_pages.h"
-#include "app/markdown/references.h"
 #include "app/panel/panel.h"
+#include "app/parts/main_window.h"
+#include "app/state/references.h"
 #include "app/studio/frame.h"
-#include "app/window/main_window.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 

@@ -1,8 +1,8 @@
 #include "app/studio/frame.h"
 
+#include "app/parts/main_window.h"
 #include "app/state/composer.h"
 #include "app/studio/toolbar.h"
-#include "app/window/main_window.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"
 #include "base/text/display.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "app/parts/open_menu.h"
 #include "app/tides/tide_words.h"
 #include "app/tides/tides_page.h"
-#include "app/window/open_menu.h"
 #include "background/tides/schedule.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"

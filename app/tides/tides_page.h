@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "app/parts/main_window.h"
 #include "app/tides/catalogue.h"
-#include "app/window/main_window.h"
 #include "background/tides/tides.h"
 #include "ui/input/text_input.h"
 

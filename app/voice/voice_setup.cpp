@@ -1,7 +1,7 @@
 #include "app/voice/voice_setup.h"
 
-#include "app/settings/blocks.h"
-#include "app/settings/outcome.h"
+#include "app/parts/blocks.h"
+#include "app/parts/outcome.h"
 #include "app/voice/voice.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"

@@ -2,7 +2,7 @@
 #include <optional>
 #include <vector>
 
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/element.h"
 
 namespace zelk::app {

@@ -6,9 +6,9 @@
 #include <filesystem>
 #include <functional>
 
+#include "app/chat/dictation.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
-#include "app/voice/dictation.h"
 #include "app/voice/saying.h"
 #include "app/voice/spoken_text.h"
 #include "app/voice/utterances.h"

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "app/onboarding/onboarding.h"
-#include "app/window/commands.h"
+#include "app/parts/commands.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/input/text_input.h"

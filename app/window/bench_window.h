@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "app/assets/assets.h"
+#include "app/parts/main_window.h"
 #include "app/settings/providers_page.h"
 #include "app/state/app.h"
-#include "app/window/main_window.h"
 #include "app/window/open_window.h"
 #include "app/window/root_view.h"
 #include "tests/temp_folder.h"

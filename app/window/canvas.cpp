@@ -1,8 +1,8 @@
 #include "app/window/canvas.h"
 
-#include "app/chat/pictures.h"
 #include "app/config/language.h"
 #include "app/config/theme.h"
+#include "app/parts/pictures.h"
 #include "app/settings/providers_page.h"
 #include "app/state/threads.h"
 #include "background/store/preferences.h"

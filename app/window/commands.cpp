@@ -1,4 +1,4 @@
-#include "app/window/commands.h"
+#include "app/parts/commands.h"
 
 #include <algorithm>
 

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <utility>
 
+#include "app/chat/dictation.h"
+#include "app/parts/commands.h"
 #include "app/settings/pages.h"
 #include "app/state/composer.h"
 #include "app/state/page.h"
 #include "app/state/saved_prompts.h"
 #include "app/state/session_options.h"
 #include "app/state/threads.h"
-#include "app/voice/dictation.h"
-#include "app/window/commands.h"
 #include "background/providers/model_words.h"
 #include "base/contains.h"
 #include "base/text/cut.h"

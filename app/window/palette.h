@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 #include "ui/element.h"
 
 namespace zelk::app {

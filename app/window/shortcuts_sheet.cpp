@@ -1,6 +1,6 @@
 #include "app/window/shortcuts_sheet.h"
 
-#include "app/window/commands.h"
+#include "app/parts/commands.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 

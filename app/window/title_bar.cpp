@@ -1,11 +1,11 @@
 #include "app/window/title_bar.h"
 
+#include "app/chat/worktree_menu.h"
 #include "app/panel/panel.h"
-#include "app/sidebar/projects.h"
 #include "app/sidebar/sidebar_view.h"
+#include "app/state/projects.h"
 #include "app/state/threads.h"
 #include "app/window/toolbar.h"
-#include "app/worktrees/worktree_menu.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"

@@ -2,10 +2,10 @@
 
 #include "app/browser/browser_tab.h"
 #include "app/panel/panel.h"
+#include "app/parts/commands.h"
+#include "app/parts/open_menu.h"
 #include "app/review/review_tab.h"
 #include "app/state/composer.h"
-#include "app/window/commands.h"
-#include "app/window/open_menu.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 

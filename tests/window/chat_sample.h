@@ -1,7 +1,7 @@
 #pragma once
 #include <string_view>
 
-#include "app/window/main_window.h"
+#include "app/parts/main_window.h"
 
 namespace zelk::app {
 

@@ -1,7 +1,7 @@
 #include "app/studio/board/board_view.h"
 
+#include "app/parts/main_window.h"
 #include "app/studio/documents.h"
-#include "app/window/main_window.h"
 #include "app/window/window_test.h"
 #include "ui/window/scene.h"
 

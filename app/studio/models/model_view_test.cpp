@@ -1,9 +1,9 @@
 #include "app/studio/models/model_view.h"
 
 #include "app/panel/panel.h"
+#include "app/parts/main_window.h"
 #include "app/studio/documents.h"
 #include "app/studio/read_document.h"
-#include "app/window/main_window.h"
 #include "app/window/window_test.h"
 
 namespace zelk::app {

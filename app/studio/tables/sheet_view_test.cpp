@@ -1,7 +1,7 @@
 #include "app/studio/tables/sheet_view.h"
 
+#include "app/parts/main_window.h"
 #include "app/studio/documents.h"
-#include "app/window/main_window.h"
 #include "app/window/window_test.h"
 #include "ui/application.h"
 

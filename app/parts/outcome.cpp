@@ -1,0 +1,62 @@
+#include "app/parts/outcome.h"
+
+#include "app/parts/main_window.h"
+#include "app/settings/providers_page.h"
+#include "app/state/threads.h"
+#include "background/store/preferences.h"
+#include "base/error_words.h"
+#include "base/text/ascii.h"
+#include "base/text/interface_language.h"
+
+namespace zelk::app {
+namespace {
+
+struct OutcomeMemory {
+    std::optional<SettingsOutcome> shown;
+};
+
+}  // namespace
+
+std::string outcome_sentence(const Error& error) {
+    const std::string told = error_notice(error);
+    if (told.empty() || !is_lower(told.front())) return translate(told);
+    return translate("That could not be saved: {reason}", {{"reason", translate(told)}});
+}
+
+const std::optional<SettingsOutcome>& shown_outcome(const MainWindow& window) {
+    return window.memory.of<OutcomeMemory>().shown;
+}
+
+void clear_outcome(MainWindow& window) { window.memory.of<OutcomeMemory>().shown.reset(); }
+
+void say_on_page(MainWindow& window, std::string text, bool failed) {
+    window.memory.of<OutcomeMemory>().shown = SettingsOutcome{failed, std::move(text)};
+}
+
+void show_outcome(MainWindow& window, const Result<void>& done, std::string_view success) {
+    auto& shown = window.memory.of<OutcomeMemory>().shown;
+    shown.reset();
+    if (!done)
+        shown = SettingsOutcome{true, outcome_sentence(done.error())};
+    else if (!success.empty())
+        shown = SettingsOutcome{false, translate(success)};
+}
+
+void show_engine_outcome(MainWindow& window, const Result<void>& done, std::string_view success) {
+    show_outcome(window, done, success);
+    read_providers(window);
+    if (done) renew_new_task(window.app);
+}
+
+void show_preference_outcome(MainWindow& window, std::string_view key, const Result<void>& saved) {
+    using enum background::Preference::Counts;
+    const background::Preference* known = background::preference(key);
+    const auto counts = known ? known->counts : at_once;
+    show_outcome(window, saved,
+                 counts == next_task    ? "New tasks begin with it."
+                 : counts == next_start ? "It counts when Zelk is started again."
+                                        : "");
+    if (saved && counts == next_task) renew_new_task(window.app);
+}
+
+}  // namespace zelk::app

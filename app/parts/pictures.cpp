@@ -1,0 +1,56 @@
+#include "app/parts/pictures.h"
+
+#include <sys/stat.h>
+
+#include "app/chat/chat_memory.h"
+#include "app/parts/main_window.h"
+#include "base/files/file.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kMostBytes = 64 << 20, kMostKept = 32;
+
+int64_t changed_at(const std::string& path) {
+    struct stat status{};
+    if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return 0;
+    return status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+}
+
+}  // namespace
+
+void Pictures::begin_frame() {
+    ++frame;
+    // Those that were scrolled out of sight come back soon.
+    if (by_name.size() > kMostKept)
+        std::erase_if(by_name, [&](const auto& entry) { return entry.second.used + 2 < frame; });
+}
+
+ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int longest) {
+    Pictures& pictures = window.memory.of<ChatMemory>().pictures;
+    const std::string name = std::to_string(longest) + path;
+    Pictures::Kept& kept = pictures.by_name[name];
+    kept.used = pictures.frame;
+    if (const int64_t changed = changed_at(path); std::exchange(kept.changed, changed) != changed)
+        kept.reading = cx.run(
+            [path, longest](const Cancel&) {
+                auto content = read_file(path, kMostBytes);
+                return content ? ui::Image::decode(*content, longest).value_or(ui::Image()) : ui::Image();
+            },
+            [name](MainWindow& in, Cx& now, ui::Image image) {
+                auto found = in.memory.of<ChatMemory>().pictures.by_name.find(name);
+                if (found == in.memory.of<ChatMemory>().pictures.by_name.end()) return;
+                found->second.failed = !image;
+                found->second.image = std::move(image);
+                now.notify();
+            });
+    return kept.image;
+}
+
+bool is_no_picture(const MainWindow& window, const std::string& path, int longest) {
+    const auto& known = window.memory.of<ChatMemory>().pictures.by_name;
+    const auto found = known.find(std::to_string(longest) + path);
+    return found != known.end() && found->second.failed;
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,186 @@
+#include "app/state/git/git.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "base/error_words.h"
+#include "base/files/file.h"
+#include "base/git/run.h"
+#include "base/git/untouched_files.h"
+#include "base/text/cut.h"
+#include "base/text/line_diff.h"
+#include "base/text/number.h"
+#include "base/text/utf8.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr size_t kMostFiles = 120, kMostUntrackedBytes = 64000;
+constexpr int64_t kLongestMs = 30'000, kLongestCommitMs = 600'000;  // hooks may run tests
+
+// Nothing where git can't or won't say it. Timeout.
+Result<std::string> ask_in_time(const std::string& folder, std::vector<std::string> words,
+                                const Cancel& cancel) {
+    auto command = git::closed_git(folder, std::move(words), cancel);
+    if (!command && command.error() == "Timeout") return fail("Timeout");
+    if (!command) return std::string();
+    auto result =
+        run(*std::move(command), {.deadline = Deadline::in_ms(kLongestMs), .out_bytes = 16 << 20}, cancel);
+    if (result && result->stop == RunResult::Stop::timeout) return fail("Timeout");
+    return result && result->end.ok() ? std::move(result->out) : std::string();
+}
+
+uint64_t number(std::string_view text) { return read_number<uint64_t>(text).value_or(0); }
+
+struct Counts {
+    uint64_t added = 0, removed = 0;
+};
+using CountTable = std::unordered_map<std::string, Counts>;
+
+// "3\t1\tpath" for each file, of a renamed one with both paths behind it; work tree and index add up.
+void add_counts(CountTable& counts, const std::string& output) {
+    const std::vector<std::string_view> entries = split(output, '\0');
+    for (size_t i = 0; i < entries.size(); ++i) {
+        const size_t second = entries[i].find('\t'), third = entries[i].find('\t', second + 1);
+        if (second == std::string_view::npos || third == std::string_view::npos) continue;
+        std::string_view path = entries[i].substr(third + 1);
+        if (path.empty() && i + 2 < entries.size()) path = entries[i += 2];
+        Counts& file = counts[std::string(path)];
+        file.added += number(entries[i].substr(0, second));
+        file.removed += number(entries[i].substr(second + 1, third - second - 1));
+    }
+}
+
+// A file that git doesn't know yet is all new.
+void count_untracked(const std::string& folder, ChangedFile& file) {
+    auto text = read_file(folder + "/" + file.path, kMostUntrackedBytes - 1);
+    if (text && is_utf8(*text)) file.added = split_lines(*text).size();
+}
+
+Result<void> read_files(GitStatus& all, const std::string& folder, const git::Repository& repository,
+                        const Cancel& cancel) {
+    const std::string& prefix = repository.prefix;
+    std::vector<ChangedFile>& files = all.files;
+    const std::string status =
+        TRY(ask_in_time(folder, {"status", "--porcelain", "--untracked-files=all", "-z", "--", "."}, cancel));
+    if (status.empty()) return {};
+    CountTable counts;
+    add_counts(counts, ask_git(folder, {"diff", "--relative", "--numstat", "-z", "--", "."}, cancel));
+    add_counts(counts,
+               ask_git(folder, {"diff", "--relative", "--cached", "--numstat", "-z", "--", "."}, cancel));
+    const std::vector<std::string_view> entries = split(status, '\0');
+    std::vector<std::string> modified;
+    for (std::string_view entry : entries)
+        if (entry.starts_with(" M ")) modified.emplace_back(entry.substr(3));
+    const auto untouched = git::untouched_files(repository, modified);
+    for (size_t i = 0; i < entries.size(); ++i) {
+        if (entries[i].size() <= 3 || untouched.contains(std::string(entries[i].substr(3)))) continue;
+        std::string_view path = entries[i].substr(3);  // from the work tree on
+        const std::string letters(trim(entries[i].substr(0, 2)));
+        if (letters.starts_with('R') || letters.starts_with('C')) ++i;  // its old name stands behind it
+        if (!prefix.empty() && path.starts_with(prefix + "/")) path.remove_prefix(prefix.size() + 1);
+        ChangedFile file{.path = std::string(path), .status = letters};
+        const Counts count = counts[file.path];
+        if (files.size() == kMostFiles) {
+            all.unlisted.insert(to_valid_utf8(file.path));
+            all.unlisted_added += count.added;
+            all.unlisted_removed += count.removed;
+            continue;
+        }
+        file.added = count.added;
+        file.removed = count.removed;
+        if (file.status == "??") count_untracked(folder, file);
+        file.path = to_valid_utf8(file.path);
+        files.push_back(std::move(file));
+    }
+    return {};
+}
+
+std::string first_line(std::string_view output) {
+    const std::string text = to_valid_utf8(output);
+    for (std::string_view line : split_lines(text))
+        if (!trim(line).empty()) return std::string(trim(line));
+    return {};
+}
+
+// What a person asked for. Hooks and filters have no terminal to ask on, and so none waits for a password.
+Result<RunResult> run_for_person(const std::string& folder, std::vector<std::string> words,
+                                 int64_t longest_ms, const Cancel& cancel) {
+    Command command = git::persons_git(folder, std::move(words));
+    command.new_session = true;
+    auto result = run(std::move(command), {.deadline = Deadline::in_ms(longest_ms)}, cancel);
+    if (!result) return fail(result.error().name, "Git error: " + error_notice(result.error().name));
+    return result;
+}
+
+Result<void> checkout(const std::string& folder, std::vector<std::string> words, std::string_view otherwise,
+                      const Cancel& cancel) {
+    words.insert(words.begin(), "checkout");
+    const RunResult result = TRY(run_for_person(folder, std::move(words), kLongestMs, cancel));
+    if (result.end.ok()) return {};
+    const std::string said = first_line(result.err);
+    return fail("GitRefused", said.empty() ? std::string(otherwise) : said);
+}
+
+}  // namespace
+
+std::string ask_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel) {
+    return ask_in_time(folder, std::move(words), cancel).value_or("");
+}
+
+Result<GitStatus> read_git_status(const std::string& folder, const Cancel& cancel) {
+    GitStatus status;
+    auto known = git::know_repository(folder, cancel);
+    if (!known && known.error() == "Timeout") return fail("Timeout");
+    if (!known) return status;
+    TRY(read_files(status, folder, known->repository, cancel));
+    const std::string head = TRY(ask_in_time(folder, {"rev-parse", "--abbrev-ref", "HEAD"}, cancel));
+    status.branch = to_valid_utf8(trim(head));
+    const std::string branches =
+        TRY(ask_in_time(folder, {"for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads"}, cancel));
+    for (std::string_view line : split_lines(branches)) status.branches.push_back(to_valid_utf8(line));
+    // Those that one goes back to come first.
+    std::ranges::sort(status.branches, {}, [&](const std::string& branch) {
+        const int rank = branch == status.branch                  ? 0
+                         : branch == "main" || branch == "master" ? 1
+                         : branch.starts_with("zelk/")            ? 2
+                                                                  : 3;
+        return std::pair<int, std::string_view>(rank, branch);
+    });
+    return status;
+}
+
+Result<void> switch_branch(const std::string& folder, const std::string& branch, bool share,
+                           const Cancel& cancel) {
+    // A name that looks like an option would be one.
+    if (branch.empty() || branch.starts_with('-')) return fail("GitRefused", "Could not switch branch.");
+    auto done = checkout(folder, {branch, "--"}, "Could not switch branch.", cancel);
+    // Older gits say "already checked out at".
+    const std::string said = done ? "" : done.error().text;
+    const bool is_used = said.contains("already used by worktree") || said.contains("already checked out at");
+    if (!is_used || !share) return done;
+    return checkout(folder, {"--ignore-other-worktrees", branch, "--"}, "Could not switch branch.", cancel);
+}
+
+Result<void> create_branch(const std::string& folder, const std::string& branch, const Cancel& cancel) {
+    return checkout(folder, {"-b", branch}, "Could not create branch.", cancel);
+}
+
+Result<std::string> commit_all(const std::string& folder, const std::string& message, const Cancel& cancel) {
+    auto refused = [](std::string said, std::string_view otherwise) {
+        return fail("GitRefused", said.empty() ? std::string(otherwise) : std::move(said));
+    };
+    // Of this folder, whose changes are shown: git would take the whole repository's.
+    const RunResult staged = TRY(run_for_person(folder, {"add", "-A", "--", "."}, kLongestCommitMs, cancel));
+    if (!staged.end.ok()) return refused(first_line(staged.err), "Could not stage changes.");
+    const RunResult committed =
+        TRY(run_for_person(folder, {"commit", "-m", message}, kLongestCommitMs, cancel));
+    std::string said = first_line(committed.out);
+    if (committed.end.ok()) return said.empty() ? "Committed." : std::move(said);
+    if (std::string error = first_line(committed.err); !error.empty()) said = std::move(error);
+    return refused(std::move(said), "Could not commit changes.");
+}
+
+}  // namespace zelk::app

@@ -1,0 +1,91 @@
+#include "app/state/git/git.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "app/state/folder_state.h"
+#include "base/files/folder.h"
+#include "base/git/run.h"
+#include "tests/temp_folder.h"
+
+namespace zelk::app {
+namespace {
+
+TEST(Git, SaysWhatChangedInAFolder) {
+    test::TempFolder home;
+    test::TempEnvironment settings("HOME", home.path().c_str());
+    const std::string folder = home / "work";
+    const Cancel& never = Cancel::never();
+    home.write("work/sub/old.txt", "1\n2\n3\n");
+    home.write("work/übel.txt", "a\nb\n");
+    home.write("work/old -> real\n\".rs", "1\n");  // one name
+    EXPECT_TRUE(read_git_status(folder, never)->branch.empty()) << "no repository yet";
+    auto in_git = [&](std::vector<std::string> words) {
+        words.insert(words.begin(), {"-c", "user.name=a", "-c", "user.email=a@b"});
+        auto result = run(git::persons_git(folder, std::move(words)), {});
+        ASSERT_TRUE(result && result->end.ok()) << (result ? result->err : result.error().text);
+    };
+    in_git({"init", "-q", "-b", "trunk"});
+    in_git({"add", "-A"});
+    in_git({"commit", "-qm", "first"});
+    in_git({"mv", "sub/old.txt", "sub/new name.txt"});
+    home.write("work/übel.txt", "a\nc\nd\n");
+    home.write("work/fresh.txt", "x\ny");
+    home.write("work/old -> real\n\".rs", "2\n");
+    in_git({"config", "core.fsmonitor", "touch '" + (home / "started") + "'"});
+
+    GitStatus status = *read_git_status(folder, never);
+    EXPECT_EQ(status.branch, "trunk");
+    std::string all;
+    for (const ChangedFile& file : status.files)
+        all += file.status + " " + file.path + " +" + std::to_string(file.added) + " -" +
+               std::to_string(file.removed) + "\n";
+    EXPECT_EQ(all,
+              "M old -> real\n\".rs +1 -1\n"
+              "R sub/new name.txt +0 -0\n"
+              "M übel.txt +2 -1\n"
+              "?? fresh.txt +2 -0\n");
+    EXPECT_NE(::access((home / "started").c_str(), F_OK), 0) << "the folder's settings started something";
+    EXPECT_EQ(read_git_status(folder + "/sub", never)->files[0].path, "new name.txt");
+    in_git({"config", "--unset", "core.fsmonitor"});
+
+    EXPECT_TRUE(create_branch(folder, branch_name(" Zelk/Fix login page! "), never));
+    status = *read_git_status(folder, never);
+    EXPECT_EQ(status.branch, "zelk/fix-login-page");
+    EXPECT_EQ(status.branches, (std::vector<std::string>{"zelk/fix-login-page", "trunk"}));
+    EXPECT_FALSE(create_branch(folder, "trunk", never));
+    EXPECT_TRUE(switch_branch(folder, "trunk", true, never));
+    auto refused = switch_branch(folder, "nowhere", true, never);
+    ASSERT_FALSE(refused);
+    EXPECT_TRUE(refused.error().text.contains("nowhere")) << refused.error().text;
+    EXPECT_EQ(branch_name("!?"), "");
+
+    for (const char* who : {"user.name", "user.email"}) in_git({"config", who, "ann"});
+    auto said = commit_all(folder, "Second", never);
+    ASSERT_TRUE(said) << said.error().text;
+    EXPECT_TRUE(said->contains("Second")) << *said;
+    EXPECT_TRUE(read_git_status(folder, never)->files.empty());
+    EXPECT_TRUE(
+        commit_all(folder, "Third", never).error().text.contains("trunk"));  // there is nothing to commit
+    for (int i = 0; i < 125; ++i) home.write("work/many/" + std::to_string(i), "x");
+    status = *read_git_status(folder, never);
+    EXPECT_EQ(status.files.size() + status.unlisted.size(), 125u);
+    EXPECT_EQ(status.unlisted.size(), 5u);
+    remove_path_tree(home / "work/many");
+    home.write("work/fresh.txt", "not yet");
+    home.write("work/sub/new name.txt", "4\n");
+    EXPECT_TRUE(commit_all(folder + "/sub", "Below", never));
+    EXPECT_EQ(read_git_status(folder, never)->files.size(), 1u) << "what lies beside it is nobody's wish";
+    // A hook that wants a password hears that nobody is there, and its words are shown.
+    home.write("work/.git/hooks/pre-commit",
+               "#!/bin/sh\nread -r key < /dev/tty || { echo no key >&2; exit 1; }\n");
+    ASSERT_EQ(::chmod((home / "work/.git/hooks/pre-commit").c_str(), 0755), 0);
+    home.write("work/fresh.txt", "z");
+    auto hooked = commit_all(folder, "Fourth", never);
+    ASSERT_FALSE(hooked);
+    EXPECT_TRUE(hooked.error().text.contains("/dev/tty")) << hooked.error().text;
+}
+
+}  // namespace
+}  // namespace zelk::app

@@ -1,0 +1,242 @@
+#include "app/state/worktrees/repository.h"
+
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "app/state/projects.h"
+#include "base/error_words.h"
+#include "base/files/file.h"
+#include "base/files/file_kind.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/git/run.h"
+#include "base/git/untouched_files.h"
+#include "base/text/cut.h"
+#include "base/text/interface_language.h"
+#include "base/text/line_diff.h"
+#include "base/text/number.h"
+#include "base/text/utf8.h"
+
+namespace zelk::app {
+namespace {
+
+constexpr std::chrono::seconds kLongestQuestion{30};
+constexpr size_t kMostOutput = 256 << 20;
+
+std::unexpected<Error> cant_run(const Error& error) {
+    if (error == "Cancelled") return fail("Cancelled");
+    if (error == "GitMissing" || error == "FileNotFound")
+        return fail("GitMissing", translate("Git isn't installed."));
+    if (error == "NotRepository") return fail(error.name, translate(words_of(WorktreeBlock::not_repository)));
+    return fail(error.name, error.text.empty() ? "Git error: " + error_notice(error.name) : error.text);
+}
+
+Result<Command> command_of(const GitCaller& caller, const std::string& folder, GitWords words) {
+    if (!caller.is_person) return git::closed_git(folder, std::move(words), caller.cancel);
+    struct stat status{};
+    if (::stat(folder.c_str(), &status) != 0)
+        return fail("FolderGone", "Git error: " + error_notice(error_from_errno(errno).name));
+    words.insert(words.begin(), {"-c", "core.quotepath=false"});
+    Command command = git::persons_git(folder, std::move(words));
+    // The first of two counts.
+    command.environment->insert(command.environment->begin(), "GIT_EDITOR=true");
+    return command;
+}
+
+Result<GitOutput> checked(Result<GitOutput> output) {
+    if (output && output->code != 0) return git_failure(*output);
+    return output;
+}
+
+}  // namespace
+
+Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& folder, GitWords words) {
+    auto command = command_of(caller, folder, std::move(words));
+    if (!command) return cant_run(command.error());
+    const Deadline end = caller.is_person ? Deadline() : Deadline::in(kLongestQuestion);
+    auto result = run(*std::move(command), {.deadline = end, .out_bytes = kMostOutput}, caller.cancel);
+    if (!result) return cant_run(result.error());
+    if (result->stop == RunResult::Stop::cancelled) return fail("Cancelled");
+    if (result->stop == RunResult::Stop::timeout) return cant_run({"Timeout", {}});
+    if (result->out_cut) return fail("TooLarge", "Git gave an unexpected answer.");
+    return GitOutput{std::move(result->out), std::move(result->err),
+                     result->end.kind == ChildEnd::Kind::exited ? result->end.value : -1};
+}
+
+Result<GitOutput> run_to_the_end(const GitCaller& caller, const std::string& folder, GitWords words) {
+    auto command = command_of(caller, folder, std::move(words));
+    if (!command) return cant_run(command.error());
+    // A file of no name takes what it says: a pipe would end it with us.
+    const Fd said(::memfd_create("git", MFD_CLOEXEC));
+    if (!said) return cant_run(error_from_errno(errno));
+    command->out = command->err = Command::Stream::null;
+    command->at_exit = AtExit::leave;
+    command->extra_fds = {{said.get(), STDOUT_FILENO}, {said.get(), STDERR_FILENO}};
+    auto child = Child::start(*command);
+    if (!child) return cant_run(child.error());
+    auto end = child->wait({}, caller.cancel);
+    if (!end) return cant_run(end.error());
+    ::lseek(said.get(), 0, SEEK_SET);
+    return GitOutput{{},
+                     read_all(said.get(), 1 << 20).value_or(""),
+                     end->kind == ChildEnd::Kind::exited ? end->value : -1};
+}
+
+Result<std::string> worktree_git_stdout(const GitCaller& caller, const std::string& folder, GitWords words) {
+    auto output = checked(run_worktree_git(caller, folder, std::move(words)));
+    if (!output) return std::unexpected(std::move(output).error());
+    return std::move(output->out);
+}
+
+Result<std::string> worktree_git_text(const GitCaller& caller, const std::string& folder, GitWords words) {
+    std::string text = TRY(worktree_git_stdout(caller, folder, std::move(words)));
+    while (text.ends_with('\n') || text.ends_with('\r')) text.pop_back();
+    return text;
+}
+
+std::string git_failure_message(const GitOutput& output) {
+    const std::string all = to_valid_utf8(output.err + "\n" + output.out);
+    std::string_view chosen, first;
+    for (std::string_view line : split_lines(all)) {
+        line = trim(line);
+        if (first.empty()) first = line;
+        if (chosen.empty() && (line.starts_with("fatal:") || line.starts_with("error:"))) chosen = line;
+    }
+    if (chosen.empty()) chosen = first;
+    if (chosen.empty()) return "Git stopped without saying why.";
+    for (std::string_view mark : {"fatal: ", "error: "})
+        while (chosen.starts_with(mark)) chosen.remove_prefix(mark.size());
+    return std::string(chosen);
+}
+
+std::unexpected<Error> git_failure(const GitOutput& output) {
+    return fail("GitRefused", git_failure_message(output));
+}
+
+std::vector<std::string> split_nul_list(std::string_view text) {
+    std::vector<std::string> parts;
+    for (std::string_view part : split(text, '\0'))
+        if (!part.empty()) parts.emplace_back(part);
+    return parts;
+}
+
+std::string current_branch(const GitCaller& caller, const std::string& folder) {
+    // `symbolic-ref` could write, which is why only a person's git knows it.
+    auto name = worktree_git_text(caller, folder, {"rev-parse", "--symbolic-full-name", "HEAD"});
+    constexpr std::string_view kBranches = "refs/heads/";
+    return name && name->starts_with(kBranches) ? name->substr(kBranches.size()) : "";
+}
+
+Result<bool> git_path_exists(const GitCaller& caller, const std::string& folder, const std::string& name) {
+    const std::string path = TRY(worktree_git_text(caller, folder, {"rev-parse", "--git-path", name}));
+    return exists(path.starts_with('/') ? path : join_path(folder, path));
+}
+
+Result<bool> ref_exists(const GitCaller& caller, const std::string& folder, const std::string& ref) {
+    const GitOutput output = TRY(run_worktree_git(caller, folder, {"rev-parse", "--verify", "--quiet", ref}));
+    return output.code == 0;
+}
+
+Result<bool> is_ancestor(const GitCaller& caller, const std::string& folder, const std::string& old,
+                         const std::string& young) {
+    const GitOutput output =
+        TRY(run_worktree_git(caller, folder, {"merge-base", "--is-ancestor", old, young}));
+    if (output.code != 0 && output.code != 1) return git_failure(output);
+    return output.code == 0;
+}
+
+Result<uint64_t> count_commits(const GitCaller& caller, const std::string& folder, GitWords revisions) {
+    revisions.insert(revisions.begin(), {"rev-list", "--count"});
+    const std::string text = TRY(worktree_git_text(caller, folder, std::move(revisions)));
+    const auto count = read_number<uint64_t>(trim(text));
+    if (!count) return fail("GitUnclear", "Git gave an unexpected answer.");
+    return *count;
+}
+
+Result<StatusEntries> status_entries(const GitCaller& caller, const std::string& folder, GitWords more) {
+    GitWords words{"status", "--porcelain", "-z"};
+    if (caller.is_person) words.insert(words.begin(), "--no-optional-locks");
+    words.insert(words.end(), more.begin(), more.end());
+    const std::string out = TRY(worktree_git_stdout(caller, folder, std::move(words)));
+    StatusEntries entries;
+    std::vector<std::string> modified;  // by their content alone
+    const std::vector<std::string_view> parts = split(out, '\0');
+    for (size_t i = 0; i < parts.size() && parts[i].size() > 3; ++i) {
+        const std::string_view code = parts[i].substr(0, 2);
+        (code == "!!" ? entries.ignored : entries.changed).emplace_back(parts[i].substr(3));
+        if (code == " M") modified.emplace_back(parts[i].substr(3));
+        // The name that it had before stands behind it.
+        if (code.find_first_of("RC") != code.npos && i + 1 < parts.size())
+            entries.changed.emplace_back(parts[++i]);
+    }
+    if (const auto repository = caller.is_person ? std::nullopt : git::find_repository(folder)) {
+        const auto untouched = git::untouched_files(*repository, modified);
+        std::erase_if(entries.changed, [&](const std::string& path) { return untouched.contains(path); });
+    }
+    return entries;
+}
+
+Result<void> check_worktree_connected(const GitCaller& caller, const std::string& root) {
+    const auto top = worktree_git_text(caller, root, {"rev-parse", "--show-toplevel"});
+    if (!top && top.error() != "NotRepository") return std::unexpected(top.error());
+    if (top && project_key(real_path(*top).value_or(*top)) == project_key(real_path(root).value_or(root)))
+        return {};
+    return fail("WorktreeLost", translate("This worktree is no longer connected to its repository."));
+}
+
+Result<RepositoryState> inspect_repository(const std::string& folder, const Cancel& cancel) {
+    const GitCaller window{.cancel = cancel};
+    auto known = git::know_repository(folder, cancel);
+    if (!known && known.error() == "NotRepository") return WorktreeBlock::not_repository;
+    if (!known) return cant_run(known.error());
+    RepositoryInfo info{.toplevel = known->repository.work_tree,
+                        .prefix = std::string(without_trailing_slashes(known->repository.prefix))};
+    if (info.toplevel.empty()) return WorktreeBlock::not_repository;
+    const auto head =
+        worktree_git_text(window, info.toplevel, {"rev-parse", "--verify", "--quiet", "HEAD^{commit}"});
+    if (!head && head.error() == "Cancelled") return fail("Cancelled");
+    if (!head) return WorktreeBlock::no_commit;
+    info.head = *head;
+    info.branch = current_branch(window, info.toplevel);
+    if (info.branch.empty()) return WorktreeBlock::detached_head;
+    if (!info.prefix.empty()) {
+        const auto kind =
+            worktree_git_text(window, info.toplevel, {"cat-file", "-t", info.head + ":" + info.prefix});
+        if (!kind || *kind != "tree") return WorktreeBlock::folder_not_committed;
+    }
+    info.has_gitmodules = exists(info.toplevel + "/.gitmodules");
+    return info;
+}
+
+std::string_view words_of(WorktreeBlock block) {
+    switch (block) {
+        case WorktreeBlock::not_repository: return "This folder isn't a Git repository.";
+        case WorktreeBlock::no_commit: return "Make a first commit to use worktrees.";
+        case WorktreeBlock::detached_head: return "Switch to a branch first, so there is somewhere to merge.";
+        case WorktreeBlock::folder_not_committed: break;
+    }
+    return "Commit this folder first. A worktree only has committed files.";
+}
+
+std::string worktree_slug(std::string_view text, size_t most) {
+    std::string slug;
+    const std::string lower = lower_ascii(text);
+    auto is_word = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); };
+    for (size_t at = 0; at < lower.size();) {
+        const size_t begin = at;
+        while (at < lower.size() && is_word(lower[at])) ++at;
+        if (at == begin) {
+            ++at;
+            continue;
+        }
+        if (!slug.empty() && slug.size() + 1 + (at - begin) > most) break;
+        if (!slug.empty()) slug += '-';
+        slug.append(lower, begin, at - begin);
+    }
+    return slug.substr(0, most);
+}
+
+}  // namespace zelk::app
