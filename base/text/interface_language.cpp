@@ -54,16 +54,7 @@ std::string_view find_code(std::string_view text) {
     return {};
 }
 
-void replace_all(std::string& text, std::string_view from, std::string_view to) {
-    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
-        text.replace(at, from.size(), to);
-}
-
-}  // namespace
-
-std::span<const InterfaceLanguage> interface_languages() { return kInterfaceLanguages; }
-
-std::string translate(std::string_view text) {
+std::string translation(std::string_view text) {
     auto now = current().get();
     if (now->texts.empty()) return std::string(text);
     std::string key(text);
@@ -73,9 +64,21 @@ std::string translate(std::string_view text) {
     return key.contains("Zelk") && !found->second.contains("Zelk") ? key : found->second;
 }
 
-std::string translate(std::string_view text,
-                      std::initializer_list<std::pair<std::string_view, std::string_view>> arguments) {
-    std::string result = translate(text);
+void replace_all(std::string& text, std::string_view from, std::string_view to) {
+    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
+        text.replace(at, from.size(), to);
+}
+
+}  // namespace
+
+std::span<const InterfaceLanguage> interface_languages() { return kInterfaceLanguages; }
+
+std::string translate(std::string_view text, PhraseArguments arguments) {
+    return translate_if_known(text, arguments);
+}
+
+std::string translate_if_known(std::string_view text, PhraseArguments arguments) {
+    std::string result = translation(text);
     for (const auto& argument : arguments) {
         const std::string place = "{" + std::string(argument.first) + "}";
         if (text.contains(place) && !result.contains(place)) result = text;  // what it is about comes first
