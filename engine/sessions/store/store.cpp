@@ -22,6 +22,11 @@ Error not_found_or(const Error& error) {
     return error == "FileNotFound" ? Error{"NotFound", {}} : store_error(error);
 }
 
+Result<Fd> log_in(const Folder& session) {
+    auto file = session.file("log.jsonl", O_RDONLY);
+    return file ? std::move(file) : std::unexpected(part_error("log.jsonl", file.error()));
+}
+
 }  // namespace
 
 SessionStore::SessionStore(std::string home)
@@ -61,6 +66,11 @@ Result<Folder> SessionStore::session(std::string_view id) {
                                             : std::unexpected(part_error("its folder", folder.error()));
 }
 
+Result<Fd> SessionStore::log(std::string_view id) {
+    const Folder folder = TRY(session(id));
+    return log_in(folder);
+}
+
 Result<Folder> SessionStore::live_folder(std::string_view kind, std::string_view id, bool create) {
     auto home = TRY(Folder::open(home_, Folder::Mode::any, create));
     Folder::Mode mode = create ? Folder::Mode::repair_private : Folder::Mode::require_private;
@@ -93,14 +103,13 @@ bool is_session_id(std::string_view text) {
 
 Result<StoredLog> open_log(SessionStore& store, std::string_view id) {
     auto folder = TRY(store.session(id));
-    auto file = folder.file("log.jsonl", O_RDONLY);
-    if (!file) return std::unexpected(part_error("log.jsonl", file.error()));
+    Fd file = TRY(log_in(folder));
     struct stat status{};
-    if (::fstat(file->get(), &status) != 0) return fail("Io");
+    if (::fstat(file.get(), &status) != 0) return fail("Io");
     const auto size = static_cast<uint64_t>(status.st_size);
-    auto log = read_log_end(file->get(), size);
-    const uint64_t end = log ? log->whole : TRY(last_line_end(file->get(), size));
-    return StoredLog{std::move(folder), *std::move(file), end};
+    auto log = read_log_end(file.get(), size);
+    const uint64_t end = log ? log->whole : TRY(last_line_end(file.get(), size));
+    return StoredLog{std::move(folder), std::move(file), end};
 }
 
 Error store_error(const Error& error) {

@@ -25,6 +25,8 @@ public:
     // NotFound while there is none, unless it is to be made.
     Result<const Folder*> root(bool create = false);
     Result<Folder> session(std::string_view id);  // NotFound, also for what can't be an id
+    // Its log as it lies there, for read_log_items(): also one that open_log() can't answer for.
+    Result<Fd> log(std::string_view id);
 
     // Where a running session keeps live things, outside its own folder: terminal/<id>, session-files/<id>.
     Result<Folder> live_folder(std::string_view kind, std::string_view id, bool create);
