@@ -7,8 +7,8 @@
 #include <stdexcept>
 
 #include "base/files/home.h"
-#include "engine/sessions/log/new_lines.h"
 #include "engine/sessions/open_session.h"
+#include "tests/session_log.h"
 
 namespace zelk::test {
 
@@ -58,16 +58,14 @@ void write_many_sessions(const std::string& state_folder, int count) {
     const fs::path store = fs::path(state_folder) / "sessions/v2";
     for (int i = 0; i < count; ++i) {
         const std::string id = "session-" + std::to_string(i);
-        NewLines lines;
-        const uint64_t time = 1'000'000'000'000 + static_cast<uint64_t>(i);
-        for (const Record& record :
-             {Record(SessionCreated{.id = id, .workspace = "/srv/project-" + std::to_string(i % 10)}),
-              Record(TurnStarted{1}), Record(Item{"user", "\"do it\"", {}, 1}),
-              Record(SettingChanged{SessionSettingKey::title, "\"Do what was asked\"", {}}),
-              Record(TurnCommitted{1}), Record(Closed{})})
-            if (!lines.add(record, time)) throw std::runtime_error("no line for " + id);
+        const std::string log =
+            log_of({SessionCreated{.id = id, .workspace = "/srv/project-" + std::to_string(i % 10)},
+                    TurnStarted{1}, Item{"user", "\"do it\"", {}, 1},
+                    SettingChanged{SessionSettingKey::title, "\"Do what was asked\"", {}}, TurnCommitted{1},
+                    Closed{}},
+                   1'000'000'000'000 + static_cast<uint64_t>(i));
         fs::create_directories(store / id);
-        std::ofstream(store / id / "log.jsonl") << lines.text;
+        std::ofstream(store / id / "log.jsonl") << log;
     }
 }
 

@@ -1,43 +1,23 @@
 #include "app/sidebar/conversation_search.h"
 
-#include <unistd.h>
-
-#include <algorithm>
-
 #include "app/state/thread_title.h"
-#include "base/json/json.h"
 #include "base/text/letters.h"
+#include "engine/sessions/load/log_items.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::app {
 namespace {
 
-constexpr size_t kPiece = 1 << 20;
-
-bool says(std::string_view line, std::string_view words, json::Document& record) {
-    const bool asks = line.contains(R"("type":"user")");
-    if ((!asks && !line.contains(R"("type":"assistant")")) || !record.read(line)) return false;
-    std::string_view text = record["data"]["text"].text();
-    return lower_letters(asks ? strip_context_blocks(text) : text).contains(words);
-}
-
-bool log_says(const sessions::StoredLog& log, std::string_view words, const Cancel& stop) {
-    json::Document record;
-    std::string read;  // from the start of a line
-    for (uint64_t at = 0; at < log.end && !stop.requested();) {
-        const size_t known = read.size(), more = std::min<uint64_t>(kPiece, log.end - at);
-        read.resize(known + more);
-        const ssize_t got = ::pread(log.file.get(), read.data() + known, more, static_cast<off_t>(at));
-        if (got <= 0) return false;
-        at += static_cast<uint64_t>(got);
-        read.resize(known + static_cast<size_t>(got));
-        size_t begin = 0;
-        for (size_t end; (end = read.find('\n', std::max(begin, known))) != std::string::npos;
-             begin = end + 1)
-            if (says(std::string_view(read).substr(begin, end - begin), words, record)) return true;
-        read.erase(0, begin);
-    }
-    return false;
+bool log_says(int log, std::string_view words, const Cancel& stop) {
+    bool says = false;
+    auto look = [&](const sessions::LogItem& item) {
+        std::string_view text = item.data["text"].text();
+        if (item.kind == sessions::LogItem::Kind::user) text = strip_context_blocks(text);
+        says = lower_letters(text).contains(words);
+        return !says;
+    };
+    (void)sessions::read_log_items(log, {}, sessions::kMessages, look, stop);
+    return says;
 }
 
 }  // namespace
@@ -49,7 +29,7 @@ std::set<std::string> search_conversations(const std::vector<std::string>& sessi
     auto store = sessions::SessionStore::of_home();
     for (const std::string& id : sessions) {
         if (stop.requested()) break;
-        if (auto log = sessions::open_log(*store, id); log && log_says(*log, wanted, stop)) found.insert(id);
+        if (auto log = store->log(id); log && log_says(log->get(), wanted, stop)) found.insert(id);
     }
     return found;
 }

@@ -7,11 +7,10 @@
 #include "app/state/backstage.h"
 #include "app/state/engine_events.h"
 #include "app/state/open_session.h"
-#include "app/state/thread_title.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "background/notes/relevant_memories.h"
-#include "base/files/file_kind.h"
+#include "engine/sessions/store/store.h"
 
 namespace zelk::app {
 namespace {
@@ -23,7 +22,9 @@ bool is_outdated(const App& app, const ThreadState& thread) {
            thread.connection->memories() != background::memory_prompt(app.backstage->store, thread.folder);
 }
 
-bool is_stored(const ThreadState& thread) { return is_file(session_log_path(thread.id)); }
+bool is_stored(const ThreadState& thread) {
+    return sessions::SessionStore::of_home()->log(thread.id).has_value();
+}
 
 }  // namespace
 

@@ -1,9 +1,7 @@
 #include "app/state/open_session.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 
@@ -17,6 +15,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
+#include "engine/sessions/load/log_items.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::app {
@@ -133,24 +132,21 @@ std::string load_session_params(std::string_view id, std::string_view folder) {
 
 std::vector<TranscriptItem> read_last_messages(std::string_view id) {
     std::vector<TranscriptItem> messages;
-    if (!sessions::is_session_id(id)) return messages;
-    Fd file(::open(session_log_path(id).c_str(), O_RDONLY | O_CLOEXEC));
+    const auto log = sessions::SessionStore::of_home()->log(id);
     struct stat status{};
-    if (!file || ::fstat(file.get(), &status) != 0) return messages;
+    if (!log || ::fstat(log->get(), &status) != 0) return messages;
     const auto size = static_cast<uint64_t>(status.st_size);
-    if (size > kMostLogBytes) ::lseek(file.get(), static_cast<off_t>(size - kMostLogBytes), SEEK_SET);
-    auto text = read_all(file.get(), 2 * kMostLogBytes);  // it may grow meanwhile
-    if (!text) return messages;
-    json::Document record;
-    for (std::string_view line : split_lines(*text)) {
-        if (!line.contains(R"("text")") || !record.read(line)) continue;
-        auto words = record["data"]["text"].string();
-        if (!words) continue;
-        if (record["type"].text() == "assistant")
+    auto add = [&](const sessions::LogItem& item) {
+        const auto words = item.data["text"].string();
+        if (!words) return true;
+        if (item.kind == sessions::LogItem::Kind::assistant)
             messages.push_back(AgentMessage{.text = std::string(*words)});
-        else if (record["type"].text() == "user")
+        else
             messages.push_back(UserMessage{.text = shown_prompt(strip_context_blocks(*words))});
-    }
+        return true;
+    };
+    (void)sessions::read_log_items(log->get(), {.from = size - std::min(size, kMostLogBytes), .to = size},
+                                   sessions::kMessages, add, Cancel::never());
     if (messages.size() > kMostMessages)
         messages.erase(messages.begin(), messages.end() - static_cast<ptrdiff_t>(kMostMessages));
     return messages;

@@ -1,8 +1,5 @@
 #include "app/state/thread_title.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <mutex>
 #include <unordered_map>
@@ -10,14 +7,12 @@
 
 #include "app/state/prompt_content.h"
 #include "background/notes/secret_text.h"
-#include "base/files/fd.h"
-#include "base/files/home.h"
-#include "base/json/json.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
-#include "base/text/line_diff.h"
 #include "base/text/utf8.h"
+#include "engine/sessions/load/log_items.h"
+#include "engine/sessions/store/store.h"
 
 namespace zelk::app {
 namespace {
@@ -42,35 +37,38 @@ bool is_first_line(std::string_view prompt, std::string_view title) {
 // given to it stays.
 std::string title_from_log(std::string_view id, std::string_view given) {
     if (!is_file_name(id)) return {};
-    Fd file(::open(session_log_path(id).c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file) return {};
-    std::string text(kMostLogBytes, '\0');
-    ssize_t got = ::pread(file.get(), text.data(), text.size(), 0);
-    text.resize(got > 0 ? static_cast<size_t>(got) : 0);
-    std::string fallback, asked;  // asked: the first message, until it has an answer
+    const auto log = sessions::SessionStore::of_home()->log(id);
+    if (!log) return {};
+    std::string title, fallback, asked;  // asked: the first message, until it has an answer
     bool is_first = true;
-    json::Document record;
-    for (std::string_view line : split_lines(text)) {
-        if ((!line.contains(R"("user")") && !line.contains(R"("assistant")")) || !record.read(line)) continue;
-        if (const std::string_view said = record["data"]["text"].text();
-            record["type"].text() == "assistant" && !asked.empty() && !trim(said).empty()) {
-            std::string title = title_from_exchange(std::exchange(asked, {}), said);
-            if (!is_generic_title(title)) return title;
+    auto look = [&](const sessions::LogItem& item) {  // whether to go on
+        const std::string_view said = item.data["text"].text();
+        if (item.kind == sessions::LogItem::Kind::assistant) {
+            if (asked.empty() || trim(said).empty()) return true;
+            std::string found = title_from_exchange(std::exchange(asked, {}), said);
+            if (is_generic_title(found)) return true;
+            title = std::move(found);
+            return false;
         }
-        if (record["type"].text() != "user") continue;
-        if (std::exchange(is_first, false) && !given.empty() &&
-            !is_first_line(record["data"]["text"].text(), given))
-            return std::string(given);
-        const std::string shown = shown_prompt(strip_context_blocks(record["data"]["text"].text()));
-        std::string_view words = shown;
-        if (words.empty() || words[0] == '<' || background::looks_like_secret(words)) continue;
-        std::string title = title_from_message(words);
-        if (is_placeholder_title(title) || title == translate("New task")) continue;
-        if (title != translate("Quick chat") && title != "Quick chat") return title;
-        if (fallback.empty()) asked = words;
-        fallback = std::move(title);
-    }
-    return fallback;
+        if (std::exchange(is_first, false) && !given.empty() && !is_first_line(said, given)) {
+            title = given;
+            return false;
+        }
+        std::string words = shown_prompt(strip_context_blocks(said));
+        if (words.empty() || words[0] == '<' || background::looks_like_secret(words)) return true;
+        std::string found = title_from_message(words);
+        if (is_placeholder_title(found) || found == translate("New task")) return true;
+        if (found != translate("Quick chat") && found != "Quick chat") {
+            title = std::move(found);
+            return false;
+        }
+        if (fallback.empty()) asked = std::move(words);
+        fallback = std::move(found);
+        return true;
+    };
+    (void)sessions::read_log_items(log->get(), {.to = kMostLogBytes}, sessions::kMessages, look,
+                                   Cancel::never());
+    return title.empty() ? fallback : title;
 }
 
 struct Remembered {
@@ -81,10 +79,6 @@ std::mutex titles_mutex;
 std::unordered_map<std::string, Remembered> titles;
 
 }  // namespace
-
-std::string session_log_path(std::string_view id) {
-    return state_path("sessions/v2/" + std::string(id) + "/log.jsonl");
-}
 
 std::string resolve_thread_title(std::string_view id, std::string_view stored_title, uint64_t updated_ms) {
     std::string_view stored = strip_context_blocks(stored_title);

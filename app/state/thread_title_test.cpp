@@ -5,6 +5,7 @@
 #include "app/state/prompt_content.h"
 #include "background/notes/secret_text.h"
 #include "base/json/json.h"
+#include "tests/session_log.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::app {
@@ -37,11 +38,9 @@ TEST(ThreadTitle, SaysWhatWasAskedFor) {
 TEST(ThreadTitle, ComesFromTheLogWhereNoneWasStored) {
     test::TempFolder home;
     test::TempEnvironment state("ZELK_HOME", home.path().c_str());
-    home.write("sessions/v2/abc12def/log.jsonl", R"({"v":2,"seq":1,"type":"created","data":{"id":"abc12def"}}
-{"v":2,"seq":2,"type":"user","data":{"text":"my password=hunter2 is wrong"}}
-{"v":2,"seq":3,"type":"user","data":{"text":"hello"}}
-{"v":2,"seq":4,"type":"user","data":{"text":"please mend the fence"}}
-)");
+    home.write("sessions/v2/abc12def/log.jsonl",
+               test::log_of_talk(
+                   {{"my password=hunter2 is wrong", ""}, {"hello", ""}, {"please mend the fence", ""}}));
     EXPECT_EQ(resolve_thread_title("abc12def", "untitled session", 1), "Mend the fence");
     EXPECT_EQ(resolve_thread_title("abc12def", "Named", 1), "Named");
     const auto planned = prompt_content("", {.chips = {"/plan"}});
@@ -49,10 +48,9 @@ TEST(ThreadTitle, ComesFromTheLogWhereNoneWasStored) {
     EXPECT_EQ(resolve_thread_title("abc12def", ours, 1), "Mend the fence") << "no person wrote that";
     EXPECT_EQ(resolve_thread_title("../abc12def", "", 1), "Session · 12def");
 
-    home.write("sessions/v2/greeted/log.jsonl", R"({"v":2,"seq":1,"type":"user","data":{"text":"hi"}}
-{"v":2,"seq":2,"type":"assistant","data":{"text":"Sure! I'll set up the project structure. Then we go on."}}
-{"v":2,"seq":3,"type":"user","data":{"text":"mend the fence"}}
-)");
+    home.write("sessions/v2/greeted/log.jsonl",
+               test::log_of_talk({{"hi", "Sure! I'll set up the project structure. Then we go on."},
+                                  {"mend the fence", ""}}));
     EXPECT_EQ(resolve_thread_title("greeted", "hi", 1), "Set up the project structure");
     EXPECT_EQ(resolve_thread_title("greeted", "hey you", 1), "hey you") << "somebody named it so";
 }
