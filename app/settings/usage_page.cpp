@@ -9,6 +9,7 @@
 #include "base/files/home.h"
 #include "base/sync/deadline.h"
 #include "base/text/interface_language.h"
+#include "engine/sessions/store/store.h"
 #include "ui/paint/canvas.h"
 #include "ui/widgets/motion.h"
 
@@ -33,8 +34,8 @@ void look_again(MainWindow& window, Cx& cx) {
     if (!std::exchange(memory.wanted, false)) return;
     memory.look = cx.run(
         [](const Cancel& stop) {
-            return background::collect_usage_stats(state_path("sessions/v2"), state_path("cache/usage-sums"),
-                                                   wall_ms(), stop);
+            return background::collect_usage_stats(*sessions::SessionStore::of_home(),
+                                                   state_path("cache/usage-sums"), wall_ms(), stop);
         },
         [](MainWindow& in, Cx& now, UsageStats stats) {
             in.memory.of<UsageMemory>().stats = std::move(stats);

@@ -1,18 +1,15 @@
 #include "background/usage/session_sums.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <utility>
 
 #include "base/crypto/hash.h"
-#include "base/json/json.h"
+#include "engine/sessions/load/log_items.h"
 
 namespace zelk::background {
 namespace {
 
-constexpr size_t kHead = 160;  // of a line: its kind stands in there
-constexpr size_t kAtOnce = 1 << 20;
+using sessions::LogItem;
 
 template <typename List, typename Match>
 auto& find_or_add(List& list, Match match) {
@@ -20,34 +17,24 @@ auto& find_or_add(List& list, Match match) {
     return found == list.end() ? list.emplace_back() : *found;
 }
 
-class Reader {
+class Counter {
 public:
-    Reader(SessionSums& sums, int64_t week_start) : sums_(sums), week_start_(week_start) {}
+    Counter(SessionSums& sums, int64_t week_start) : sums_(sums), week_start_(week_start) {}
 
-    // By the start of a line, which is all that most lines are read of.
-    static bool counts(std::string_view head) {
-        return head.contains(kCall) || head.contains(kTotal) || head.contains(kCreated);
-    }
-
-    void take(std::string_view line) {
-        const std::string_view head = line.substr(0, kHead);
-        if (!counts(head) || !record_.read(line)) return;
-        if (head.contains(kCall)) {
-            take_call(record_["data"]);
-        } else if (head.contains(kTotal)) {
-            take_total(record_["value"]);
-        } else {
-            sums_.parent = record_["parent"].text();
-            // What a fork brought along was used, and is counted, elsewhere.
-            if (record_["forked_from"]) not_before_ = record_["ts"].integer().value_or(0);
+    void take(const LogItem& item) {
+        switch (item.kind) {
+            case LogItem::Kind::model_call: return take_call(item.data);
+            case LogItem::Kind::usage: return take_total(item.data);
+            case LogItem::Kind::created:
+                sums_.parent = item.data["parent"].text();
+                // What a fork brought along was used, and is counted, elsewhere.
+                if (item.data["forked_from"]) not_before_ = item.ts;
+                return;
+            default: return;
         }
     }
 
 private:
-    static constexpr std::string_view kCall = R"("type":"model_call")",
-                                      kTotal = R"("kind":"set","key":"usage")",
-                                      kCreated = R"("kind":"session_created")";
-
     // The session's total so far, written before the call that it grew by. Calls don't tell what they had
     // from the provider's cache; this does.
     void take_total(json::Value total) {
@@ -91,7 +78,6 @@ private:
     const int64_t week_start_;
     int64_t not_before_ = 0;
     uint64_t cached_ = 0, total_cached_ = 0;
-    json::Document record_;
 };
 
 // The file: a mark, the checksum of the rest, then each session's bytes behind their number.
@@ -116,31 +102,15 @@ public:
 
 }  // namespace
 
-void read_session_log(int log, SessionSums& sums, int64_t week_start_ms, std::string& buffer,
-                      const Cancel& cancel) {
-    Reader reader(sums, week_start_ms);
-    if (buffer.size() < kAtOnce) buffer.resize(kAtOnce);
-    size_t filled = 0;
-    bool skips = false;  // a long line that says nothing here
-    for (uint64_t done = 0; done < sums.log_size && !cancel.requested();) {
-        if (filled == buffer.size()) buffer.resize(2 * buffer.size());
-        const ssize_t size = ::read(log, buffer.data() + filled,
-                                    std::min<uint64_t>(buffer.size() - filled, sums.log_size - done));
-        if (size <= 0) break;
-        done += static_cast<uint64_t>(size);
-        filled += static_cast<size_t>(size);
-        const std::string_view text(buffer.data(), filled);
-        size_t at = 0;
-        for (size_t end = 0; (end = text.find('\n', at)) != text.npos; at = end + 1)
-            if (!std::exchange(skips, false)) reader.take(text.substr(at, end - at));
-        if (skips || (filled - at >= kHead && !Reader::counts(text.substr(at, kHead)))) {
-            skips = true;
-            filled = 0;
-        } else {
-            filled -= at;
-            std::memmove(buffer.data(), text.data() + at, filled);
-        }
-    }
+void read_session_log(int log, SessionSums& sums, int64_t week_start_ms, const Cancel& cancel) {
+    constexpr LogItem::Kind kCounted[] = {LogItem::Kind::created, LogItem::Kind::model_call,
+                                          LogItem::Kind::usage};
+    Counter counter(sums, week_start_ms);
+    auto take = [&](const LogItem& item) {
+        counter.take(item);
+        return true;
+    };
+    (void)sessions::read_log_items(log, {.to = sums.log_size}, kCounted, take, cancel);
 }
 
 PackedSums PackedSums::of(std::string_view bytes) {

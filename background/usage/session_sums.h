@@ -24,9 +24,8 @@ struct SessionSums {
     std::vector<Recent> recent;
 };
 
-// Reads the open log; `sums` has its id, size and stamp. The buffer is only memory that serves again.
-void read_session_log(int log, SessionSums& sums, int64_t week_start_ms, std::string& buffer,
-                      const Cancel& cancel);
+// Reads the open log; `sums` has its id, size and stamp.
+void read_session_log(int log, SessionSums& sums, int64_t week_start_ms, const Cancel& cancel);
 
 // Plain values one after another, as they lie in the file of all sums. Past the end everything is 0.
 class SumsReader {

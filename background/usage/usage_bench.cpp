@@ -1,9 +1,10 @@
 #include <benchmark/benchmark.h>
-#include <fmt/format.h>
 
 #include <filesystem>
 
 #include "background/usage/usage_stats.h"
+#include "engine/sessions/store/store.h"
+#include "tests/session_log.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::background {
@@ -15,30 +16,28 @@ constexpr int64_t kNow = 1'700'000'000'000;
 struct ManySessions {
     ManySessions();
     const test::TempFolder home;
+    sessions::SessionStore store{home.path()};
 };
 ManySessions::ManySessions() {
-    std::string log = R"({"v":1,"seq":1,"ts":1700000000000,"kind":"session_created","id":"a"})"
-                      "\n";
+    std::vector<sessions::Record> records = {sessions::SessionCreated{.id = "a", .workspace = "/project"}};
     for (int i = 0; i < 20; ++i) {
-        log += R"({"v":1,"seq":2,"ts":1,"kind":"item","turn":1,"type":"tool_result","data":{"text":")" +
-               std::string(4600, 'x') + "\"}}\n";
-        log += fmt::format(
-            R"({{"v":1,"seq":3,"ts":1,"kind":"item","turn":1,"type":"model_call","data":{{"at_ms":{},)"
-            R"("elapsed_ms":8,"purpose":"turn","outcome":"completed","provider":"openrouter","model":"m-{}",)"
-            R"("served_by":null,"served_model":null,"input_tokens":1000,"output_tokens":20}}}})"
-            "\n",
-            kNow - i * 86'400'000ll, i % 3);
+        records.push_back(sessions::Item{"tool_result", '"' + std::string(4600, 'x') + '"', {}, 1});
+        records.push_back(test::item_of("model_call", ModelCallRecord{.at_ms = kNow - i * kUsageDayMs,
+                                                                      .provider = "openrouter",
+                                                                      .model = "m-" + std::to_string(i % 3),
+                                                                      .input_tokens = 1000,
+                                                                      .output_tokens = 20}));
     }
-    for (int i = 0; i < 10'000; ++i) home.write("sessions/session-" + std::to_string(i) + "/log.jsonl", log);
+    const std::string log = test::log_of(records, kNow);
+    for (int i = 0; i < 10'000; ++i)
+        home.write("sessions/v2/session-" + std::to_string(i) + "/log.jsonl", log);
 }
 
 // At first (0), and from then on.
 void usage_of_many_sessions(benchmark::State& state) {
-    static const ManySessions all;
+    static ManySessions all;
     const test::TempFolder& home = all.home;
-    auto collect = [&] {
-        return collect_usage_stats(home / "sessions", home / "sums", kNow, Cancel::never());
-    };
+    auto collect = [&] { return collect_usage_stats(all.store, home / "sums", kNow, Cancel::never()); };
     if (state.range(0) == 1) collect();
     for (auto _ : state) {
         if (state.range(0) == 0) std::filesystem::remove(home / "sums");

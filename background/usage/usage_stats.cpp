@@ -16,14 +16,14 @@
 #include "base/json/json.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
-#include "base/text/line_diff.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/store/index.h"
 
 namespace zelk::background {
 namespace {
 
 constexpr int64_t kWeekMs = 7 * kUsageDayMs;
-constexpr size_t kMostSums = 256 << 20, kMostIndex = 256 << 20;
+constexpr size_t kMostSums = 256 << 20;
 
 struct Found {
     PackedSums sums;    // without an id: there is no log
@@ -57,12 +57,10 @@ public:
 
 private:
     void work() {
-        std::string buffer;
-        for (size_t i = 0; (i = next_++) < names_.size() && !cancel_.requested();)
-            look(names_[i], found_[i], buffer);
+        for (size_t i = 0; (i = next_++) < names_.size() && !cancel_.requested();) look(names_[i], found_[i]);
     }
 
-    void look(const std::string& name, Found& found, std::string& buffer) {
+    void look(const std::string& name, Found& found) {
         struct stat status{};
         const std::string log = name + "/log.jsonl";
         if (::fstatat(sessions_.fd(), log.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0 ||
@@ -79,7 +77,7 @@ private:
         const Fd file(::openat(sessions_.fd(), log.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
         if (!file) return;
         SessionSums read{.id = name, .parent = {}, .log_size = size, .log_stamp = stamp};
-        read_session_log(file.get(), read, week_start_, buffer, cancel_);
+        read_session_log(file.get(), read, week_start_, cancel_);
         found.bytes = pack(read);
         found.sums = PackedSums::of(found.bytes);
     }
@@ -93,23 +91,14 @@ private:
     std::atomic<size_t> next_ = 0;
 };
 
-// The index says how a session is called; a later line counts more than an earlier one.
-void find_titles(const Folder& sessions, std::span<TaskUsage> tasks) {
-    const auto index = read_file(sessions, "index.jsonl", kMostIndex);
+void find_titles(sessions::SessionStore& store, std::span<TaskUsage> tasks) {
+    const auto index = sessions::load_index(store);
     if (!index) return;
-    std::unordered_map<std::string_view, TaskUsage*> wanted;
-    for (TaskUsage& task : tasks) wanted.emplace(task.id, &task);
-    constexpr std::string_view kId = R"("id":")";
-    json::Document record;
-    for (std::string_view line : split_lines(*index)) {
-        const size_t begin = line.substr(0, 64).find(kId);
-        if (begin == line.npos) continue;
-        const std::string_view id =
-            line.substr(begin + kId.size(), line.find('"', begin + kId.size()) - begin - kId.size());
-        const auto task = wanted.find(id);
-        if (task == wanted.end() || !record.read(line)) continue;
-        const std::string_view title = record["title"].text();
-        if (!trim(title).empty()) task->second->title = title;
+    json::Document title;
+    for (TaskUsage& task : tasks) {
+        const sessions::IndexEntry* entry = index->find(task.id);
+        if (entry && title.read(entry->title_json.value_or("")) && !trim(title.root().text()).empty())
+            task.title = title.root().text();
     }
 }
 
@@ -200,18 +189,18 @@ void TokenSums::add(const TokenSums& more) {
     calls += more.calls, input += more.input, output += more.output, cost += more.cost;
 }
 
-UsageStats collect_usage_stats(const std::string& sessions, const std::string& sums, int64_t now_ms,
+UsageStats collect_usage_stats(sessions::SessionStore& store, const std::string& sums, int64_t now_ms,
                                const Cancel& cancel) {
     UsageStats stats;
     stats.daily_tokens.resize(kUsageDays);
-    const auto folder = Folder::open(sessions);
-    auto names = folder ? folder->names() : std::unexpected(folder.error());
+    const auto folder = store.root();
+    auto names = folder ? (*folder)->names() : std::unexpected(folder.error());
     if (!names) return stats;
     std::erase_if(*names, [](const std::string& name) { return name.contains('.'); });  // the index, a bin
     const int64_t week_start = std::max<int64_t>(now_ms - kWeekMs, 0), today = now_ms / kUsageDayMs;
     const std::string file = read_file(sums, kMostSums).value_or("");
     const std::vector<PackedSums> known = read_sums(file);
-    const std::vector<Found> found = Scan(*folder, *std::move(names), known, week_start, cancel).run();
+    const std::vector<Found> found = Scan(**folder, *std::move(names), known, week_start, cancel).run();
 
     std::vector<PackedSums> all;
     all.reserve(found.size());
@@ -248,7 +237,7 @@ UsageStats collect_usage_stats(const std::string& sessions, const std::string& s
     std::ranges::stable_sort(stats.models, std::greater(),
                              [](const ModelUsage& model) { return model.sums.input + model.sums.output; });
     stats.tasks = newest_tasks(all, of_tasks);
-    find_titles(*folder, stats.tasks);
+    find_titles(store, stats.tasks);
     if (!cancel.requested() && (changed || all.size() != known.size())) keep_sums(sums, all);
     return stats;
 }

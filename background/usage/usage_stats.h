@@ -6,6 +6,10 @@
 
 #include "base/sync/cancel.h"
 
+namespace zelk::sessions {
+class SessionStore;
+}
+
 // How much of the models the sessions on this machine have used, by what their logs say.
 namespace zelk::background {
 
@@ -39,10 +43,10 @@ struct UsageStats {
     std::vector<uint64_t> daily_tokens;  // by days in UTC, the last is today; empty: nothing is known
 };
 
-// `sessions`: their folder; `sums`: a file that keeps what each log came to, so that only those are read
-// again which have changed since. Reads side by side, and for a second where there are gigabytes. What can't
-// be read isn't there; after a stop the answer is no whole one.
-UsageStats collect_usage_stats(const std::string& sessions, const std::string& sums, int64_t now_ms,
+// `sums`: a file that keeps what each log came to, so that only those are read again which have changed
+// since. Reads side by side, and for a second where there are gigabytes. What can't be read isn't there;
+// after a stop the answer is no whole one.
+UsageStats collect_usage_stats(sessions::SessionStore& store, const std::string& sums, int64_t now_ms,
                                const Cancel& cancel);
 
 // For a call whose log names no cost, by a table of usual prices.

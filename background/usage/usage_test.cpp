@@ -1,59 +1,64 @@
 #include <fcntl.h>
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
 #include "background/usage/usage_stats.h"
+#include "engine/sessions/store/index_line.h"
+#include "engine/sessions/store/store.h"
+#include "tests/session_log.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::background {
 namespace {
 
+using namespace sessions;
+
 constexpr int64_t kDay = 86'400'000, kNow = 400 * kDay + 5;
 
-std::string created(std::string_view more = "") {
-    return fmt::format(R"({{"v":1,"seq":1,"ts":{},"kind":"session_created"{}}})"
-                       "\n",
-                       kNow - kDay, more);
+// Logs begin with their session.
+std::string log_of(SessionCreated created, std::vector<Record> records) {
+    created.id = "any", created.workspace = "/project";
+    records.insert(records.begin(), std::move(created));
+    return test::log_of(records, kNow - kDay);
 }
-std::string total(uint64_t cached) {
-    return fmt::format(
-        R"({{"v":1,"seq":2,"ts":1,"kind":"set","key":"usage","value":{{"cache_read_tokens":{}}}}})"
-        "\n",
-        cached);
+Record total(uint64_t cached) { return test::total_of({.cache_read = cached}); }
+ModelCallRecord call(int64_t at, uint64_t input) {
+    return {.at_ms = at,
+            .provider = "openrouter",
+            .model = "claude-sonnet-4",
+            .input_tokens = input,
+            .output_tokens = 10};
 }
-std::string call(int64_t at, uint64_t input, std::string_view more = R"("model":"claude-sonnet-4")") {
-    return fmt::format(
-        R"({{"v":1,"seq":3,"ts":1,"kind":"item","turn":1,"type":"model_call","data":{{"at_ms":{},)"
-        R"("provider":"openrouter","input_tokens":{},"output_tokens":10,{}}}}})"
-        "\n",
-        at, input, more);
-}
+Record item(const ModelCallRecord& made) { return test::item_of("model_call", made); }
 
 class UsageStatsOfLogs : public testing::Test {
 protected:
-    UsageStats collect() {
-        return collect_usage_stats(home_.path() + "/sessions", home_ / "cache/sums", kNow, Cancel::never());
-    }
+    UsageStats collect() { return collect_usage_stats(store_, home_ / "cache/sums", kNow, Cancel::never()); }
     test::TempFolder home_;
+    SessionStore store_{home_.path()};
 };
 
 TEST_F(UsageStatsOfLogs, CountsEachCallOnceAndWhatTheCacheSaved) {
-    const std::string failed = R"("model":"m","outcome":"failed")", compaction = R"("purpose":"compaction")";
-    home_.write("sessions/a/log.jsonl",
-                created() + total(400'000) + call(kNow - kDay, 1'000'000) +
-                    "{\"kind\":\"item\",\"type\":\"tool_result\",\"data\":\"" + std::string(3 << 20, 'x') +
-                    "\"}\n" + total(600'000) + call(kNow, 5, compaction) + call(kNow, 7, failed) +
-                    call(kNow - 8 * kDay, 100, R"("served_model":"openrouter/tiny:free","model":"m")") +
-                    call(kNow, 9).substr(0, 100));  // being written
-    home_.write("sessions/b/log.jsonl", created(R"(,"role":"child","parent":"a")") + call(kNow, 50));
-    home_.write("sessions/c/log.jsonl", created(R"(,"forked_from":{"session":"a"})") +
-                                            call(kNow - 2 * kDay, 70) + call(kNow - 1, 20));
-    home_.write("sessions/d/log.jsonl", created() + "no record\n");
-    home_.write("sessions/index.jsonl", R"({"op":"put","id":"a","title":"First"})"
-                                        "\n"
-                                        R"({"op":"put","id":"a","title":"Bake a cake"})"
-                                        "\n");
+    ModelCallRecord compaction = call(kNow, 5), failed = call(kNow, 7), free = call(kNow - 8 * kDay, 100);
+    compaction.for_compaction = true;
+    failed.outcome = ModelCallRecord::Outcome::failed;
+    free.served_model = "openrouter/tiny:free";
+    home_.write("sessions/v2/a/log.jsonl",
+                log_of({}, {total(400'000), item(call(kNow - kDay, 1'000'000)),
+                            Item{"tool_result", '"' + std::string(3 << 20, 'x') + '"', {}, 1}, total(600'000),
+                            item(compaction), item(failed), item(free)}) +
+                    test::log_of({item(call(kNow, 9))}).substr(0, 100));  // being written
+    home_.write("sessions/v2/b/log.jsonl",
+                log_of({.role = SessionRole::child, .parent = "a"}, {item(call(kNow, 50))}));
+    home_.write("sessions/v2/c/log.jsonl",
+                log_of({.forked_from = ForkOrigin{"a", 9}},
+                       {item(call(kNow - 2 * kDay, 70)), item(call(kNow - 1, 20))}));
+    home_.write("sessions/v2/d/log.jsonl", log_of({}, {}) + "no record\n");
+    std::string index;
+    for (std::string_view title : {R"("First")", R"("Bake a cake")"})
+        ASSERT_TRUE(write_index_line(
+            index, {"a", IndexEntry{.id = "a", .workspace = "/project", .title_json = std::string(title)}}));
+    home_.write("sessions/v2/index.jsonl", index);
     const UsageStats stats = collect();
     EXPECT_EQ(stats.session_count, 3u);
     ASSERT_EQ(stats.models.size(), 2u);
@@ -71,11 +76,11 @@ TEST_F(UsageStatsOfLogs, CountsEachCallOnceAndWhatTheCacheSaved) {
 }
 
 TEST_F(UsageStatsOfLogs, ReadsALogAgainOnlyWhenItChanged) {
-    const std::string log = home_.write("sessions/a/log.jsonl", created() + call(kNow, 100));
+    const std::string log = home_.write("sessions/v2/a/log.jsonl", log_of({}, {item(call(kNow, 100))}));
     EXPECT_EQ(collect().total.input, 100u);
     struct stat before{};
     ASSERT_EQ(::stat(log.c_str(), &before), 0);
-    home_.write("sessions/a/log.jsonl", created() + call(kNow, 200));
+    home_.write("sessions/v2/a/log.jsonl", log_of({}, {item(call(kNow, 200))}));
     const timespec times[] = {before.st_atim, before.st_mtim};
     ASSERT_EQ(::utimensat(AT_FDCWD, log.c_str(), times, 0), 0);
     EXPECT_EQ(collect().total.input, 100u);
