@@ -8,7 +8,6 @@
 #include "app/state/composer.h"
 #include "app/state/folder_state.h"
 #include "app/state/projects.h"
-#include "app/studio/add_menu.h"
 #include "app/window/title_bar.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -113,7 +112,9 @@ Element add_menu(MainWindow& window, Cx& cx) {
             show_panel_tab(in, now, {std::string(word), {}});
         })));
     }
-    for (Element& row : document_menu(window, cx)) rows.push_back(std::move(row));
+    for (const PanelTab& tab : panel_tabs())
+        if (tab.menu_rows)
+            for (Element& row : tab.menu_rows(window, cx)) rows.push_back(std::move(row));
     return ui::menu_popover("rt-add-menu", std::move(rows), theme, memory_of(window).menu, close_menu(cx),
                             {.shift = {0, 4}})
         .min_width(0)
@@ -159,7 +160,8 @@ Element strip(MainWindow& window, Cx& cx, float width) {
                       .tooltip(translate("Add a tab"))
                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
                           in.open_menu = in.open_menu == kAddMenu ? "" : kAddMenu;
-                          if (!in.open_menu.empty()) look_for_recent_documents(in, now);
+                          for (const PanelTab& tab : panel_tabs())
+                              if (!in.open_menu.empty() && tab.menu_opens) tab.menu_opens(in, now);
                           now.notify();
                       }));
     if (window.open_menu == kAddMenu) add.add(add_menu(window, cx));

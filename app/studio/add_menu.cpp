@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <deque>
 
-#include "app/files/files_tab.h"
 #include "app/parts/main_window.h"
 #include "app/state/composer.h"
 #include "app/studio/documents.h"
@@ -86,7 +85,8 @@ void choose_document(MainWindow& window, Cx& cx) {
     ui::Application::current().ask_for_files(
         {.folder = current_folder(window.app)},
         cx.listen([](MainWindow& in, Cx& now, const std::vector<std::string>& paths) {
-            if (!paths.empty()) open_in_panel(in, now, paths[0]);
+            if (!paths.empty()) in.app.panel_wish = {"files", paths[0]};
+            now.notify();
         }));
     cx.notify();
 }
@@ -159,22 +159,6 @@ void look_for_recent_documents(MainWindow& window, Cx& cx) {
                             });
 }
 
-Element menu_line(std::string_view icon, std::string label, const Theme& theme) {
-    return ui::row()
-        .height(30)
-        .rigid()
-        .padding(10, 0)
-        .gap(8)
-        .align(ui::Align::center)
-        .radius(8)
-        .cursor(ui::Cursor::hand)
-        .text_size(12.5f)
-        .colour(theme.text_soft)
-        .hover({.fill = theme.tint_faint})
-        .child(ui::icon(icon, 13, theme.text_muted))
-        .child(ui::text(std::move(label)).ellipsis());
-}
-
 std::vector<Element> document_menu(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     std::vector<Element> rows;
@@ -198,7 +182,7 @@ std::vector<Element> document_menu(MainWindow& window, Cx& cx) {
                            .id("st-near" + std::to_string(i))
                            .on_click(cx.listen([path](MainWindow& in, Cx& now) {
                                in.open_menu.clear();
-                               open_in_panel(in, now, path);
+                               in.app.panel_wish = {"files", path};
                                now.notify();
                            })));
     }

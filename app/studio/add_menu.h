@@ -9,9 +9,6 @@
 
 namespace zelk::app {
 
-// A row of the panel's menu.
-ui::Element menu_line(std::string_view icon, std::string label, const ui::Theme& theme);
-
 // What the panel's menu offers of documents: new ones, those of the project that changed last, any other
 // file.
 std::vector<ui::Element> document_menu(MainWindow& window, Cx& cx);
