@@ -11,6 +11,7 @@
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
 #include "background/crew/work_tree.h"
+#include "base/git/run.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::background {
@@ -221,6 +222,31 @@ TEST_F(CrewFilesTest, OfManyChangedOnesOnlyThoseOfTheLegAreNamed) {
     const RepoSnapshot before{home.path(), "", {{"edited", {1, 5}}, {"gone", {1, 5}}, {"kept", kept}}, 10};
     const RepoSnapshot after{home.path(), "", {{"edited", {1, 11}}, {"new", {1, 12}}, {"older", {1, 9}}}, 20};
     EXPECT_EQ(changed_between(before, after, Cancel()), (std::vector<std::string>{"edited", "gone", "new"}));
+}
+
+// Git is asked without its filters here.
+TEST_F(CrewFilesTest, WhatAFilterWroteIsNobodysEdit) {
+    const test::TempEnvironment settings("HOME", home.path().c_str());
+    const std::string folder = home / "work";
+    home.write("work/.gitattributes", "*.big filter=up\n");
+    home.write("work/1.big", "TEXT\n");
+    home.write("work/a", "1\n");
+    for (const std::vector<std::string>& words :
+         {std::vector<std::string>{"init", "-q"},
+          {"config", "filter.up.clean", "tr A-Z a-z"},
+          {"add", "-A"},
+          {"-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qm", "first"}}) {
+        const auto result = run(git::persons_git(folder, words), {});
+        ASSERT_TRUE(result && result->end.ok()) << words[0];
+    }
+    home.write("work/a", "2\n2\n");
+    const auto changes = uncommitted_changes(folder, Cancel());
+    ASSERT_TRUE(changes);
+    EXPECT_EQ(changes->files, std::vector<std::string>{"a"});
+    EXPECT_EQ(changes->added + changes->removed, 3u);
+    const auto snapshot = snapshot_repo_state(folder, Cancel());
+    ASSERT_TRUE(snapshot);
+    EXPECT_EQ(snapshot->dirty.size(), 1u);
 }
 
 TEST_F(CrewFilesTest, ChangeOnlyWhatWasMeantAndNothingUnreadable) {

@@ -8,6 +8,7 @@
 
 #include "base/files/file.h"
 #include "base/git/run.h"
+#include "base/git/status.h"
 #include "base/process/child.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -46,6 +47,15 @@ FileStamp stamp_of(const std::string& path) {
             status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }
 
+// Of a repository, what isn't committed there. Nothing: git can't say.
+std::optional<std::vector<git::StatusEntry>> ask_status(const git::Repository& repository,
+                                                        const char* untracked, const Cancel& stop) {
+    const auto status =
+        ask_git(repository.work_tree, {"status", "--porcelain", "-z", untracked, "--no-renames"}, stop);
+    if (!status) return std::nullopt;
+    return git::read_status(*status, repository);
+}
+
 // As git shows a file that it doesn't know yet; nothing for a link or another odd one.
 std::string new_file_diff(const std::string& root, const std::string& path) {
     struct stat status{};
@@ -68,22 +78,18 @@ std::string new_file_diff(const std::string& root, const std::string& path) {
 }  // namespace
 
 std::optional<RepoSnapshot> snapshot_repo_state(const std::string& folder, const Cancel& stop) {
-    RepoSnapshot snapshot{
-        .root = line_of(ask_git(folder, {"rev-parse", "--show-toplevel"}, stop)), .head = {}, .dirty = {}};
-    if (snapshot.root.empty()) return std::nullopt;
-    const auto status =
-        ask_git(snapshot.root, {"status", "--porcelain=v1", "-z", "-uall", "--no-renames"}, stop);
+    const auto known = git::know_repository(folder, stop);
+    if (!known || known->repository.work_tree.empty()) return std::nullopt;
+    const auto status = ask_status(known->repository, "-uall", stop);
     if (!status) return std::nullopt;
+    RepoSnapshot snapshot{.root = known->repository.work_tree, .head = {}, .dirty = {}};
     const int64_t now_ns = wall_ms() * 1'000'000;
-    size_t count = 0;
-    for (std::string_view entry : split(*status, '\0')) {
-        if (++count > kMostEntries) {
+    for (const git::StatusEntry& entry : *status) {
+        if (snapshot.dirty.size() == kMostEntries) {
             snapshot.cut_at_ns = now_ns;
             break;
         }
-        if (entry.size() <= 3) continue;
-        const std::string path(entry.substr(3));
-        snapshot.dirty[path] = stamp_of(snapshot.root + "/" + path);
+        snapshot.dirty[entry.path] = stamp_of(snapshot.root + "/" + entry.path);
     }
     snapshot.head = line_of(ask_git(snapshot.root, {"rev-parse", "-q", "--verify", "HEAD"}, stop));
     return snapshot;
@@ -133,8 +139,13 @@ std::string review_diff(const std::string& root, const std::vector<std::string>&
 }
 
 std::optional<UncommittedChanges> uncommitted_changes(const std::string& folder, const Cancel& stop) {
-    const std::string root = line_of(ask_git(folder, {"rev-parse", "--show-toplevel"}, stop));
-    if (root.empty()) return std::nullopt;
+    const auto known = git::know_repository(folder, stop);
+    if (!known || known->repository.work_tree.empty()) return std::nullopt;
+    const std::string& root = known->repository.work_tree;
+    const auto status = ask_status(known->repository, "-uno", stop);
+    if (!status) return std::nullopt;
+    std::set<std::string_view> changed;  // to git's diff, files that a filter wrote are changed as well
+    for (const git::StatusEntry& entry : *status) changed.insert(entry.path);
     const auto numbers =
         ask_git(root, {"diff", "HEAD", "--numstat", "-z", "--no-renames", "--no-ext-diff"}, stop);
     if (!numbers) return std::nullopt;
@@ -143,9 +154,10 @@ std::optional<UncommittedChanges> uncommitted_changes(const std::string& folder,
         const size_t first = record.find('\t');
         const size_t second = first == record.npos ? first : record.find('\t', first + 1);
         if (second == record.npos) continue;
+        const std::string path(record.substr(second + 1));
+        if (!changed.contains(path)) continue;
         changes.added += read_number<uint64_t>(record.substr(0, first)).value_or(0);
         changes.removed += read_number<uint64_t>(record.substr(first + 1, second - first - 1)).value_or(0);
-        const std::string path(record.substr(second + 1));
         changes.newest_change_ms =
             std::max(changes.newest_change_ms, stamp_of(root + "/" + path).changed_ns / 1'000'000);
         changes.files.push_back(to_valid_utf8(path));

@@ -8,7 +8,7 @@
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/git/run.h"
-#include "base/git/untouched_files.h"
+#include "base/git/status.h"
 #include "base/text/cut.h"
 #include "base/text/line_diff.h"
 #include "base/text/number.h"
@@ -65,23 +65,16 @@ Result<void> read_files(GitStatus& all, const std::string& folder, const git::Re
     std::vector<ChangedFile>& files = all.files;
     const std::string status =
         TRY(ask_in_time(folder, {"status", "--porcelain", "--untracked-files=all", "-z", "--", "."}, cancel));
-    if (status.empty()) return {};
+    const std::vector<git::StatusEntry> entries = git::read_status(status, repository);
+    if (entries.empty()) return {};
     CountTable counts;
     add_counts(counts, ask_git(folder, {"diff", "--relative", "--numstat", "-z", "--", "."}, cancel));
     add_counts(counts,
                ask_git(folder, {"diff", "--relative", "--cached", "--numstat", "-z", "--", "."}, cancel));
-    const std::vector<std::string_view> entries = split(status, '\0');
-    std::vector<std::string> modified;
-    for (std::string_view entry : entries)
-        if (entry.starts_with(" M ")) modified.emplace_back(entry.substr(3));
-    const auto untouched = git::untouched_files(repository, modified);
-    for (size_t i = 0; i < entries.size(); ++i) {
-        if (entries[i].size() <= 3 || untouched.contains(std::string(entries[i].substr(3)))) continue;
-        std::string_view path = entries[i].substr(3);  // from the work tree on
-        const std::string letters(trim(entries[i].substr(0, 2)));
-        if (letters.starts_with('R') || letters.starts_with('C')) ++i;  // its old name stands behind it
+    for (const git::StatusEntry& entry : entries) {
+        std::string_view path = entry.path;
         if (!prefix.empty() && path.starts_with(prefix + "/")) path.remove_prefix(prefix.size() + 1);
-        ChangedFile file{.path = std::string(path), .status = letters};
+        ChangedFile file{.path = std::string(path), .status = std::string(trim(entry.letters))};
         const Counts count = counts[file.path];
         if (files.size() == kMostFiles) {
             all.unlisted.insert(to_valid_utf8(file.path));

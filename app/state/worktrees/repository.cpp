@@ -13,7 +13,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/run.h"
-#include "base/git/untouched_files.h"
+#include "base/git/status.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
@@ -162,19 +162,10 @@ Result<StatusEntries> status_entries(const GitCaller& caller, const std::string&
     words.insert(words.end(), more.begin(), more.end());
     const std::string out = TRY(worktree_git_stdout(caller, folder, std::move(words)));
     StatusEntries entries;
-    std::vector<std::string> modified;  // by their content alone
-    const std::vector<std::string_view> parts = split(out, '\0');
-    for (size_t i = 0; i < parts.size() && parts[i].size() > 3; ++i) {
-        const std::string_view code = parts[i].substr(0, 2);
-        (code == "!!" ? entries.ignored : entries.changed).emplace_back(parts[i].substr(3));
-        if (code == " M") modified.emplace_back(parts[i].substr(3));
-        // The name that it had before stands behind it.
-        if (code.find_first_of("RC") != code.npos && i + 1 < parts.size())
-            entries.changed.emplace_back(parts[++i]);
-    }
-    if (const auto repository = caller.is_person ? std::nullopt : git::find_repository(folder)) {
-        const auto untouched = git::untouched_files(*repository, modified);
-        std::erase_if(entries.changed, [&](const std::string& path) { return untouched.contains(path); });
+    for (git::StatusEntry& entry :
+         git::read_status(out, caller.is_person ? std::nullopt : git::find_repository(folder))) {
+        (entry.letters == "!!" ? entries.ignored : entries.changed).push_back(std::move(entry.path));
+        if (!entry.old_path.empty()) entries.changed.push_back(std::move(entry.old_path));
     }
     return entries;
 }
