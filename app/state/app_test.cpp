@@ -16,6 +16,7 @@
 #include "app/state/threads.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
+#include "background/store/database.h"
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
 #include "engine/sessions/store/store.h"
@@ -113,6 +114,7 @@ TEST_F(Window, KeepsWhatItCantDelete) {
     ASSERT_TRUE(until_idle());
     const std::string id = shown().id;
     toggle_thread_pinned(*app, id);
+    composer_edited(*app, "and eggs?");
     close();
 
     open();
@@ -130,6 +132,10 @@ TEST_F(Window, KeepsWhatItCantDelete) {
     delete_thread(*app, id);
     EXPECT_TRUE(until([&] { return !app->pinned_threads.contains(id) && !find_sidebar_thread(*app, id); }));
     close();
+    auto database = background::Database::open(home / ".zelk/zelk.db");
+    auto left = database->prepare(
+        "SELECT key FROM prefs WHERE key || value LIKE ?1 UNION SELECT cwd FROM drafts WHERE cwd LIKE ?1");
+    EXPECT_FALSE(left->bind(1, "%" + id + "%").next().value()) << left->text(0);
 }
 
 // Two calls ask at once: the second question waits its turn, and both get the person's own answer.

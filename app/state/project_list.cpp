@@ -60,6 +60,19 @@ void toggle(App& app, std::string_view key, Ids& shown, const std::string& id) {
     change_list(app, key, shown, {id}, !shown.contains(id));
 }
 
+// What the window's store has of a task.
+void forget_task(App& app, const std::string& id) {
+    change_store(app, [&](background::StoreEdit& edit) {
+        for (auto [key, shown] :
+             {std::pair(kArchived, &app.archived_threads), {kPinned, &app.pinned_threads}}) {
+            *shown = read_ids(key, edit.list(key));
+            if (shown->erase(id) > 0) edit.set_list(key, {shown->begin(), shown->end()});
+        }
+        edit.set_pref(turn_times_pref(id), "");
+    });
+    app.backstage->store.save_draft(thread_draft(id), "");
+}
+
 void forget_pages(std::vector<Page>& pages, const std::string& id) {
     std::erase(pages, Page{Page::Kind::task, id});
 }
@@ -214,10 +227,7 @@ void delete_thread(App& app, std::string id) {
         },
         [id](App& state, Result<void> deleted) {
             if (deleted || deleted.error() == "NotFound") {
-                for (auto [key, shown] :
-                     {std::pair(kArchived, &state.archived_threads), {kPinned, &state.pinned_threads}})
-                    if (shown->contains(id)) change_list(state, key, *shown, {id}, false);
-                state.backstage->store.save_draft(thread_draft(id), "");
+                forget_task(state, id);
             } else {
                 state.notice =
                     translate("The chat could not be deleted: {error}",

@@ -109,7 +109,7 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
         thread.config_options = std::move(options);
     prepare_new_task(app);
     // How long its turns took, as the end of each noted it.
-    auto turns = json::Document::parse(app.backstage->store.pref("turns:" + thread.id));
+    auto turns = json::Document::parse(app.backstage->store.pref(turn_times_pref(thread.id)));
     for (size_t i = 0, turn = 0; turns && i < thread.items.size(); ++i)
         if (std::holds_alternative<UserMessage>(thread.items[i]))
             if (auto secs = turns->root()[std::to_string(turn++)].unsigned_())

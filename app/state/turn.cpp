@@ -42,7 +42,7 @@ void answer(const PermissionRequest& request, std::string_view result) {
 
 // For the next time that the thread is opened: its turns by their number, with their seconds.
 void record_duration(background::AppStore& store, const ThreadState& thread, uint64_t secs) {
-    const std::string key = "turns:" + thread.id;
+    const std::string key = turn_times_pref(thread.id);
     const std::string turn = std::to_string(count_user_messages(thread, thread.turn_start_index));
     (void)store.change([&](background::StoreEdit& edit) {
         const std::string known = edit.pref(key);
@@ -185,6 +185,8 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     update_keep_awake(app);
     restart_when_idle(app);
 }
+
+std::string turn_times_pref(std::string_view id) { return "turns:" + std::string(id); }
 
 std::string session_params(std::string_view id) {
     return fmt::format(R"({{"sessionId":{}}})", json::quoted(id));

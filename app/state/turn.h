@@ -26,6 +26,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply);
 // The machine stays awake while turns run, as far as the person wants that.
 void update_keep_awake(App& app);
 
-std::string session_params(std::string_view id);  // of session/cancel
+std::string session_params(std::string_view id);   // of session/cancel
+std::string turn_times_pref(std::string_view id);  // where the store keeps how long a thread's turns took
 
 }  // namespace zelk::app

@@ -35,9 +35,6 @@ bool newer(const ThreadRow& a, const ThreadRow& b) {
 
 using Styles = std::map<std::string, ProjectStyle, std::less<>>;
 
-constexpr std::string_view kPutPref =
-    "INSERT INTO prefs(key, value) VALUES(?1, ?2) ON CONFLICT(key) DO UPDATE SET value=excluded.value";
-
 std::vector<std::string> texts_of(std::string_view json) {  // none unless all are texts
     std::vector<std::string> values;
     auto value = json::Document::parse(std::string(json));
@@ -162,7 +159,13 @@ struct StoreEdit::State {
         : store(of), lock(std::move(held)), transaction(std::move(begun)) {}
 
     Result<void> put(std::string_view key, std::string_view json) {
-        Statement row = TRY(store.database.prepare(kPutPref));
+        if (json.empty()) {
+            Statement remove = TRY(store.database.prepare("DELETE FROM prefs WHERE key=?1"));
+            return remove.bind(1, key).run();
+        }
+        Statement row =
+            TRY(store.database.prepare("INSERT INTO prefs(key, value) VALUES(?1, ?2) ON "
+                                       "CONFLICT(key) DO UPDATE SET value=excluded.value"));
         return row.bind(1, key).bind(2, json).run();
     }
     Result<void> put(std::string_view folder, const ProjectStyle& style) {
@@ -310,12 +313,7 @@ std::string AppStore::pref(std::string_view key) const {
 }
 
 Result<void> AppStore::set_pref(std::string_view key, std::string_view json) {
-    std::lock_guard write(state_->writing);
-    Statement put = TRY(state_->database.prepare(kPutPref));
-    TRY(put.bind(1, key).bind(2, json).run());
-    std::lock_guard lock(state_->mutex);
-    state_->prefs.insert_or_assign(std::string(key), std::string(json));
-    return {};
+    return change([&](StoreEdit& edit) { edit.set_pref(key, json); });
 }
 
 bool AppStore::flag(std::string_view key) const {

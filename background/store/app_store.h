@@ -37,7 +37,7 @@ public:
     std::string pref(std::string_view key) const;
     std::vector<std::string> list(std::string_view key) const;
     ProjectStyle project_style(std::string_view folder) const;
-    void set_pref(std::string_view key, std::string_view json);
+    void set_pref(std::string_view key, std::string_view json);  // an empty text takes it out
     void set_list(std::string_view key, const std::vector<std::string>& values);
     void set_project_style(std::string_view folder, const ProjectStyle& style);
     Result<void> save();  // also tells what went wrong before
