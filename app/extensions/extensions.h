@@ -63,6 +63,8 @@ void add_server(MainWindow& window, Cx& cx, const NamedServer& server);  // and 
 
 ui::Element connectors_page(MainWindow& window, Cx& cx);
 ui::Element servers_page(MainWindow& window, Cx& cx);
+ui::Element skills_page(MainWindow& window, Cx& cx);
+void read_skills(MainWindow& window);  // again, from their folders
 ui::Element helpers_page(MainWindow& window, Cx& cx);
 ui::Element hooks_page(MainWindow& window, Cx& cx);
 ui::Element telegram_card(MainWindow& window, Cx& cx);

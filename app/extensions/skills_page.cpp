@@ -8,7 +8,6 @@
 #include "app/parts/blocks.h"
 #include "app/parts/main_window.h"
 #include "app/parts/outcome.h"
-#include "app/settings/pages.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/process/opener.h"

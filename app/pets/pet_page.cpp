@@ -1,3 +1,5 @@
+#include "app/pets/pet_page.h"
+
 #include <algorithm>
 
 #include "app/characters/looks.h"
@@ -5,7 +7,6 @@
 #include "app/characters/wardrobe.h"
 #include "app/parts/blocks.h"
 #include "app/pets/home.h"
-#include "app/settings/pages.h"
 #include "base/contains.h"
 #include "base/process/environment.h"
 #include "base/text/interface_language.h"

@@ -3,11 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "app/extensions/extensions.h"
-#include "app/memory/memory_page.h"
 #include "app/parts/main_window.h"
 #include "app/parts/outcome.h"
-#include "app/settings/import_page.h"
 #include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/page.h"
@@ -23,32 +20,12 @@ namespace {
 using background::Preference;
 using ui::Element, ui::Theme;
 
-constexpr std::string_view kPreferences = "Preferences", kIntelligence = "Intelligence",
-                           kExtensions = "Extensions";
-
-constexpr SettingsPage kPages[] = {
-    {"general", "General", "s-general", kPreferences, general_page, enter_general},
-    {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
-    {"memory", "Memory", "mem-leaf", kPreferences, memory_page},
-    {"extras", "Extras", "puzzle", kPreferences, extras_page},
-    {"pets", "Pet", "cat", kPreferences, pets_page},
-    {"import", "Import", "download", kPreferences, import_page},
-    {"shortcuts", "Shortcuts", "s-shortcuts", kPreferences, shortcuts_page},
-    {kProvidersPage, "Providers", "s-providers", kIntelligence, providers_page, enter_providers},
-    {"runtime", "Agent & Runtime", "s-runtime", kIntelligence, runtime_page, nullptr, "Beta"},
-    {"usage", "Usage", "s-usage", kIntelligence, usage_page, enter_usage_page},
-    {"connectors", "Connectors", "plug", kExtensions, connectors_page},
-    {"servers", "MCP servers", "s-mcp", kExtensions, servers_page},
-    {"skills", "Skills", "s-skills", kExtensions, skills_page, read_skills},
-    {"subagents", "Subagents and rules", "agent", kExtensions, helpers_page},
-    {"plugins", "Plugins", "s-hooks", kExtensions, hooks_page},
-    {"about", "About", "s-about", "", about_page}};
-
 constexpr float kNoticeFrom = 40;  // further down, the page's first line can't be seen
 
 const SettingsPage& page_shown(const MainWindow& window) {
-    auto found = std::ranges::find(kPages, window.app.page_over.part, &SettingsPage::word);
-    return found == std::end(kPages) ? kPages[0] : *found;
+    const std::span<const SettingsPage> pages = settings_pages();
+    const auto found = std::ranges::find(pages, window.app.page_over.part, &SettingsPage::word);
+    return found == pages.end() ? pages.front() : *found;
 }
 
 struct SettingsListMemory {
@@ -80,7 +57,7 @@ void open_page(MainWindow& window, std::string_view word, std::string_view sough
 // The first that the search found.
 void open_found(MainWindow& window, Cx& cx, const ui::Submitted&) {
     const std::string words = lower_letters(trim(window.memory.of<SettingsListMemory>().search->text()));
-    for (const SettingsPage& page : kPages) {
+    for (const SettingsPage& page : settings_pages()) {
         const std::vector<const Preference*> found = found_on(page, words);
         if (words.empty() || (found.empty() && !has_words(page.label, words))) continue;
         open_page(window, page.word, has_words(page.label, words) ? std::string_view() : found[0]->key);
@@ -155,8 +132,6 @@ Element floating_outcome(const SettingsOutcome& outcome, const Theme& theme) {
 }
 
 }  // namespace
-
-std::span<const SettingsPage> settings_pages() { return kPages; }
 
 bool is_sought(const MainWindow& window, std::string_view key) {
     return window.memory.of<SettingsListMemory>().sought == key;
@@ -233,7 +208,7 @@ Element settings_list(MainWindow& window, Cx& cx) {
                  })));
     std::string_view group;
     bool any = false;
-    for (const SettingsPage& page : kPages) {
+    for (const SettingsPage& page : settings_pages()) {
         const std::vector<const Preference*> found = found_on(page, words);
         if (found.empty() && !has_words(page.label, words)) continue;
         if (page.group.empty())

@@ -10,7 +10,8 @@ namespace zelk::app {
 struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
 
-// One page of the settings: a new one is a row in pages.cpp and a file of its own. Labels are English.
+// One page of the settings: a new one is a row in window/settings_pages.cpp and a file of its own. Labels are
+// English.
 struct SettingsPage {
     std::string_view word;  // Page::part
     std::string_view label, icon, group;
@@ -34,12 +35,9 @@ ui::Element appearance_page(MainWindow& window, Cx& cx);
 ui::Element extras_page(MainWindow& window, Cx& cx);
 ui::Element shortcuts_page(MainWindow& window, Cx& cx);
 ui::Element runtime_page(MainWindow& window, Cx& cx);
-ui::Element skills_page(MainWindow& window, Cx& cx);
 ui::Element usage_page(MainWindow& window, Cx& cx);
 ui::Element about_page(MainWindow& window, Cx& cx);
-ui::Element pets_page(MainWindow& window, Cx& cx);
 void enter_general(MainWindow& window);
-void read_skills(MainWindow& window);
 void enter_usage_page(MainWindow& window);
 
 }  // namespace zelk::app
