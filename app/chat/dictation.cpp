@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "app/chat/composer_view.h"
-#include "app/glide/glide_page.h"
+#include "app/parts/pages.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "app/state/page.h"
@@ -234,7 +234,7 @@ std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {
         .when(!voice_models_installed(),
               [&] {
                   return ui::text_button("dictate-install", "Glide", false, theme)
-                      .on_click(cx.listen(open_glide));
+                      .on_click(cx.listen(page_of(Page::Kind::glide).open));
               })
         .child(ui::icon_button("dismiss-dictation", "close", 12, theme)
                    .on_click(cx.listen([](MainWindow& in, Cx& now) {

@@ -185,7 +185,7 @@ Element crew_home_button(Cx& cx) {
 Element crew_nav_row(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const CrewMemory& crew = crew_of(window);
-    Element row = nav_row("crew", "crew", "Crew", theme).on_click(cx.listen(open_crew_page));
+    Element row = nav_row("crew", "crew", "Crew", theme);
     const auto& messages = crew.conversation.messages;
     size_t unread = 0;
     for (size_t i = messages.size(); i-- > 0 && messages[i].ts_ms > crew.files.choices.seen_ms;)

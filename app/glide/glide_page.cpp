@@ -282,7 +282,6 @@ Element glide_button(MainWindow& window, Cx& cx) {
             .radius(ui::kRound)
             .cursor(ui::Cursor::hand)
             .tooltip("Glide")
-            .on_click(cx.listen(open_glide))
             .child(ui::icon(open ? "glide-filled" : "glide", 18, open ? theme.text : theme.text_soft));
     return open ? std::move(button) : std::move(button).hover({.fill = theme.tint_faint});
 }

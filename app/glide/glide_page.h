@@ -6,6 +6,6 @@ namespace zelk::app {
 
 ui::Element glide_page(MainWindow& window, Cx& cx);
 void open_glide(MainWindow& window, Cx& cx);
-ui::Element glide_button(MainWindow& window, Cx& cx);  // opens it, at the foot of the sidebar
+ui::Element glide_button(MainWindow& window, Cx& cx);  // leads there, at the foot of the sidebar
 
 }  // namespace zelk::app

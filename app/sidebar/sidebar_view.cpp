@@ -1,16 +1,12 @@
 #include "app/sidebar/sidebar_view.h"
 
-#include "app/attention/attention_page.h"
-#include "app/crew/crew_page.h"
-#include "app/glide/glide_page.h"
 #include "app/parts/main_window.h"
 #include "app/parts/open_menu.h"
-#include "app/settings/pages.h"
+#include "app/parts/pages.h"
 #include "app/sidebar/conversation_search.h"
 #include "app/sidebar/thread_list.h"
 #include "app/state/page.h"
 #include "app/state/threads.h"
-#include "app/tides/tides_page.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
@@ -91,7 +87,7 @@ Element search_field(MainWindow& window, Cx& cx) {
 
 Element top_bar(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    const bool in_crew = window.app.page_over.kind == Page::Kind::crew;
+    const PageRow& page = page_of(window.app.page_over.kind);
     return ui::row()
         .height(46)
         .rigid()
@@ -100,7 +96,7 @@ Element top_bar(MainWindow& window, Cx& cx) {
         .drags_window()
         .child(ui::text("Zelk").text_size(15).weight(ui::Weight::semibold).colour(theme.text))
         .child(ui::row().fill_rest())
-        .when(in_crew, [&] { return crew_home_button(cx); })
+        .when(page.sidebar_button, [&] { return page.sidebar_button(cx); })
         .child(navigation_buttons(window, cx))
         .child(
             ui::icon_button("collapse", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
@@ -174,6 +170,17 @@ Element projects_header(MainWindow& window, Cx& cx) {
         .child(std::move(add));
 }
 
+void add_page_links(Element& to, MainWindow& window, Cx& cx, bool at_foot) {
+    for (const PageRow& page : pages()) {
+        if (!page.sidebar_link || page.link_at_foot != at_foot) continue;
+        if (!page.preference.empty() && !window.store->flag(page.preference)) continue;
+        Element link = page.sidebar_link(window, cx).on_click(cx.listen(page.open));
+        if (!at_foot && window.app.page_over.kind == page.kind)
+            link = std::move(link).fill(cx.theme().tint_soft).colour(cx.theme().text);
+        to.add(std::move(link));
+    }
+}
+
 void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto open_settings_page = [&](std::string word) {
@@ -191,15 +198,7 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
         top.add(search_field(window, cx));
     else
         top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen(search_threads)));
-    auto page_row = [&](std::string_view icon, std::string_view label, Page::Kind kind, auto open) {
-        Element row =
-            nav_row(label == "Tides" ? "tides" : "attention", icon, label, theme).on_click(cx.listen(open));
-        if (window.app.page_over.kind == kind) row = std::move(row).fill(theme.tint_soft).colour(theme.text);
-        top.add(std::move(row));
-    };
-    page_row("list", "My Attention", Page::Kind::attention, open_attention_page);
-    page_row("tides", "Tides", Page::Kind::tides, open_tides_page);
-    if (window.store->flag("beta_crew")) top.add(crew_nav_row(window, cx));
+    add_page_links(top, window, cx, false);
     top.add(nav_row("ext", "puzzle", "Extensions", theme).on_click(open_settings_page("connectors")));
     Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
         window.memory.of<SidebarMemory>().scroll);
@@ -218,18 +217,8 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
                                theme)
                            .fill_rest()
                            .on_click(open_settings_page("about"))));
-    Element foot = ui::row()
-                       .rigid()
-                       .padding(8)
-                       .gap(4)
-                       .align(ui::Align::center)
-                       .child(nav_row("settings", "settings", "Settings", theme)
-                                  .fill_rest()
-                                  .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                      show_settings(in.app);
-                                      now.notify();
-                                  })));
-    if (window.store->flag("beta_glide")) foot.add(glide_button(window, cx));
+    Element foot = ui::row().rigid().padding(8).gap(4).align(ui::Align::center);
+    add_page_links(foot, window, cx, true);
     whole.add(std::move(foot));
 }
 
@@ -324,10 +313,8 @@ Element sidebar_view(MainWindow& window, Cx& cx, float share) {
                         .height(ui::percent(100))
                         .rigid()
                         .child(top_bar(window, cx));
-    if (window.app.page_over.kind == Page::Kind::settings)
-        whole.add(settings_list(window, cx));
-    else if (window.app.page_over.kind == Page::Kind::crew)
-        whole.add(crew_list(window, cx));
+    if (const auto list = page_of(window.app.page_over.kind).sidebar_list)
+        whole.add(list(window, cx));
     else
         add_tasks(whole, window, cx);
     return ui::row().width(kSidebarWidth * share).rigid().clip().child(std::move(whole));

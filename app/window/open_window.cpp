@@ -1,19 +1,16 @@
 #include "app/window/open_window.h"
 
-#include "app/attention/attention_page.h"
 #include "app/browser/browser_tab.h"
 #include "app/chat/branch_picker.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
 #include "app/config/language.h"
 #include "app/config/theme.h"
-#include "app/crew/crew_page.h"
 #include "app/extensions/extensions.h"
-#include "app/glide/glide.h"
 #include "app/onboarding/onboarding.h"
+#include "app/parts/pages.h"
 #include "app/pets/home.h"
 #include "app/review/review_tab.h"
-#include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/app.h"
 #include "app/studio/documents.h"
@@ -48,10 +45,8 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         connect_branches(in, cx);
         connect_review(in, cx);
         connect_browser(in, cx);
-        connect_settings(in, cx);
-        connect_attention(in, cx);
-        connect_crew(in, cx);
-        connect_glide(in, cx);
+        for (const PageRow& page : pages())
+            if (page.connect) page.connect(in, cx);
         connect_extensions(in, cx);
         start_app(in.app, store,
                   {.post = [](std::function<void()> f) { ui::post(std::move(f)); },

@@ -2,26 +2,21 @@
 
 #include <sys/stat.h>
 
-#include "app/attention/attention_page.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
 #include "app/chat/home.h"
-#include "app/chat/task_page.h"
 #include "app/chat/worktree_menu.h"
 #include "app/config/theme.h"
 #include "app/crew/crew_page.h"
-#include "app/glide/glide_page.h"
 #include "app/landscape/landscape.h"
 #include "app/media/media_viewer.h"
 #include "app/onboarding/onboarding.h"
 #include "app/panel/panel.h"
-#include "app/settings/pages.h"
-#include "app/settings/providers_page.h"
+#include "app/parts/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/sidebar/thread_list.h"
 #include "app/state/app.h"
 #include "app/state/composer.h"
-#include "app/tides/tides_page.h"
 #include "app/window/canvas.h"
 #include "app/window/palette.h"
 #include "app/window/shortcuts_sheet.h"
@@ -246,14 +241,7 @@ Element root_view(MainWindow& window, Cx& cx) {
     if (empty && window.app.page_over.kind == Page::Kind::task) add_horizon(window, cx, main);
     main.add(title_bar(window, cx, panel == 0));
     if (auto strip = find_strip(window, cx)) main.add(*std::move(strip));
-    switch (window.app.page_over.kind) {
-        case Page::Kind::task: main.add(empty ? home_page(window, cx) : task_page(window, cx)); break;
-        case Page::Kind::settings: main.add(settings_view(window, cx)); break;
-        case Page::Kind::attention: main.add(attention_page(window, cx)); break;
-        case Page::Kind::tides: main.add(tides_page(window, cx)); break;
-        case Page::Kind::crew: main.add(crew_page(window, cx)); break;
-        case Page::Kind::glide: main.add(glide_page(window, cx)); break;
-    }
+    main.add(page_of(window.app.page_over.kind).view(window, cx));
 
     if (!window.app.notice.empty())
         main.add(notice(cx, window.app.notice, window.open_menu == kWorktreeMenu));
