@@ -4,11 +4,12 @@
 
 #include <cmath>
 #include <numbers>
+#include <vector>
 
-#include "app/voice/utterances.h"
 #include "background/desktop/notification.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/files/wave_file.h"
 #include "base/sync/thread.h"
 
 namespace zelk::app {
@@ -17,7 +18,7 @@ namespace {
 // Two soft notes, the second a fifth higher, as 16-bit samples.
 std::string chime() {
     constexpr uint32_t kRate = 44100;
-    Samples samples(15876);
+    std::vector<int16_t> samples(15876);
     auto note = [](double time, double pitch) {
         if (time < 0) return 0.0;
         return std::sin(2 * std::numbers::pi * pitch * time) * std::exp(-14 * time) *

@@ -13,6 +13,7 @@
 #include "app/voice/saying.h"
 #include "app/voice/utterances.h"
 #include "app/voice/voice_worker.h"
+#include "base/files/wave_file.h"
 #include "base/json/writer.h"
 #include "base/process/child.h"
 #include "base/sync/thread.h"

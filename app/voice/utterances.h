@@ -1,7 +1,6 @@
 #pragma once
 #include <cstdint>
 #include <span>
-#include <string>
 #include <vector>
 
 namespace zelk::app {
@@ -37,8 +36,5 @@ public:
 private:
     int64_t until_ = 0, last_ = 0;
 };
-
-// One channel of 16-bit samples as a WAVE file.
-std::string wave_file(uint32_t rate, std::span<const int16_t> samples);
 
 }  // namespace zelk::app
