@@ -1,7 +1,7 @@
 #pragma once
 #include "app/state/client_tools.h"
 
-// The rows of the table of tools, each in a file of its own name.
+// The rows of the table in rows.cpp. A tool of another room is declared there.
 namespace zelk::app {
 
 ClientTool attention_tool();
@@ -13,7 +13,6 @@ ClientTool memory_tool();
 ClientTool tides_tool();
 ClientTool todo_tool();
 ClientTool background_tool();
-ClientTool computer_tool();
 ClientTool crew_tool();
 ClientTool font_tool();
 ClientTool motion_tool();
@@ -21,7 +20,6 @@ ClientTool icon_tool();
 ClientTool reference_tool();
 ClientTool team_tool();
 ClientTool document_tool();
-ClientTool folio_tool();
 ClientTool mail_tool();
 ClientTool message_tool();
 ClientTool simulator_tool();

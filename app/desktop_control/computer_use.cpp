@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
-#include "app/client_tools/rows.h"
 #include "app/desktop_control/answer.h"
 #include "app/desktop_control/overlay.h"
 #include "app/desktop_control/script_worker.h"
 #include "app/desktop_control/without_worker.h"
+#include "app/state/client_tools.h"
 #include "app/state/desktop_actions.h"
 #include "base/error_words.h"
 #include "base/json/values.h"

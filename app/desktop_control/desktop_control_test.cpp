@@ -3,9 +3,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "app/client_tools/rows.h"
 #include "app/desktop_control/computer_use.h"
 #include "app/desktop_control/without_worker.h"
+#include "app/state/client_tools.h"
 #include "app/state/desktop_actions.h"
 #include "base/files/fd.h"
 #include "base/json/json.h"

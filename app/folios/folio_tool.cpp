@@ -1,6 +1,8 @@
-#include "app/client_tools/rows.h"
+#include "app/folios/folio_tool.h"
+
 #include "app/folios/folio_store.h"
 #include "app/state/backstage.h"
+#include "app/state/client_tools.h"
 #include "base/error_words.h"
 #include "base/json/writer.h"
 

@@ -3,7 +3,6 @@
 #include <new>
 #include <utility>
 
-#include "app/client_tools/rows.h"
 #include "app/state/backstage.h"
 #include "base/error_words.h"
 
@@ -50,36 +49,6 @@ std::string answer_json(const ClientAnswer& answer) {
 }
 
 }  // namespace
-
-const std::vector<ClientTool>& client_tools() {
-    // clang-format off: a line each, so that branches merge
-    static const std::vector<ClientTool> tools{
-        todo_tool(),
-        attention_tool(),
-        audit_tool(),
-        background_tool(),
-        computer_tool(),
-        crew_tool(),
-        document_tool(),
-        folio_tool(),
-        font_tool(),
-        icon_tool(),
-        inspect_tool(),
-        mail_tool(),
-        media_tool(),
-        memory_tool(),
-        message_tool(),
-        motion_tool(),
-        reference_tool(),
-        screenshot_tool(),
-        simulator_tool(),
-        team_tool(),
-        tides_tool(),
-        voice_tool(),
-    };
-    // clang-format on
-    return tools;
-}
 
 void declare_client_tools(json::Writer& out, const background::AppStore& store) {
     out.begin_array();

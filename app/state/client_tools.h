@@ -45,7 +45,7 @@ struct ClientTool {
     // On a thread of the call's own. What waits takes the token: the answer counts no more then.
     ClientAnswer (*run)(const ClientCall&, const Cancel&);
 };
-const std::vector<ClientTool>& client_tools();
+const std::vector<ClientTool>& client_tools();  // the table is in app/client_tools/rows.cpp
 
 // The tools as the engine is told of them.
 void declare_client_tools(json::Writer& out, const background::AppStore& store);
