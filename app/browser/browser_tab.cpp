@@ -33,16 +33,19 @@ TaskPages::Known page_of(const MainWindow& window) {
     return TaskPages::of_window().of(window.app.current_thread_id);
 }
 
-void go_to(MainWindow& window, Cx& cx, std::string_view typed) {
+// False: the tab doesn't show it, as it is no address or one for the system's own browser.
+bool go_to(MainWindow& window, Cx& cx, std::string_view typed) {
     const std::string address = full_address(typed);
-    if (address.empty()) return;
-    if (Browser::of_window().reaches(address)) {
+    if (address.empty()) return false;
+    const bool reaches = Browser::of_window().reaches(address);
+    if (reaches) {
         TaskPages::of_window().open(window.app.current_thread_id, address, Opener::person);
         window.memory.of<BrowserMemory>().written.clear();
     } else {
         open_with_system(address);
     }
     cx.notify();
+    return reaches;
 }
 
 // The field shows where the task's page was sent, whichever task that is.
@@ -396,8 +399,7 @@ void refresh_browser(MainWindow& window, Cx&, std::string_view) {
 }
 
 void open_in_browser(MainWindow& window, Cx& cx, const std::string& address) {
-    show_panel_tab(window, cx, {"browser", {}});
-    if (!address.empty()) go_to(window, cx, address);
+    if (address.empty() || go_to(window, cx, address)) show_panel_tab(window, cx, {"browser", {}});
 }
 
 void connect_browser(MainWindow& window, Cx& cx) {

@@ -26,6 +26,7 @@ void refresh_browser(MainWindow& window, Cx& cx, std::string_view part);
 void connect_browser(MainWindow& window, Cx& cx);  // once
 
 // Opens the panel on that address, or on what the task's page shows, or on what there is to see of the task.
+// An address that our browser doesn't reach goes to the system's, and the panel stays as it is.
 void open_in_browser(MainWindow& window, Cx& cx, const std::string& address);
 // The server that the task started, or the project's own first page; empty: there is none.
 std::string entry_address(MainWindow& window);

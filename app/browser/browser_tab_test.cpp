@@ -1,9 +1,11 @@
 #include "app/browser/browser_tab.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 #include "app/browser/chromium.h"
 #include "app/panel/panel.h"
+#include "app/state/links.h"
 #include "app/state/transcript.h"
 #include "app/window/window_test.h"
 #include "base/files/file.h"
@@ -82,6 +84,17 @@ TEST_F(BrowserTab, AServerOfTheTaskIsShownClickedAndPointedAt) {
     window->key("ctrl-j");
     window->key("ctrl-n");
     EXPECT_TRUE(sees("browser-tab", "No dev server detected yet"));
+}
+
+TEST_F(BrowserTab, WithoutChromiumALinkOpensTheSystemsBrowserAndNoPanel) {
+    Browser::of_window().use("");
+    home.write("xdg-open", "#!/bin/sh\necho \"$1\" >> " + (home / "opened") + "\n");
+    ASSERT_EQ(::chmod((home / "xdg-open").c_str(), 0755), 0);
+    begin();
+    const test::TempEnvironment only_opener{"PATH", home.path().c_str()};
+    open_link(main.cell().value.app, "https://example.com/a");
+    EXPECT_TRUE(window->wait_for([&] { return home.read("opened") == "https://example.com/a\n"; }));
+    EXPECT_FALSE(panel_shows(*main, "browser"));
 }
 
 TEST_F(BrowserTab, TheAgentSeesTheSamePage) {

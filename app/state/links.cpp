@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "app/browser/browser.h"
 #include "app/state/backstage.h"
 #include "app/state/composer.h"
 #include "app/state/references.h"
@@ -90,8 +89,7 @@ void open_link(App& app, std::string_view address) {
     for (std::string_view scheme : {"https://", "http://", "mailto:"})
         if (lower_ascii(address.substr(0, scheme.size())) == scheme) {
             // The panel isn't there beside the settings.
-            if (scheme != "mailto:" && app.page_over.kind != Page::Kind::settings &&
-                Browser::of_window().reaches(address)) {
+            if (scheme != "mailto:" && app.page_over.kind != Page::Kind::settings) {
                 app.panel_wish = {"browser", std::string(address)};
                 app.backstage->host.redraw();
             } else {

@@ -11,7 +11,6 @@
 #include "background/engine/launch.h"
 #include "base/error_words.h"
 #include "base/files/path.h"
-#include "base/process/opener.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/input/code_editor.h"
@@ -184,9 +183,8 @@ Element web_button(const TextView& view, Cx& in_window) {
     return studio_text_button("tx-web", translate(beside ? "Preview" : "Open in browser"), false,
                               in_window.theme())
         .tooltip(translate("The preview follows every save"))
-        .on_click(in_window.listen([address, beside](MainWindow& window, Cx& cx) {
-            beside ? open_in_browser(window, cx, address) : void(open_with_system(address));
-        }));
+        .on_click(in_window.listen(
+            [address](MainWindow& window, Cx& cx) { open_in_browser(window, cx, address); }));
 }
 
 std::vector<Element> text_tools(TextView& view, TextCx& cx, MainWindow&, Cx& in_window, float width) {
