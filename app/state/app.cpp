@@ -6,9 +6,6 @@
 #include <filesystem>
 #include <utility>
 
-#include "app/browser/task_pages.h"
-#include "app/client_tools/background_tasks.h"
-#include "app/desktop_control/computer_use.h"
 #include "app/state/backstage.h"
 #include "app/state/changed_memories.h"
 #include "app/state/composer.h"
@@ -16,9 +13,9 @@
 #include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/projects.h"
+#include "app/state/rooms.h"
 #include "app/state/threads.h"
 #include "app/state/worktrees/worktrees.h"
-#include "app/voice/voice.h"
 #include "background/notes/memories.h"
 #include "background/remote/remote_settings.h"
 #include "base/files/home.h"
@@ -73,7 +70,7 @@ void show_changed_store(App& app) {
 
 void start_app(App& app, background::AppStore& store, WindowHost host) {
     app.backstage = std::make_unique<Backstage>(app, store, std::move(host));
-    TaskPages::of_window().connect(app.backstage->door);
+    tell_rooms(&Room::window_opens, app);
     read_lists(app);
     app.projects = last_projects(store);  // at once; the index may know more
     if (app.projects.empty())
@@ -137,11 +134,7 @@ void stop_app(App& app) {
     for (auto& [id, prompts] : std::exchange(app.backstage->kept_prompts, {}))
         take_back(app, id, std::move(prompts));
     app.backstage->engines.stop_all();
-    BackgroundTasks::of_window().stop_all();
-    stop_desktop_workers();
-    stop_voice();
-    TaskPages::of_window().close_all();
-    Browser::of_window().stop();
+    tell_rooms(&Room::window_closes);
 }
 
 }  // namespace zelk::app

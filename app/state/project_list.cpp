@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
-#include "app/browser/task_pages.h"
-#include "app/folios/folio_store.h"
 #include "app/state/backstage.h"
 #include "app/state/checkpoints/store.h"
 #include "app/state/composer.h"
 #include "app/state/projects.h"
+#include "app/state/rooms.h"
 #include "app/state/thread_title.h"
 #include "app/state/threads.h"
 #include "app/state/turn.h"
@@ -206,7 +205,7 @@ void delete_thread(App& app, std::string id) {
     if (auto thread = app.threads.find(id); thread != app.threads.end() && thread->second.connection)
         thread->second.connection->notify("session/cancel", session_params(id));
     close_thread(app, id);
-    TaskPages::of_window().close(id);
+    tell_rooms(&Room::task_closes, id);
     app.unread_threads.erase(id);
     forget_pages(app.back_history, id);
     forget_pages(app.forward_history, id);
@@ -222,7 +221,7 @@ void delete_thread(App& app, std::string id) {
             backstage.engines.wait_for_endings(stop);  // its engine holds the session until then
             auto deleted = sessions::delete_session(*sessions::SessionStore::of_home(), id);
             if (deleted) forget_checkpoints(id, stop);
-            if (deleted) delete_folios(id);
+            if (deleted) tell_rooms(&Room::task_deleted, id);
             return deleted;
         },
         [id](App& state, Result<void> deleted) {

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "app/desktop_control/overlay.h"
 #include "app/state/backstage.h"
 #include "app/state/busy_folders.h"
 #include "app/state/changed_memories.h"
@@ -16,6 +15,7 @@
 #include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/reroute.h"
+#include "app/state/rooms.h"
 #include "app/state/thread_title.h"
 #include "app/state/transcript.h"
 #include "app/state/worktrees/start_task.h"
@@ -156,7 +156,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     const auto secs =
         static_cast<uint64_t>(std::max<int64_t>(monotonic_ms() - thread.turn_started_ms, 0)) / 1000;
 
-    hide_overlay();  // what it pointed at
+    tell_rooms(&Room::turn_ends);
     const bool was_sent = !thread.pending_turn || thread.pending_turn->sent;
     if (reply && was_sent) note_first_turn(app, thread);
     if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
@@ -195,7 +195,7 @@ std::string session_params(std::string_view id) {
 void stop_current_task(App& app) {
     ThreadState* thread = current_thread(app);
     if (!thread || !thread->connection) return;
-    hide_overlay();
+    tell_rooms(&Room::turn_ends);
     ++thread->stops;
     take_back(app, thread->id, std::exchange(thread->queued_prompts, {}));
     if (thread->running && thread->pending_turn && !thread->pending_turn->sent)
