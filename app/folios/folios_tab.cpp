@@ -44,10 +44,8 @@ void change_folios(MainWindow& window, Cx& cx, Work work) {
           [scope, change](MainWindow& in, Cx& now, Changed changed) {
               FoliosMemory& memory = memory_of(in);
               if (memory.scope != scope) return;
-              if (change == memory.changes)
-                  memory.list = std::move(changed.list);
-              else
-                  refresh_folios(in, now, {});
+              if (change == memory.changes) memory.list = std::move(changed.list);
+              refresh_folios(in, now, {});  // in place of one that began before, and knows less
               memory.problem = changed.shown ? "" : error_notice(changed.shown.error().name);
               if (changed.shown) memory.editing = false;
               if (changed.shown && !changed.shown->empty()) memory.selected = *changed.shown;
