@@ -13,7 +13,6 @@ const std::vector<MarkdownBlock>& ChatMemory::read(std::string_view text, bool a
 
 void ChatMemory::begin_frame() {
     ++frame;
-    pictures.begin_frame();
     // An answer that streams in is another document with each piece of it.
     auto is_gone = [&](const auto& entry) { return entry.second.used + 2 < frame; };
     std::erase_if(documents, is_gone);

@@ -8,7 +8,6 @@
 
 #include "app/chat/planned_rows.h"
 #include "app/markdown/document.h"
-#include "app/parts/pictures.h"
 #include "ui/input/text_input.h"
 #include "ui/window/scroll.h"
 
@@ -53,7 +52,6 @@ struct ChatMemory {
     std::unordered_map<std::string, size_t> shown_turns;  // how many of the last ones, by thread; else 12
     RequestMemory request;
     ui::Focus undo;  // the last turn's button, to which tab leads from the composer
-    Pictures pictures;
 
     // Read documents by their text: most of a conversation is the same in every frame.
     struct Read {

@@ -8,6 +8,7 @@
 #include "app/chat/request_card.h"
 #include "app/chat/rows.h"
 #include "app/chat/tool_words.h"
+#include "app/parts/pictures.h"
 #include "app/state/transcript.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -143,7 +144,7 @@ void plan_rows(MainWindow& window, const ThreadState& thread) {
     if (std::exchange(chat.shown_thread, thread.id) != thread.id) {
         chat.rows = ui::Rows(0, 60);
         chat.planned = {};
-        chat.pictures.by_name.clear();
+        window.memory.of<Pictures>().by_name.clear();
         chat.rows.scroll().to_end();
     }
     const auto asked = chat.shown_turns.find(thread.id);
@@ -212,6 +213,7 @@ Element transcript(MainWindow& window, Cx& cx) {
         return ui::column().full().centred().child(
             ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
     chat.begin_frame();
+    window.memory.of<Pictures>().begin_frame();
     plan_rows(window, *thread);
     if (std::exchange(window.app.follow_transcript, false)) chat.rows.scroll().to_end();
     // Rows are built while this frame is laid out.

@@ -2,7 +2,6 @@
 
 #include <sys/stat.h>
 
-#include "app/chat/chat_memory.h"
 #include "app/parts/main_window.h"
 #include "base/files/file.h"
 
@@ -27,7 +26,7 @@ void Pictures::begin_frame() {
 }
 
 ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int longest) {
-    Pictures& pictures = window.memory.of<ChatMemory>().pictures;
+    Pictures& pictures = window.memory.of<Pictures>();
     const std::string name = std::to_string(longest) + path;
     Pictures::Kept& kept = pictures.by_name[name];
     kept.used = pictures.frame;
@@ -38,8 +37,9 @@ ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int lo
                 return content ? ui::Image::decode(*content, longest).value_or(ui::Image()) : ui::Image();
             },
             [name](MainWindow& in, Cx& now, ui::Image image) {
-                auto found = in.memory.of<ChatMemory>().pictures.by_name.find(name);
-                if (found == in.memory.of<ChatMemory>().pictures.by_name.end()) return;
+                auto& known = in.memory.of<Pictures>().by_name;
+                const auto found = known.find(name);
+                if (found == known.end()) return;
                 found->second.failed = !image;
                 found->second.image = std::move(image);
                 now.notify();
@@ -48,7 +48,7 @@ ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int lo
 }
 
 bool is_no_picture(const MainWindow& window, const std::string& path, int longest) {
-    const auto& known = window.memory.of<ChatMemory>().pictures.by_name;
+    const auto& known = window.memory.of<Pictures>().by_name;
     const auto found = known.find(std::to_string(longest) + path);
     return found != known.end() && found->second.failed;
 }

@@ -11,7 +11,7 @@ namespace zelk::app {
 struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
 
-// Picture files that are shown now, read behind the scenes.
+// The window's memory of picture files that are shown now, read behind the scenes.
 struct Pictures {
     struct Kept {
         int64_t changed = -1;  // when the file was, as it was read
