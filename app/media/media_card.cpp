@@ -9,7 +9,6 @@
 
 #include "app/browser/film_page.h"
 #include "app/browser/page_view.h"
-#include "app/chat/chat_memory.h"
 #include "app/media/posters.h"
 #include "app/media/web_pictures.h"
 #include "app/parts/main_window.h"
@@ -100,12 +99,10 @@ float aspect_of(MainWindow& window, const std::string& path) {
 }
 
 // A conversation may hold hundreds of pictures: only those near the window are read, and kept.
-bool is_near(MainWindow& window, Cx& cx, const std::string& id) {
+bool is_near(Cx& cx, const std::string& id) {
     constexpr float kAround = 700;
     const auto screen = cx.window();
     if (!screen) return true;
-    // Asked for its place, the list has the views run whenever it moves.
-    (void)window.memory.of<ChatMemory>().rows.scroll().offset();
     const auto box = screen->box_of(id);
     if (!box) cx.next_frame();  // then it has a place
     return box && box->y < screen->height() + kAround && box->y + box->height > -kAround;
@@ -174,7 +171,7 @@ Element local_picture(MainWindow& window, Cx& cx, const std::string& path, std::
                      cx.theme()));
     std::optional<ImageSize> size = size_of(window, path);
     ui::Image image;
-    if (!size || is_near(window, cx, id)) image = picture_of(window, cx, path, kLongest);
+    if (!size || is_near(cx, id)) image = picture_of(window, cx, path, kLongest);
     if (!size && !image) return ui::row().id(std::move(id));
     if (!size) size = size_of(image);
     return framed(std::move(image), *size, std::move(id), cx.theme())
@@ -306,7 +303,7 @@ Element media_tile(MainWindow& window, Cx& cx, const std::vector<ViewerItem>& it
         height = 176;
         width = std::clamp(height * (item.is_video ? 16.f / 9 : aspect_of(window, item.path)), 112.f, 300.f);
     }
-    const bool near = is_near(window, cx, id);
+    const bool near = is_near(cx, id);
     Element tile = ui::row()
                        .id(std::move(id))
                        .size(width, height)

@@ -1,8 +1,10 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <filesystem>
 
+#include "app/folios/folios_tab.h"
 #include "app/media/media_request.h"
 #include "app/media/posters.h"
 #include "app/media/video_frames.h"
@@ -109,6 +111,35 @@ TEST_F(MediaTest, AnswersShowPicturesOfTheWebWhenAPersonWantsThem) {
     EXPECT_TRUE(ask(R"({"prompt":"a cat","modality":"image_search"})")
                     .contains(R"({"images":[{"title":"File:A.png","preview":")" + server.address()));
     EXPECT_TRUE(is_found_picture(server.address() + "/picture"));
+}
+
+TEST_F(MediaTest, PicturesAreReadAsTheyComeNear) {
+    std::string text;
+    for (int i = 1; i <= 30; ++i) {
+        home.write(fmt::format("work/{}.png", i), picture(300, 200));
+        text += fmt::format("![chart]({}.png)\n\n", i);
+    }
+    connect_provider();
+    model.add({.text = "Written."});
+    open();
+    say("a plan");
+    EXPECT_TRUE(sees("transcript", "Written."));
+    (void)save_folio(main->app.current_thread_id, "", "Plan", "markdown", text);
+    main.update([&](MainWindow& in, Cx& cx) {
+        refresh_folios(in, cx, {});
+        open_folio(in, cx, "plan");
+    });
+    auto shows = [&](int i) {
+        const ui::Element* card = window->find(fmt::format("img-folio-plan-{}", i));
+        return card && !card->children.empty();
+    };
+    ASSERT_TRUE(window->wait_for([&] { return shows(1); })) << window->text_of("fl-body");
+    EXPECT_FALSE(shows(30));
+    window->pass_time(std::chrono::milliseconds(500));  // the panel slides in
+    const ui::Box list = *window->box_of("fl-body");
+    window->wheel({list.x + 20, list.y + 20}, {}, {0, -1'000'000});
+    ASSERT_LT(window->box_of("img-folio-plan-30")->y, 700);
+    EXPECT_TRUE(window->wait_for([&] { return shows(30); }));
 }
 
 TEST_F(MediaTest, APictureThatCannotBeShownSaysSo) {

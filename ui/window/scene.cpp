@@ -232,10 +232,13 @@ const Canvas& Scene::frame() {
     Inside& in = *inside_;
     if (in.dispatching > 0) return in.canvas;
     bool runs_view = in.view_due;
+    in.scrolled_since = false;
     for (const Inside::Scrolled& s : in.scrolled) {
         Scroll::Place& place = s.element->more->scroll->place();
         place.glide(in.now);
-        if (s.watched && !same(place.drawn(), s.shown)) runs_view = true;
+        const bool moved = !same(place.drawn(), s.shown);
+        in.scrolled_since |= moved;
+        if (s.watched && moved) runs_view = true;
         if (s.element->shows<RowList>() && !rows_reach(*s.element)) runs_view = true;
     }
     if (runs_view)
@@ -300,6 +303,19 @@ const Element& Scene::tree() const {
 const Element* Scene::find(std::string_view id) const {
     const int spot = inside_->spots.find(id);
     return spot < 0 ? nullptr : inside_->spots[spot].element;
+}
+
+std::optional<Box> Scene::box_of(std::string_view id) const {
+    const Spots& spots = inside_->spots;
+    const int spot = spots.find(id);
+    if (spot < 0) return std::nullopt;
+    for (const int around : spots.path(spot, true)) {
+        const auto& more = spots[around].element->more;
+        if (!more || !more->scroll) continue;
+        (void)more->scroll->offset();  // who asks for that is told when it changes
+        if (inside_->building && inside_->scrolled_since) inside_->moves_by_itself = true;
+    }
+    return spots[spot].element->box;
 }
 
 std::shared_ptr<void>& Scene::kept(std::string_view id, const std::type_info& type) {

@@ -82,6 +82,7 @@ public:
     // The last frame's tree; those with a name are found by it.
     const Element& tree() const;
     const Element* find(std::string_view id) const;
+    std::optional<Box> box_of(std::string_view id) const;  // as Window has it
     // A place where a click reaches the element; none if it isn't drawn or something lies over it.
     std::optional<Point> place_on(std::string_view id) const;
 

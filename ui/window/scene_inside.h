@@ -52,7 +52,8 @@ struct Scene::Inside {
     // show may change it once more, so it is given up after a few runs.
     bool places_changed = false;
     int runs_for_places = 0;
-    int dispatching = 0;  // listeners run: their tree must stay
+    bool scrolled_since = false;  // the last frame: its elements stand elsewhere by now
+    int dispatching = 0;          // listeners run: their tree must stay
 
     struct Scrolled {
         Element* element;

@@ -430,6 +430,24 @@ TEST_F(SceneTest, AnimationsNeedNoView) {
     EXPECT_EQ(progress, 2);
 }
 
+TEST_F(SceneTest, ViewsKnowWhereScrollingHasBroughtAnElement) {
+    const Scroll page;
+    float told = 0;
+    open([&](const Context& cx) {
+        const auto box = cx.window()->box_of("far");
+        if (!box) cx.next_frame();
+        told = box ? box->y : -1;
+        return column()
+            .full()
+            .scroll_y(page)
+            .child(row().height(2000).rigid())
+            .child(row().id("far").height(900).rigid());
+    });
+    EXPECT_EQ(told, 2000);
+    window_->wheel({10, 10}, {}, {0, -1900});  // all at once
+    EXPECT_EQ(told, 100);
+}
+
 TEST_F(SceneTest, AStripTurnsWithAPlainWheel) {
     const Scroll strip, page;
     bool in_page = false;

@@ -70,10 +70,7 @@ void SceneWindow::do_action(std::string_view action) {
     loop::wake();
 }
 
-std::optional<Box> SceneWindow::box_of(std::string_view id) const {
-    const Element* element = scene_->find(id);
-    return element ? std::optional(element->box) : std::nullopt;
-}
+std::optional<Box> SceneWindow::box_of(std::string_view id) const { return scene_->box_of(id); }
 
 void SceneWindow::handle() {
     // Functions that post themselves again and again are for the loop, not for one event.

@@ -68,7 +68,7 @@ public:
     virtual void focus(Focus focus) = 0;  // of an element that is drawn now or in the next frame
     virtual void do_action(std::string_view action) = 0;  // as if its key had been pressed
 
-    // The place of the element with this name in the last frame.
+    // The place of the element with this name in the last frame. Views that ask run again when it scrolls.
     virtual std::optional<Box> box_of(std::string_view id) const = 0;
     virtual Scene& scene() = 0;  // the toolkit's own use of it
 
