@@ -14,7 +14,7 @@
 #include "app/media/posters.h"
 #include "app/parts/main_window.h"
 #include "app/parts/pictures.h"
-#include "app/settings/providers_page.h"
+#include "app/parts/settings_memory.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
 #include "app/state/page.h"

@@ -8,7 +8,7 @@
 #include "app/parts/blocks.h"
 #include "app/parts/outcome.h"
 #include "app/parts/pictures.h"
-#include "app/settings/providers_page.h"
+#include "app/parts/settings_memory.h"
 #include "app/state/links.h"
 #include "base/contains.h"
 #include "base/text/cut.h"

@@ -4,7 +4,7 @@
 #include "app/landscape/landscape.h"
 #include "app/onboarding/pages.h"
 #include "app/parts/main_window.h"
-#include "app/settings/providers_page.h"
+#include "app/parts/settings_memory.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"

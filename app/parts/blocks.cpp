@@ -2,7 +2,7 @@
 
 #include "app/parts/main_window.h"
 #include "app/parts/outcome.h"
-#include "app/settings/pages.h"
+#include "app/parts/settings_memory.h"
 #include "background/store/preferences.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"

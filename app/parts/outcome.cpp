@@ -1,7 +1,7 @@
 #include "app/parts/outcome.h"
 
 #include "app/parts/main_window.h"
-#include "app/settings/providers_page.h"
+#include "app/parts/settings_memory.h"
 #include "app/state/threads.h"
 #include "background/store/preferences.h"
 #include "base/error_words.h"

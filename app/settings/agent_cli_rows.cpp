@@ -3,6 +3,7 @@
 #include "app/parts/blocks.h"
 #include "app/parts/main_window.h"
 #include "app/parts/outcome.h"
+#include "app/parts/settings_memory.h"
 #include "app/settings/provider_row.h"
 #include "app/state/backstage.h"
 #include "background/cli_bridge/cli_bridge.h"

@@ -1,6 +1,7 @@
 #include "app/parts/blocks.h"
 #include "app/parts/main_window.h"
 #include "app/parts/outcome.h"
+#include "app/parts/settings_memory.h"
 #include "app/settings/provider_row.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"

@@ -5,6 +5,7 @@
 
 #include "app/parts/main_window.h"
 #include "app/parts/outcome.h"
+#include "app/parts/settings_memory.h"
 #include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/page.h"
@@ -31,7 +32,6 @@ const SettingsPage& page_shown(const MainWindow& window) {
 struct SettingsListMemory {
     ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search settings"});
     ui::Scroll scroll;
-    std::string sought;  // the preference that was chosen in the list
 };
 
 bool has_words(std::string_view label, std::string_view words) {
@@ -47,11 +47,11 @@ std::vector<const Preference*> found_on(const SettingsPage& page, std::string_vi
 }
 
 void open_page(MainWindow& window, std::string_view word, std::string_view sought) {
-    auto& memory = window.memory.of<SettingsListMemory>();
+    auto& memory = window.memory.of<SettingsMemory>();
     memory.sought = sought;
     window.open_menu.clear();
     show_page(window.app, {Page::Kind::settings, std::string(word)});
-    if (!sought.empty()) window.memory.of<SettingsMemory>().scroll.to_element("pref/" + memory.sought);
+    if (!sought.empty()) memory.scroll.to_element("pref/" + memory.sought);
 }
 
 // The first that the search found.
@@ -133,10 +133,6 @@ Element floating_outcome(const SettingsOutcome& outcome, const Theme& theme) {
 
 }  // namespace
 
-bool is_sought(const MainWindow& window, std::string_view key) {
-    return window.memory.of<SettingsListMemory>().sought == key;
-}
-
 void connect_settings(MainWindow& window, Cx& cx) {
     connect_providers(window, cx);
     const auto& search = window.memory.of<SettingsListMemory>().search;
@@ -146,12 +142,12 @@ void connect_settings(MainWindow& window, Cx& cx) {
 
 Element settings_view(MainWindow& window, Cx& cx) {
     const SettingsPage& page = page_shown(window);
-    ui::Scroll& scroll = window.memory.of<SettingsMemory>().scroll;
+    auto& settings = window.memory.of<SettingsMemory>();
+    ui::Scroll& scroll = settings.scroll;
     if (auto& shown = cx.state<std::string_view>("settings-shown"); shown != page.word) {
         shown = page.word;
         scroll = {};
-        const std::string& sought = window.memory.of<SettingsListMemory>().sought;
-        if (!sought.empty()) scroll.to_element("pref/" + sought);
+        if (!settings.sought.empty()) scroll.to_element("pref/" + settings.sought);
         window.memory.of<SidebarMemory>().panel.open(true);  // where the other pages are
         clear_outcome(window);
         if (page.entered) page.entered(window);

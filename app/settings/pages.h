@@ -26,9 +26,6 @@ ui::Element settings_list(MainWindow& window, Cx& cx);  // of all pages, in plac
 
 void connect_settings(MainWindow& window, Cx& cx);  // once
 
-// Whether the search led to this one of background::preferences().
-bool is_sought(const MainWindow& window, std::string_view key);
-
 // The pages without a header of their own.
 ui::Element general_page(MainWindow& window, Cx& cx);
 ui::Element appearance_page(MainWindow& window, Cx& cx);

@@ -4,6 +4,7 @@
 #include "app/parts/main_window.h"
 #include "app/parts/open_menu.h"
 #include "app/parts/outcome.h"
+#include "app/parts/settings_memory.h"
 #include "app/state/threads.h"
 #include "background/engine/launch.h"
 #include "background/providers/model_list.h"

@@ -1,11 +1,17 @@
 #pragma once
 #include <string>
+#include <string_view>
 
-#include "app/settings/providers_page.h"
+#include "background/providers/providers.h"
+#include "ui/element.h"
 #include "ui/input/text_input.h"
+#include "ui/state/cx.h"
 
 // The pieces of the providers' page.
 namespace zelk::app {
+
+struct MainWindow;
+using Cx = ui::Cx<MainWindow>;
 
 struct ProvidersMemory {
     ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search providers..."});

@@ -5,6 +5,7 @@
 #include "app/parts/blocks.h"
 #include "app/parts/main_window.h"
 #include "app/parts/outcome.h"
+#include "app/parts/settings_memory.h"
 #include "app/settings/agent_cli_rows.h"
 #include "app/settings/provider_row.h"
 #include "background/cli_bridge/cli_bridge.h"
@@ -86,13 +87,6 @@ Element damaged_settings(Cx& cx) {
         .margin(ui::Edges{0, 0, 0, 22})
         .radius(14)
         .fill(theme.red.faded(0.1f));
-}
-
-void read_providers(MainWindow& window) {
-    auto& memory = window.memory.of<SettingsMemory>();
-    memory.providers = background::configured_providers();
-    memory.ready = background::has_provider();
-    memory.damaged = background::are_settings_damaged();
 }
 
 void connect_providers(MainWindow& window, Cx& cx) {

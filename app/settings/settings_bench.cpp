@@ -1,7 +1,6 @@
 #include <benchmark/benchmark.h>
 
 #include "app/config/language.h"
-#include "app/settings/providers_page.h"
 #include "app/window/bench_window.h"
 
 namespace zelk::app {

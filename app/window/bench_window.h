@@ -7,7 +7,7 @@
 
 #include "app/assets/assets.h"
 #include "app/parts/main_window.h"
-#include "app/settings/providers_page.h"
+#include "app/parts/settings_memory.h"
 #include "app/state/app.h"
 #include "app/window/open_window.h"
 #include "app/window/root_view.h"

@@ -3,7 +3,7 @@
 #include "app/config/language.h"
 #include "app/config/theme.h"
 #include "app/parts/pictures.h"
-#include "app/settings/providers_page.h"
+#include "app/parts/settings_memory.h"
 #include "app/state/threads.h"
 #include "background/store/preferences.h"
 #include "base/text/interface_language.h"

@@ -1,7 +1,7 @@
 #include "tests/window/chat_sample.h"
 
 #include "app/chat/chat_memory.h"
-#include "app/settings/providers_page.h"
+#include "app/parts/settings_memory.h"
 
 namespace zelk::app {
 namespace {
