@@ -5,10 +5,11 @@
 #include "app/onboarding/pages.h"
 #include "app/parts/main_window.h"
 #include "app/parts/outcome.h"
+#include "app/parts/window_buttons.h"
 #include "app/settings/provider_row.h"
+#include "app/settings/providers_page.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/threads.h"
-#include "app/window/title_bar.h"
 #include "ui/window/window.h"
 
 namespace zelk::app {

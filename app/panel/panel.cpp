@@ -4,11 +4,11 @@
 
 #include "app/parts/main_window.h"
 #include "app/parts/open_menu.h"
+#include "app/parts/window_buttons.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/composer.h"
 #include "app/state/folder_state.h"
 #include "app/state/projects.h"
-#include "app/window/title_bar.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"

@@ -2,6 +2,7 @@
 
 #include "app/chat/worktree_menu.h"
 #include "app/panel/panel.h"
+#include "app/parts/window_buttons.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/projects.h"
 #include "app/state/threads.h"
@@ -50,21 +51,6 @@ Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
 std::string current_thread_title(const App& app) {
     const ThreadState* thread = current_thread(app);
     return thread && !thread->title.empty() ? thread->title : translate("New task");
-}
-
-Element window_buttons(const Theme& theme, Cx& cx) {
-    auto act = [&](void (ui::Window::*what)()) {
-        return cx.listen([what](MainWindow&, Cx& now) {
-            if (auto in = now.window()) (in.get()->*what)();
-        });
-    };
-    return ui::row()
-        .gap(6)
-        .rigid()
-        .align(ui::Align::center)
-        .child(ui::window_button("win-min", theme).on_click(act(&ui::Window::minimise)))
-        .child(ui::window_button("win-max", theme).on_click(act(&ui::Window::toggle_maximised)))
-        .child(ui::window_button("win-close", theme).on_click(act(&ui::Window::close)));
 }
 
 Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
