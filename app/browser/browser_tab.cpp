@@ -8,7 +8,6 @@
 #include "app/browser/console_lines.h"
 #include "app/browser/film_page.h"
 #include "app/browser/page_view.h"
-#include "app/media/media_viewer.h"
 #include "app/panel/panel.h"
 #include "app/parts/main_window.h"
 #include "app/state/composer.h"
@@ -330,14 +329,13 @@ Element viewport(MainWindow& window, Cx& cx, const TaskPages::Known& known, cons
                            again.notify();
                        })));
     // Pages expect a white sheet under them.
-    Element view =
-        ui::row()
-            .id("pv-frame")
-            .fill_rest()
-            .fill(now.picture ? ui::kWhite : theme.surface_low)
-            .border(ui::Edges{0, 1, 0, 0}, theme.tint_soft)
-            .cursor(now.inspecting ? ui::Cursor::crosshair : ui::Cursor::arrow)
-            .when(!media_viewer_is_open(window), [&] { return page_view(cx, known.page, "pv-viewport"); });
+    Element view = ui::row()
+                       .id("pv-frame")
+                       .fill_rest()
+                       .fill(now.picture ? ui::kWhite : theme.surface_low)
+                       .border(ui::Edges{0, 1, 0, 0}, theme.tint_soft)
+                       .cursor(now.inspecting ? ui::Cursor::crosshair : ui::Cursor::arrow)
+                       .when(!window.covered, [&] { return page_view(cx, known.page, "pv-viewport"); });
     if (now.loading)
         view.add(ui::row()
                      .id("pv-loading")

@@ -6,7 +6,6 @@
 #include "app/chat/chat_memory.h"
 #include "app/parts/commands.h"
 #include "app/state/transcript.h"
-#include "app/window/palette.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"

@@ -5,8 +5,8 @@
 #include "app/chat/chat_memory.h"
 #include "app/chat/composer_view.h"
 #include "app/markdown/render.h"
+#include "app/parts/commands.h"
 #include "app/state/turn.h"
-#include "app/window/palette.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -46,7 +46,7 @@ void answer_with(MainWindow& window, Cx& cx, const std::string& option) {
                                   });
     answer_permission(window.app, option);
     if (!thread || !thread->pending_permission()) window.app.focus_composer = true;
-    if (ends_for_another) toggle_palette(window, cx, PaletteMode::models);
+    if (ends_for_another) command_of("zelk_extras::RetryWithModel").run(window, cx);
     cx.notify();
 }
 

@@ -92,6 +92,7 @@ void close(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<ViewerMemory>();
     memory.playback.reset();
     memory.items.clear();
+    window.covered = false;
     window.app.focus_composer = true;
     cx.notify();
 }
@@ -266,6 +267,7 @@ void open_media_viewer(MainWindow& window, Cx& cx, std::vector<ViewerItem> items
     memory.index = std::min(index, items.size() - 1);
     memory.items = std::move(items);
     ++memory.opened;
+    window.covered = true;
     window.open_menu.clear();
     cx.notify();
 }
@@ -278,10 +280,6 @@ bool open_in_viewer(MainWindow& window, Cx& cx, std::string_view path) {
         return false;
     open_media_viewer(window, cx, {{std::string(path), kind == MediaKind::video}}, 0);
     return true;
-}
-
-bool media_viewer_is_open(const MainWindow& window) {
-    return !window.memory.of<ViewerMemory>().items.empty();
 }
 
 std::optional<Element> media_viewer(MainWindow& window, Cx& cx) {

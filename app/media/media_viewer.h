@@ -23,7 +23,6 @@ void open_media_viewer(MainWindow& window, Cx& cx, std::vector<ViewerItem> items
 // The same for one file of a known kind that is there; false for others.
 bool open_in_viewer(MainWindow& window, Cx& cx, std::string_view path);
 
-bool media_viewer_is_open(const MainWindow& window);                  // nothing else is seen then
 std::optional<ui::Element> media_viewer(MainWindow& window, Cx& cx);  // while it is open
 
 }  // namespace zelk::app

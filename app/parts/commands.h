@@ -10,7 +10,7 @@
 namespace zelk::app {
 
 // What the window can be told to do. Its keys, its menus, the palette and the lists of shortcuts all read
-// this one table: a new command is a row of it.
+// one table: a new command is a row of app/window/commands.cpp.
 struct Command {
     std::string_view action;   // "zelk::NewThread"
     std::string_view keys{};   // "ctrl-n"; none: it has no key

@@ -1,7 +1,5 @@
 #include "app/parts/commands.h"
 
-#include <algorithm>
-
 #include "app/chat/export_task.h"
 #include "app/chat/find_bar.h"
 #include "app/panel/panel.h"
@@ -11,8 +9,6 @@
 #include "app/state/threads.h"
 #include "app/state/turn.h"
 #include "app/window/palette.h"
-#include "base/text/cut.h"
-#include "base/text/letters.h"
 #include "ui/application.h"
 
 namespace zelk::app {
@@ -168,36 +164,5 @@ constexpr Command kCommands[] = {
 }  // namespace
 
 std::span<const Command> commands() { return kCommands; }
-
-const Command& command_of(std::string_view action) {
-    return *std::ranges::find(kCommands, action, &Command::action);
-}
-
-bool is_switched_on(const background::AppStore& store, const Command& command) {
-    return command.extra.empty() || store.flag("extra_" + std::string(command.extra));
-}
-
-bool is_offered(const MainWindow& window, const Command& command, bool searched) {
-    if (!is_switched_on(*window.store, command)) return false;
-    const ThreadState* thread = current_thread(window.app);
-    switch (command.offered) {
-        case Command::never: return false;
-        case Command::always: return true;
-        case Command::when_searched: return searched;
-        case Command::while_running: return thread && thread->running;
-        case Command::with_messages: break;
-    }
-    return window.app.page_over.kind == Page::Kind::task && thread && !thread->items.empty();
-}
-
-void take_focus(ui::Focus place) {
-    with_windows([&](ui::Window& shown) { shown.focus(place); });
-}
-
-std::string shown_keys(const Command& command) {
-    std::vector<std::string> words;
-    for (std::string_view key : split(command.keys, '-')) words.push_back(capitalized(key));
-    return join(words, "+");
-}
 
 }  // namespace zelk::app

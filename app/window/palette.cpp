@@ -30,7 +30,6 @@ constexpr size_t kMostRows = 60, kRecentTasks = 6;
 constexpr float kTop = 110, kLongestList = 396;
 
 struct PaletteMemory {
-    std::optional<PaletteMode> mode;  // none: it is closed
     ui::Entity<ui::TextInput> query = ui::make_text_input({.placeholder = "Type to search"});
     size_t chosen = 0;  // beyond the end: the last one
     ui::Scroll scroll;
@@ -136,8 +135,8 @@ void run_item(MainWindow& window, Cx& cx, const PaletteItem& item) {
 
 void act_on_key(MainWindow& window, Cx& cx, std::string_view action) {
     auto& memory = window.memory.of<PaletteMemory>();
-    if (!memory.mode) return;
-    const std::vector<PaletteItem> items = items_of(window, *memory.mode);
+    if (!window.palette) return;
+    const std::vector<PaletteItem> items = items_of(window, *window.palette);
     if (items.empty()) return;
     const size_t chosen = std::min(memory.chosen, items.size() - 1);
     if (action == "picker::PickEnter") return run_item(window, cx, items[chosen]);
@@ -205,23 +204,18 @@ std::vector<PaletteItem> matching(std::vector<PaletteItem> items, std::string_vi
 }
 
 void toggle_palette(MainWindow& window, Cx& cx, PaletteMode mode) {
-    auto& memory = window.memory.of<PaletteMemory>();
     cx.notify();
-    if (memory.mode == mode) return close_palette(window);
+    if (window.palette == mode) return close_palette(window);
     if (dictates(window)) return;  // its keys are taken
     window.open_menu.clear();
     window.shortcuts_open = window.app.focus_composer = false;
     window.app.toast.clear();
-    memory.mode = mode;
+    window.palette = mode;
+    auto& memory = window.memory.of<PaletteMemory>();
     memory.chosen = 0;
     memory.scroll = {};
     memory.query.cell().value.clear();
     take_focus(memory.query->focus);
-}
-
-void close_palette(MainWindow& window) {
-    auto& memory = window.memory.of<PaletteMemory>();
-    if (std::exchange(memory.mode, std::nullopt)) window.app.focus_composer = true;
 }
 
 void connect_palette(MainWindow& window, Cx& cx) {
@@ -236,9 +230,9 @@ void connect_palette(MainWindow& window, Cx& cx) {
 
 std::optional<Element> palette(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<PaletteMemory>();
-    if (!memory.mode) return std::nullopt;
+    if (!window.palette) return std::nullopt;
     const ui::Theme& theme = cx.theme();
-    const std::vector<PaletteItem> items = items_of(window, *memory.mode);
+    const std::vector<PaletteItem> items = items_of(window, *window.palette);
 
     Element panel = ui::column()
                         .id("palette")
@@ -260,7 +254,7 @@ std::optional<Element> palette(MainWindow& window, Cx& cx) {
         event.stop();
         now.notify();
     }));
-    if (std::string_view title = title_of(*memory.mode); !title.empty())
+    if (std::string_view title = title_of(*window.palette); !title.empty())
         panel.add(ui::text(translate(title))
                       .text_size(12.5f)
                       .weight(ui::Weight::medium)
@@ -276,7 +270,7 @@ std::optional<Element> palette(MainWindow& window, Cx& cx) {
                   .child(ui::text_input(memory.query, cx)));
     if (items.empty()) {
         const bool searched = !memory.query->text().empty();
-        panel.add(ui::text(translate(empty_text(*memory.mode, searched)))
+        panel.add(ui::text(translate(empty_text(*window.palette, searched)))
                       .text_size(13, 19)
                       .colour(theme.text_muted)
                       .padding(ui::Edges{10, 4, 10, 14}));

@@ -1,5 +1,4 @@
 #pragma once
-#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -10,10 +9,6 @@
 #include "ui/element.h"
 
 namespace zelk::app {
-
-// A list over the window that is searched by typing: commands with tasks and settings, the person's own
-// prompts, or the models that could answer the last question again.
-enum class PaletteMode : uint8_t { commands, prompts, models };
 
 struct PaletteItem {
     std::string label;     // translated
@@ -26,7 +21,6 @@ struct PaletteItem {
 std::vector<PaletteItem> matching(std::vector<PaletteItem> items, std::string_view query);
 
 void toggle_palette(MainWindow& window, Cx& cx, PaletteMode mode);
-void close_palette(MainWindow& window);
 void connect_palette(MainWindow& window, Cx& cx);  // once
 
 std::optional<ui::Element> palette(MainWindow& window, Cx& cx);  // while it is open
