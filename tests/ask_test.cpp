@@ -330,6 +330,57 @@ TEST_F(Ask, ShowsABrokenAnswerOnce) {
     EXPECT_EQ(lines_of(zelk.run({"ask", "--json", "go"}, patient).out).at(0)["output"].text(), answer);
 }
 
+TEST_F(Ask, EachStepFindsTheOneBeforeInTheProvidersCache) {
+    std::string settings = zelk.home.read(".zelk/settings.json");
+    const std::string_view usual = "openai-chat-completions";
+    settings.replace(settings.find(usual), usual.size(), "anthropic-messages");
+    zelk.home.write(".zelk/settings.json", settings);
+    constexpr int kSteps = 10;
+    for (int i = 0; i < kSteps; ++i) {
+        const std::string name = "note" + std::to_string(i);
+        zelk.home.write(name, "text\n");
+        model.add({.calls = {{"read_file", R"({"path":")" + name + "\"}"}}});
+    }
+    model.add({.text = "Read."});
+    EXPECT_EQ(ask({"read"}).out, "Read.");
+
+    struct Sent {
+        std::string before, after;  // the conversation's end; without marks
+        std::vector<size_t> marks;
+    };
+    constexpr std::string_view kMark = R"(,"cache_control":{"type":"ephemeral"})";
+    std::vector<Sent> sent;
+    for (const test::ModelRequest& request : model.requests()) {
+        std::string body = request.http.body;
+        Sent& one = sent.emplace_back();
+        for (size_t at; (at = body.find(kMark)) != body.npos; body.erase(at, kMark.size()))
+            one.marks.push_back(at);
+        const size_t end = body.rfind(R"(],"tools":[)");
+        one.before = body.substr(0, end);
+        one.after = body.substr(end);
+    }
+    ASSERT_EQ(sent.size(), kSteps + 1u);
+    ASSERT_EQ(sent[0].marks.size(), 2u);
+    for (size_t i = 1; i < sent.size(); ++i) {
+        EXPECT_TRUE(sent[i].before.starts_with(sent[i - 1].before));
+        EXPECT_EQ(sent[i].after, sent[i - 1].after);
+        ASSERT_EQ(sent[i].marks.size(), 3u);
+        EXPECT_EQ(sent[i].marks[0], sent[0].marks[0]);
+        EXPECT_EQ(sent[i].marks[1], sent[i - 1].marks.back());
+        EXPECT_EQ(sent[i].marks[2], sent[i].before.size() - std::string_view("}]}").size());
+    }
+
+    auto marked = [&] { return model.requests().back().http.body.contains("cache_control"); };
+    model.add({.status = 400, .body = R"({"error":{"message":"system: Input should be a valid string"}})"});
+    model.add({.calls = {{"read_file", R"({"path":"note0"})"}}});
+    model.add({.text = "Plain."});
+    EXPECT_EQ(ask({"read"}).out, "Plain.");
+    EXPECT_FALSE(marked()) << "the server doesn't know them";
+    model.add({.text = "Off."});
+    EXPECT_EQ(zelk.run({"ask", "read"}, {"ZELK_PROMPT_CACHING=off"}).out, "Off.");
+    EXPECT_FALSE(marked());
+}
+
 TEST_F(Ask, SaysWhenTheAnswerIsNone) {
     model.serve("/v1/chat/completions", [](const http::ServerRequest&, http::Responder& responder) {
         responder.reply(200, {{"Content-Type", "text/html"}}, "<html>It works!</html>");

@@ -47,7 +47,8 @@ struct ContextMemory {
     uint64_t compact_from{};  // tokens: since a compaction failed below that, the next waits for as many
     // Requests of so many tokens were refused as too long, whatever the list says of the model (model_key).
     std::map<std::string, uint64_t, std::less<>> refused_windows;
-    bool refuses_compaction{};  // by the provider itself: it isn't asked again
+    std::set<std::string, std::less<>> without_cache_marks;  // connections whose servers don't take them
+    bool refuses_compaction{};                               // by the provider itself: it isn't asked again
     std::vector<std::pair<std::string, std::string>> unsaved_records;  // of compactions: the disk was full
 
     bool first_time(const std::string& notice) { return told_.insert(notice).second; }

@@ -52,6 +52,11 @@ bool refuses_prefill(const ModelFailure& failure) {
            failure.details.contains("must end with a user message");
 }
 
+bool refuses_cache_marks(const ModelFailure& failure) {
+    return failure.error_class == ProviderErrorClass::invalid_request &&
+           (failure.details.contains("cache_control") || failure.details.contains("system"));
+}
+
 int failure_status(const ModelFailure& failure) {
     if (failure.http_status) return static_cast<int>(*failure.http_status);
     auto error_class = failure.error_class.value_or(ProviderErrorClass::provider_error);

@@ -9,10 +9,11 @@ namespace zelk::agent {
 
 // What a provider's refusal asks for. Each of these reads one failure and answers one question.
 bool is_context_overflow(const providers::ModelFailure& failure);
-bool is_context_overflow(const providers::ModelReply& reply);  // found once the stream had begun
-bool is_quota_error(std::string_view body);                    // no credits, or no card
-bool is_effort_update_unsupported(std::string_view body);      // of a change amid the conversation
-bool refuses_prefill(const providers::ModelFailure& failure);  // a conversation must end with the user
+bool is_context_overflow(const providers::ModelReply& reply);      // found once the stream had begun
+bool is_quota_error(std::string_view body);                        // no credits, or no card
+bool is_effort_update_unsupported(std::string_view body);          // of a change amid the conversation
+bool refuses_cache_marks(const providers::ModelFailure& failure);  // of a body that has them
+bool refuses_prefill(const providers::ModelFailure& failure);      // a conversation must end with the user
 
 int failure_status(const providers::ModelFailure& failure);  // the HTTP status, or one that says as much
 

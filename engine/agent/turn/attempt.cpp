@@ -32,6 +32,7 @@
 #include "engine/providers/auth/renewal.h"
 #include "engine/providers/call_record.h"
 #include "engine/providers/errors.h"
+#include "engine/providers/wire/messages_writer.h"
 #include "engine/sessions/records/item_json.h"
 
 namespace zelk::agent {
@@ -486,6 +487,12 @@ private:
             return Next();
         if (is_context_overflow(failure)) {
             overflow_ = std::move(failure);
+            return Next();
+        }
+        if (refuses_cache_marks(failure) && sent_body_.contains(providers::wire::kCacheMark)) {
+            context_memory(turn_.session)
+                .without_cache_marks.insert(turn_.session.route.model.provider.connection);
+            turn_.draft.request.cache = false;
             return Next();
         }
         if (!prefill_recovered_ && refuses_prefill(failure) && !turn_.log.messages.empty() &&

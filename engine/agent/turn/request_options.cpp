@@ -8,6 +8,7 @@
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/window.h"
 #include "engine/agent/turn/effort.h"
 #include "engine/providers/model_rules.h"
@@ -118,7 +119,8 @@ Result<void> settle_request_options(RunningTurn& turn) {
     request.parent_session_id = turn.session.setup.parent_id;
     request.effort = settle_effort(turn);
     request.max_output_tokens = longest_answer(turn.model.info);
-    request.cache = !turn.order.small_talk && switched_on("ZELK_PROMPT_CACHING");
+    request.cache = !turn.order.small_talk && switched_on("ZELK_PROMPT_CACHING") &&
+                    !context_memory(turn.session).without_cache_marks.contains(choice.provider.connection);
     if (turn.order.small_talk) {
         request.effort = least_effort(turn.model.info.efforts);
         request.max_output_tokens = std::min(request.max_output_tokens.value_or(512), 512u);

@@ -29,6 +29,14 @@ public:
         if (!role_.empty()) json_.end_array().end_object();
     }
 
+    // The provider looks for what it keeps only some 20 blocks before a mark: so there is one, too, where the
+    // request before this one ended.
+    void mark_for_cache() {
+        std::string& text = body_.text();
+        if (last_block_) text.insert(last_block_, kCacheMark);
+        if (before_answer_ && before_answer_ != last_block_) text.insert(before_answer_, kCacheMark);
+    }
+
 private:
     Result<void> begin(std::string_view role) {
         if (role == role_) return {};
@@ -36,13 +44,17 @@ private:
         close();
         json_.begin_object().member("role", role).key("content").begin_array();
         role_ = role;
+        if (role == "assistant") before_answer_ = last_block_;
         return {};
     }
+
+    void block_ended() { last_block_ = body_.text().size() - 1; }
 
     Result<void> text(std::string_view role, std::string_view text) {
         if (text.empty()) return {};
         TRY(begin(role));
         body_.text_part(text);
+        block_ended();
         return {};
     }
 
@@ -56,6 +68,7 @@ private:
             begin_image(image->media_type);
             body_.base64("data", *image->bytes);
             json_.end_object().end_object();
+            block_ended();
         }
         return {};
     }
@@ -79,6 +92,7 @@ private:
                 .member("id", ids_(call.id))
                 .member("name", call.name);
             json_.key("input").raw(call.arguments_json).end_object();
+            block_ended();
         }
         return {};
     }
@@ -101,6 +115,7 @@ private:
         }
         if (item.failed()) json_.member("is_error", true);
         json_.end_object();
+        block_ended();
         return {};
     }
 
@@ -108,6 +123,9 @@ private:
     json::Writer& json_;
     SentIds ids_;
     std::string_view role_;  // of the open message
+    // The closing brackets of two blocks that take a mark, as thoughts don't: the last one, and the last one
+    // before the newest answer. 0: none.
+    size_t last_block_{}, before_answer_{};
 };
 
 void write_schema_tool(json::Writer& json, const ModelRequest& request) {
@@ -133,11 +151,19 @@ Result<std::string> write_messages_body(const ModelRequest& request, const BodyO
     json::Writer& json = body.json();
     json.begin_object().member("model", request.model);
     json.member("max_tokens", request.max_output_tokens.value_or(kDefaultMaxTokens)).member("stream", true);
-    if (!conversation.system.empty()) json.member("system", conversation.system);
+    if (!conversation.system.empty() && request.cache) {  // with the tools, which go before it there
+        json.key("system").begin_array();
+        body.text_part(conversation.system);
+        body.text().insert(body.text().size() - 1, kCacheMark);
+        json.end_array();
+    } else if (!conversation.system.empty()) {
+        json.member("system", conversation.system);
+    }
     json.key("messages").begin_array();
     BlockWriter blocks(body, TRY(SentIds::of(conversation)));
     for (const Item& item : conversation.items) TRY(blocks.write(item));
     blocks.close();
+    if (request.cache) blocks.mark_for_cache();
     json.end_array();
     if (!request.format_schema.empty()) {
         write_schema_tool(json, request);

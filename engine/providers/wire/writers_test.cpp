@@ -84,6 +84,18 @@ TEST(Writers, WholeBodies) {
         R"("input_schema":{"type":"object"}}],"top":1,"think":{"deep":true}})");
     request.effort = "low";
     EXPECT_EQ(written(Protocol::messages, request), "UnsupportedProviderOption");
+
+    const AssistantMessage thoughtful = replayed("", R"([{"type":"redacted_thinking","data":"t"}])");
+    const ModelRequest cached{.model = "m",
+                              .system = {{.text = "s"}},
+                              .messages = {user("a"), user("b"), thoughtful},
+                              .cache = true};
+    EXPECT_TRUE(written(Protocol::messages, cached)
+                    .contains(R"("system":[{"type":"text","text":"s","cache_control":{"type":"ephemeral"}}],)"
+                              R"("messages":[{"role":"user","content":[{"type":"text","text":"a"},)"
+                              R"({"type":"text","text":"b","cache_control":{"type":"ephemeral"}}]},)"
+                              R"({"role":"assistant","content":[{"type":"redacted_thinking","data":"t"}]}])"))
+        << "thoughts take no mark";
 }
 
 TEST(Writers, SchemasAndToolChoices) {
