@@ -18,7 +18,8 @@ namespace {
 using background::Attention;
 using ui::Element, ui::Theme;
 
-constexpr Stage kStages[] = {{"in_progress", "In progress"}, {"todo", "Up next"}, {"done", "Completed"}};
+constexpr Stage kStages[] = {
+    {"in_progress", "In progress"_t}, {"todo", "Up next"_t}, {"done", "Completed"_t}};
 
 struct Snapshot {
     std::vector<background::AttentionTask> tasks;
@@ -149,10 +150,10 @@ struct TabRow {
     std::string_view id, label;
     AttentionMemory::Tab tab;
 };
-constexpr TabRow kTabs[] = {{"attn-tab-now", "Now", AttentionMemory::Tab::now},
-                            {"attn-tab-history", "History", AttentionMemory::Tab::history},
-                            {"attn-tab-pages", "Pages", AttentionMemory::Tab::pages},
-                            {"attn-tab-tables", "Tables", AttentionMemory::Tab::tables}};
+constexpr TabRow kTabs[] = {{"attn-tab-now", "Now"_t, AttentionMemory::Tab::now},
+                            {"attn-tab-history", "History"_t, AttentionMemory::Tab::history},
+                            {"attn-tab-pages", "Pages"_t, AttentionMemory::Tab::pages},
+                            {"attn-tab-tables", "Tables"_t, AttentionMemory::Tab::tables}};
 
 void select_tab(MainWindow& window, Cx& cx, AttentionMemory::Tab tab) {
     auto& memory = window.memory.of<AttentionMemory>();
@@ -225,7 +226,7 @@ Element header(const AttentionMemory& memory, const Theme& theme) {
                    .colour(theme.text_muted)
                    .child(ui::text(translate("Handled")))
                    .child(count_badge(done, theme))
-                   .child(ui::text(translate(open ? "today" : "today, a pause is an opening"))));
+                   .child(ui::text(translate(open ? "today"_t : "today, a pause is an opening"_t))));
 }
 
 Element content(MainWindow& window, Cx& cx) {
@@ -245,12 +246,13 @@ ui::Entity<ui::TextInput> field(std::string placeholder) {
 }  // namespace
 
 AttentionMemory::AttentionMemory()
-    : page_title(field("Untitled")),
-      page_body(ui::make_text_input({.placeholder = "Write notes…", .many_lines = true, .most_lines = 1000})),
-      new_task(field("Add something that needs your attention…")),
-      new_table(field("New table name…")),
-      new_row(field("Add a row (use | between columns)…")),
-      filter_value(field("Value to match…")) {}
+    : page_title(field("Untitled"_t)),
+      page_body(
+          ui::make_text_input({.placeholder = "Write notes…"_t, .many_lines = true, .most_lines = 1000})),
+      new_task(field("Add something that needs your attention…"_t)),
+      new_table(field("New table name…"_t)),
+      new_row(field("Add a row (use | between columns)…"_t)),
+      filter_value(field("Value to match…"_t)) {}
 
 std::span<const Stage> open_stages() { return {kStages, 2}; }
 std::span<const Stage> all_stages() { return kStages; }

@@ -84,9 +84,9 @@ Element header(const AttentionMemory& memory, Cx& cx) {
         AttentionMemory::TableView view;
     };
     std::vector<Element> views;
-    for (const View& view : {View{"attn-tv-table", "Table", AttentionMemory::TableView::table},
-                             View{"attn-tv-board", "Board", AttentionMemory::TableView::board},
-                             View{"attn-tv-chart", "Chart", AttentionMemory::TableView::chart}})
+    for (const View& view : {View{"attn-tv-table", "Table"_t, AttentionMemory::TableView::table},
+                             View{"attn-tv-board", "Board"_t, AttentionMemory::TableView::board},
+                             View{"attn-tv-chart", "Chart"_t, AttentionMemory::TableView::chart}})
         views.push_back(
             segment_button(std::string(view.id), translate(view.label), memory.table_view == view.view, theme)
                 .on_click(
@@ -111,7 +111,7 @@ Element header(const AttentionMemory& memory, Cx& cx) {
                                 filters || memory.filters_open, theme)
                         .on_click(changing(
                             cx, [](AttentionMemory& now) { now.filters_open = !now.filters_open; }, false)))
-                .child(pill_button("attn-tbl-group", translate(memory.grouped ? "Grouped" : "Group"),
+                .child(pill_button("attn-tbl-group", translate(memory.grouped ? "Grouped"_t : "Group"_t),
                                    memory.grouped, theme)
                            .on_click(changing(cx, [](AttentionMemory& now) { now.grouped = !now.grouped; })))
                 .child(pill_button("attn-tbl-export", translate("Export"), false, theme)
@@ -268,9 +268,9 @@ Element footer(const AttentionMemory& memory, const Theme& theme) {
 }
 
 std::string test_label(TableFilter::Test test) {
-    return translate(test == TableFilter::Test::is          ? "is"
-                     : test == TableFilter::Test::not_empty ? "is not empty"
-                                                            : "contains");
+    return translate(test == TableFilter::Test::is          ? "is"_t
+                     : test == TableFilter::Test::not_empty ? "is not empty"_t
+                                                            : "contains"_t);
 }
 
 }  // namespace
@@ -297,7 +297,7 @@ Element filter_panel(MainWindow& window, Cx& cx) {
                        .align(ui::Align::center)
                        .child(ui::text(translate("Where")).text_size(12, 17).colour(theme.text_muted))
                        .child(pill_button("attn-conj-toggle",
-                                          translate(memory.query.match_any ? "Or" : "And"), true, theme)
+                                          translate(memory.query.match_any ? "Or"_t : "And"_t), true, theme)
                                   .fill(theme.tint_soft)
                                   .on_click(changing(cx, [](AttentionMemory& now) {
                                       now.query.match_any = !now.query.match_any;

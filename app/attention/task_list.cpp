@@ -126,10 +126,10 @@ Element small_action(std::string id, std::string label, ui::Colour colour, ui::C
 }
 
 std::string priority_label(std::string_view priority) {
-    return translate(priority == "low"      ? "Low"
-                     : priority == "high"   ? "High"
-                     : priority == "urgent" ? "Urgent"
-                                            : "Medium");
+    return translate(priority == "low"      ? "Low"_t
+                     : priority == "high"   ? "High"_t
+                     : priority == "urgent" ? "Urgent"_t
+                                            : "Medium"_t);
 }
 
 Element task_row(const AttentionMemory& memory, Cx& cx, const AttentionTask& task, size_t position) {
@@ -141,8 +141,8 @@ Element task_row(const AttentionMemory& memory, Cx& cx, const AttentionTask& tas
     Element actions = ui::row().width(92).rigid().gap(10).align(ui::Align::center).justify(ui::Justify::end);
     if (!done)
         actions.add(small_action("attn-step-" + id,
-                                 translate(task.status == "in_progress" ? "Done" : "Start"), theme.text_muted,
-                                 theme.text)
+                                 translate(task.status == "in_progress" ? "Done"_t : "Start"_t),
+                                 theme.text_muted, theme.text)
                         .on_click(acting(
                             cx, task.id,
                             [](Attention& attention, int64_t which) -> Result<void> {
@@ -183,7 +183,7 @@ Element task_row(const AttentionMemory& memory, Cx& cx, const AttentionTask& tas
             .when(columns.priority, [&] { return cell(priority_label(task.priority), 90, theme.text_muted); })
             .when(columns.topic_and_source,
                   [&] {
-                      return cell(translate(task.created_by == "agent" ? "Zelk" : "You"), 80,
+                      return cell(translate(task.created_by == "agent" ? Phrase("Zelk") : "You"_t), 80,
                                   theme.text_faint);
                   })
             .child(std::move(actions).opacity(0).group_hover("attn-row-" + id, {.opacity = 1}));
@@ -225,9 +225,9 @@ Element stage_header(const AttentionMemory& memory, Cx& cx, const Stage& stage) 
                               .weight(ui::Weight::medium)
                               .colour(theme.text_muted))
                    .child(ui::text(std::to_string(count)).text_size(12, 18).colour(theme.text_faint)))
-        .when(columns.topic_and_source, [&] { return caption("Topic", 130); })
-        .when(columns.priority, [&] { return caption("Priority", 90); })
-        .when(columns.topic_and_source, [&] { return caption("Source", 80); })
+        .when(columns.topic_and_source, [&] { return caption("Topic"_t, 130); })
+        .when(columns.priority, [&] { return caption("Priority"_t, 90); })
+        .when(columns.topic_and_source, [&] { return caption("Source"_t, 80); })
         .child(ui::row().width(92).rigid());
 }
 
@@ -242,8 +242,8 @@ Element toolbar(const AttentionMemory& memory, Cx& cx) {
         AttentionMemory::Source source;
     };
     std::vector<Element> sources;
-    for (const Choice& choice : {Choice{"attn-src-all", "All", AttentionMemory::Source::all},
-                                 Choice{"attn-src-user", "Mine", AttentionMemory::Source::user},
+    for (const Choice& choice : {Choice{"attn-src-all", "All"_t, AttentionMemory::Source::all},
+                                 Choice{"attn-src-user", "Mine"_t, AttentionMemory::Source::user},
                                  Choice{"attn-src-agent", "Zelk", AttentionMemory::Source::agent}})
         sources.push_back(segment_button(std::string(choice.id), translate(choice.label),
                                          memory.source == choice.source, theme)
@@ -251,7 +251,7 @@ Element toolbar(const AttentionMemory& memory, Cx& cx) {
                                   in.memory.of<AttentionMemory>().source = source;
                                   attention_changed(in, now);
                               })));
-    constexpr std::string_view kOrders[] = {"Recent", "Priority", "Title"};
+    constexpr std::string_view kOrders[] = {"Recent"_t, "Priority"_t, "Title"_t};
     return ui::row()
         .rigid()
         .gap(12)
@@ -269,7 +269,7 @@ Element toolbar(const AttentionMemory& memory, Cx& cx) {
                                attention_changed(in, now);
                            })))
                 .child(pill_button("attn-density-toggle",
-                                   translate(memory.compact ? "Comfortable" : "Compact"), memory.compact,
+                                   translate(memory.compact ? "Comfortable"_t : "Compact"_t), memory.compact,
                                    theme)
                            .on_click(cx.listen([](MainWindow& in, Cx& now) {
                                auto& compact = in.memory.of<AttentionMemory>().compact;

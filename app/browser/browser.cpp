@@ -16,6 +16,7 @@
 #include "base/net/url.h"
 #include "base/process/tree.h"
 #include "base/text/base64.h"
+#include "base/text/interface_language.h"
 #include "base/text/number.h"
 #include "base/trace/trace.h"
 
@@ -28,9 +29,9 @@ namespace {
 constexpr std::chrono::milliseconds kBetweenPictures(30), kBetweenChecks(2000), kMostSilence(20'000),
     kPatience(2500), kKeptWithoutPages(20'000);
 
-constexpr std::string_view kNoBrowser = "Install Chromium to see pages here.",
-                           kCannotStart = "Chromium didn't start.",
-                           kEnded = "The browser has ended. Reload the page to start it again.";
+constexpr std::string_view kNoBrowser = "Install Chromium to see pages here."_t,
+                           kCannotStart = "Chromium didn't start."_t,
+                           kEnded = "The browser has ended. Reload the page to start it again."_t;
 
 // A page that takes more ends alone: before the whole machine does.
 uint64_t most_memory() {

@@ -14,6 +14,7 @@
 #include "base/net/url.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/state/cx.h"
 #include "ui/state/repaint.h"
 #include "ui/state/task.h"
@@ -24,8 +25,8 @@ namespace {
 using Wish = BrowserPage::Inside::Wish;
 
 constexpr size_t kMostLines = 200, kKeptLines = 160, kToldLines = 80, kMostAskedFor = 32, kMostHosts = 20;
-constexpr std::string_view kCrashed = "This page has crashed.",
-                           kRefused = "The browser couldn't open a page.";
+constexpr std::string_view kCrashed = "This page has crashed."_t,
+                           kRefused = "The browser couldn't open a page."_t;
 
 // Nobody listens there.
 constexpr std::string_view kDeadEnd = "127.0.0.1:1",

@@ -159,8 +159,8 @@ Element full_bar(BrowserMemory& memory, Cx& cx, const TaskPages::Known& known, c
         console = std::move(console).colour(theme.red).child(
             ui::text(std::to_string(now.errors)).text_size(11).rigid());
     return bar()
-        .child(step("pv-back", "arrow-left", "Back", now.can_back, &BrowserPage::back))
-        .child(step("pv-fwd", "chevron-right", "Forward", now.can_forward, &BrowserPage::forward))
+        .child(step("pv-back", "arrow-left", "Back"_t, now.can_back, &BrowserPage::back))
+        .child(step("pv-fwd", "chevron-right", "Forward"_t, now.can_forward, &BrowserPage::forward))
         .child(now.url.empty() || now.url == known.address
                    ? address_box(memory, cx, now.loading)
                    : address_box(memory, cx, now.loading).tooltip(printable(now.url)))  // where links led

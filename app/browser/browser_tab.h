@@ -5,13 +5,14 @@
 #include "app/browser/local_servers.h"
 #include "app/browser/task_pages.h"
 #include "app/panel/tabs.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 
 namespace zelk::app {
 
 // The page beside the conversation: live, to click in it, to point at what is wrong, to read its console.
 struct BrowserMemory {
-    ui::Entity<ui::TextInput> address = ui::make_text_input({.placeholder = "Enter URL or localhost port"});
+    ui::Entity<ui::TextInput> address = ui::make_text_input({.placeholder = "Enter URL or localhost port"_t});
     std::string written;  // the task and the address that the field was last given
     bool console = false;
     ui::Scroll lines, list;

@@ -3,26 +3,31 @@
 #include <algorithm>
 
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
 
-constexpr FurColour kFurs[] = {
-    {"fur-ink", "Midnight", 0x232A3A},  {"fur-blue", "Blue", 0x2F7FD8},   {"fur-teal", "Teal", 0x1D9F8C},
-    {"fur-mint", "Mint", 0x9CC9B0},     {"fur-lime", "Lime", 0x9DBB35},   {"fur-gold", "Gold", 0xD9A326},
-    {"fur-orange", "Orange", 0xE0812C}, {"fur-red", "Red", 0xC42E55},     {"fur-pink", "Pink", 0xE58DB0},
-    {"fur-violet", "Violet", 0x7060CF}, {"fur-cocoa", "Cocoa", 0x7A4A2A}, {"fur-snow", "Snow", 0xC9C5BF}};
+constexpr FurColour kFurs[] = {{"fur-ink", "Midnight"_t, 0x232A3A},  {"fur-blue", "Blue"_t, 0x2F7FD8},
+                               {"fur-teal", "Teal"_t, 0x1D9F8C},     {"fur-mint", "Mint"_t, 0x9CC9B0},
+                               {"fur-lime", "Lime"_t, 0x9DBB35},     {"fur-gold", "Gold"_t, 0xD9A326},
+                               {"fur-orange", "Orange"_t, 0xE0812C}, {"fur-red", "Red"_t, 0xC42E55},
+                               {"fur-pink", "Pink"_t, 0xE58DB0},     {"fur-violet", "Violet"_t, 0x7060CF},
+                               {"fur-cocoa", "Cocoa"_t, 0x7A4A2A},   {"fur-snow", "Snow"_t, 0xC9C5BF}};
 
 constexpr Wearable kForNeck[] = {
-    {"cape", "Cape"}, {"medal", "Medal"}, {"bowtie", "Bow tie"}, {"scarf", "Scarf"}};
-constexpr Wearable kForFeet[] = {{"shoes", "Sneakers"}, {"boots", "Rain boots"}};
-constexpr Wearable kForFace[] = {{"glasses", "Glasses"}, {"shades", "Sunglasses"}, {"monocle", "Monocle"}};
-constexpr Wearable kForHead[] = {
-    {"beanie", "Beanie"},     {"cap", "Cap"},         {"beret", "Beret"},     {"crown", "Crown"},
-    {"wizard", "Wizard hat"}, {"tophat", "Top hat"},  {"party", "Party hat"}, {"headphones", "Headphones"},
-    {"goggles", "Goggles"},   {"antenna", "Antenna"}, {"bow", "Bow"},         {"flower", "Flower"}};
+    {"cape", "Cape"_t}, {"medal", "Medal"_t}, {"bowtie", "Bow tie"_t}, {"scarf", "Scarf"_t}};
+constexpr Wearable kForFeet[] = {{"shoes", "Sneakers"_t}, {"boots", "Rain boots"_t}};
+constexpr Wearable kForFace[] = {
+    {"glasses", "Glasses"_t}, {"shades", "Sunglasses"_t}, {"monocle", "Monocle"_t}};
+constexpr Wearable kForHead[] = {{"beanie", "Beanie"_t},     {"cap", "Cap"_t},
+                                 {"beret", "Beret"_t},       {"crown", "Crown"_t},
+                                 {"wizard", "Wizard hat"_t}, {"tophat", "Top hat"_t},
+                                 {"party", "Party hat"_t},   {"headphones", "Headphones"_t},
+                                 {"goggles", "Goggles"_t},   {"antenna", "Antenna"_t},
+                                 {"bow", "Bow"_t},           {"flower", "Flower"_t}};
 constexpr WearingPlace kPlaces[] = {
-    {"Neck", kForNeck}, {"Feet", kForFeet}, {"Face", kForFace}, {"Head", kForHead}};
+    {"Neck"_t, kForNeck}, {"Feet"_t, kForFeet}, {"Face"_t, kForFace}, {"Head"_t, kForHead}};
 
 // What the roles wear; each is drawn with things of its own, too.
 constexpr NamedLook kRoles[] = {{"zelk", "fur-ink"},
@@ -34,12 +39,12 @@ constexpr NamedLook kRoles[] = {{"zelk", "fur-ink"},
                                 {"keeper", "fur-violet+cap"}};
 
 constexpr NamedLook kNamed[] = {{"zelk", "Zelk"},
-                                {"scout", "Scout"},
-                                {"maker", "Maker"},
-                                {"critic", "Critic"},
-                                {"tester", "Tester"},
-                                {"writer", "Writer"},
-                                {"keeper", "Keeper"},
+                                {"scout", "Scout"_t},
+                                {"maker", "Maker"_t},
+                                {"critic", "Critic"_t},
+                                {"tester", "Tester"_t},
+                                {"writer", "Writer"_t},
+                                {"keeper", "Keeper"_t},
                                 {"fur-gold+bowtie+monocle+tophat", "Duke"},
                                 {"fur-teal+cape+wizard", "Merlin"},
                                 {"fur-pink+scarf+flower", "Rosie"},

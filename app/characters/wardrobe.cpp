@@ -104,7 +104,7 @@ Element things(const Picker& picker, const Look& now, size_t place) {
         row.add(chip(picker, std::to_string(place) + "-", look_text(look), translate(label),
                      now.worn[place] == thing));
     };
-    add({}, "Nothing");
+    add({}, "Nothing"_t);
     for (const Wearable& thing : wearing_places()[place].things) add(thing.word, thing.label);
     return row;
 }
@@ -144,8 +144,8 @@ Element wardrobe(std::string_view prefix, const std::string& look, const ui::Con
                     .child(
                         ui::text_button(picker.prefix + "-surprise", translate("Surprise me"), false, theme)
                             .on_click([choose](ui::PointerEvent&) { choose(surprise()); })))
-            .child(section("Characters", std::move(characters), theme))
-            .child(section("Fur", furs(picker, now), theme));
+            .child(section("Characters"_t, std::move(characters), theme))
+            .child(section("Fur"_t, furs(picker, now), theme));
     for (size_t place = wearing_places().size(); place-- > 0;)
         all.add(section(wearing_places()[place].label, things(picker, now, place), theme));
     return all;

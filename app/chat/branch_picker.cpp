@@ -20,7 +20,7 @@ using ui::Element, ui::Theme;
 constexpr std::string_view kMenu = "branch";
 
 struct BranchMemory {
-    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "New branch name..."});
+    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "New branch name..."_t});
     std::string begun;  // that git is asked for: the list goes once it is there
     ui::Scroll scroll;
 };

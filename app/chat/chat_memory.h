@@ -8,6 +8,7 @@
 
 #include "app/chat/planned_rows.h"
 #include "app/markdown/document.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 #include "ui/window/scroll.h"
 
@@ -22,7 +23,7 @@ struct RequestMemory {
     bool listens = false;  // it was seen for a moment
     ui::Task settling;
     ui::Scroll scroll;  // of what it is about
-    ui::Entity<ui::TextInput> words = ui::make_text_input({.placeholder = "Type your own answer"});
+    ui::Entity<ui::TextInput> words = ui::make_text_input({.placeholder = "Type your own answer"_t});
 };
 
 // What a call changed: its added and removed lines, in order.

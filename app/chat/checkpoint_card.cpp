@@ -21,14 +21,14 @@ constexpr size_t kMostRows = 50;
 
 std::string_view words_of(CaptureProblem why) {
     switch (why) {
-        case CaptureProblem::no_git: return "Undo needs Git, which is not installed.";
+        case CaptureProblem::no_git: return "Undo needs Git, which is not installed."_t;
         case CaptureProblem::home_folder:
-            return "Undo is not available in this folder. Open a project folder to use it.";
-        case CaptureProblem::too_large: return "This folder has too many files to save for Undo.";
-        case CaptureProblem::slow: return "Undo was still preparing when this turn started.";
+            return "Undo is not available in this folder. Open a project folder to use it."_t;
+        case CaptureProblem::too_large: return "This folder has too many files to save for Undo."_t;
+        case CaptureProblem::slow: return "Undo was still preparing when this turn started."_t;
         case CaptureProblem::failed: break;
     }
-    return "Files could not be saved for Undo.";
+    return "Files could not be saved for Undo."_t;
 }
 
 std::string counted(size_t count, std::string_view one, std::string_view many) {
@@ -61,13 +61,14 @@ public:
             all.add(ui::text(std::move(words)).text_size(12.5f, 19).colour(theme_.text_muted));
         };
         if (!record_.undone && record_.skipped > 0)
-            note(counted(record_.skipped, "1 large file also changed and cannot be undone.",
-                         "{n} large files also changed and cannot be undone."));
+            note(counted(record_.skipped, "1 large file also changed and cannot be undone."_t,
+                         "{n} large files also changed and cannot be undone."_t));
         if (record_.why) note(translate(words_of(*record_.why)));
         if (const auto* said = state<std::string>())
             note(printable(*said));
         else if (record_.undone && record_.undone->size() < record_.changes.size())  // also after a restart
-            note(counted(record_.changes.size() - record_.undone->size(), "1 file kept.", "{n} files kept."));
+            note(counted(record_.changes.size() - record_.undone->size(), "1 file kept."_t,
+                         "{n} files kept."_t));
         if (const auto* changed = state<ChangedFiles>()) all.add(conflict(*changed));
         return all;
     }
@@ -91,7 +92,7 @@ private:
     }
 
     Element undo_button() {
-        Element undo = button("cpu-", record_.undone ? "Redo" : "Undo turn", RestoreMode::check, false);
+        Element undo = button("cpu-", record_.undone ? "Redo"_t : "Undo turn"_t, RestoreMode::check, false);
         if (!is_last_) return undo;
         const ui::Focus focus = window_.memory.of<ChatMemory>().undo;
         const auto on = cx_.window();
@@ -110,13 +111,13 @@ private:
         Element row = fold_header("cp-" + key_, "cp-" + key_, cx_)
                           .child(ui::icon(is_open ? "chevron-down" : "chevron-right", 11, theme_.text_faint))
                           .child(ui::text(record_.undone ? translate("Undone")
-                                                         : counted(record_.changes.size(), "1 file changed",
-                                                                   "{n} files changed"))
+                                                         : counted(record_.changes.size(), "1 file changed"_t,
+                                                                   "{n} files changed"_t))
                                      .text_size(13, 21)
                                      .colour(theme_.text_muted))
                           .child(ui::row().fill_rest());
         if (state<RestoreRuns>())
-            row.add(ui::text(translate(record_.undone ? "Restoring" : "Undoing"))
+            row.add(ui::text(translate(record_.undone ? "Restoring"_t : "Undoing"_t))
                         .text_size(13, 21)
                         .colour(theme_.text_faint));
         else if (!state<ChangedFiles>())
@@ -128,7 +129,9 @@ private:
         Element rows = detail_panel(theme_).gap(3);
         for (size_t i = 0; i < std::min(record_.changes.size(), kMostRows); ++i) {
             const FileChange& change = record_.changes[i];
-            const std::string_view what = !change.before ? "Added" : !change.after ? "Deleted" : "Edited";
+            const std::string_view what = !change.before  ? "Added"_t
+                                          : !change.after ? "Deleted"_t
+                                                          : "Edited"_t;
             rows.add(ui::row()
                          .gap(8)
                          .child(ui::text(translate(what))
@@ -176,20 +179,20 @@ private:
                             .fill(theme_.surface_low)
                             .border(1, theme_.tint_soft);
         if (!found.changed.empty())
-            panel.add(
-                files("These files changed after this step. Nothing has been replaced yet.", found.changed));
+            panel.add(files("These files changed after this step. Nothing has been replaced yet."_t,
+                            found.changed));
         if (!found.shared.empty())
             panel.add(
-                files("Another task was working here at the same time and may have changed these files.",
+                files("Another task was working here at the same time and may have changed these files."_t,
                       found.shared));
         Element buttons = ui::row().gap(8);
         if (found.changed.size() + found.shared.size() < all)
-            buttons.add(button("cpk-", redo ? "Redo the other files" : "Undo the other files",
+            buttons.add(button("cpk-", redo ? "Redo the other files"_t : "Undo the other files"_t,
                                RestoreMode::keep_changed, true));
         buttons.add(button("cpr-",
-                           found.changed.empty() ? "Undo all files"
-                           : redo                ? "Replace them and redo all"
-                                                 : "Replace them and undo all",
+                           found.changed.empty() ? "Undo all files"_t
+                           : redo                ? "Replace them and redo all"_t
+                                                 : "Replace them and undo all"_t,
                            RestoreMode::replace_changed, false));
         buttons.add(ui::text_button("cpc-" + key_, translate("Cancel"), false, theme_)
                         .on_click(cx_.listen([thread = thread_, ord = ord_](MainWindow& window, Cx& now) {

@@ -24,17 +24,17 @@ struct BuiltIn {
     std::string_view page = {};  // of the settings, which it opens; else it goes with the prompt
     bool beta = false;
 };
-constexpr BuiltIn kBuiltIn[] = {{"sites", "Describe the site; Zelk builds, previews, and publishes it"},
-                                {"plan", "Plan the work, then work the plan"},
-                                {"goal", "Keep working until the goal is met"},
-                                {"forge", "Full SDLC, delivered on verified results", {}, true},
-                                {"tide", "Create or run a scheduled Tide automation"},
-                                {"attention", "Plan tasks or notes in My Attention"},
-                                {"new", "Start a new task"},
-                                {"settings", "Open settings", "general"},
-                                {"skills", "Manage skills", "skills"},
-                                {"providers", "Connect a provider", kProvidersPage},
-                                {"shortcuts", "Keyboard shortcuts", "shortcuts"}};
+constexpr BuiltIn kBuiltIn[] = {{"sites", "Describe the site; Zelk builds, previews, and publishes it"_t},
+                                {"plan", "Plan the work, then work the plan"_t},
+                                {"goal", "Keep working until the goal is met"_t},
+                                {"forge", "Full SDLC, delivered on verified results"_t, {}, true},
+                                {"tide", "Create or run a scheduled Tide automation"_t},
+                                {"attention", "Plan tasks or notes in My Attention"_t},
+                                {"new", "Start a new task"_t},
+                                {"settings", "Open settings"_t, "general"},
+                                {"skills", "Manage skills"_t, "skills"},
+                                {"providers", "Connect a provider"_t, kProvidersPage},
+                                {"shortcuts", "Keyboard shortcuts"_t, "shortcuts"}};
 
 bool fits(std::string_view query, std::string_view name, std::string_view description = {}) {
     return lower_letters(name).contains(query) || lower_letters(description).contains(query);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/chat/completions.h"
+#include "base/text/interface_language.h"
 #include "ui/element.h"
 #include "ui/input/text_input.h"
 #include "ui/state/cx.h"
@@ -23,7 +24,7 @@ struct ModelOwner {
 // What the composer's view remembers.
 struct ComposerMemory {
     ui::Entity<ui::TextInput> input =
-        ui::make_text_input({.placeholder = "Ask anything, / for commands", .many_lines = true});
+        ui::make_text_input({.placeholder = "Ask anything, / for commands"_t, .many_lines = true});
     uint64_t taken_over = 0;  // the state's `replaced` that the input shows
 
     bool typing = false;  // the text changed a moment ago
@@ -33,7 +34,7 @@ struct ComposerMemory {
     ui::Scroll list_scroll;
     FolderNames names;  // of the folder that is worked in
     SkillPart skill_part = SkillPart::all;
-    ui::Entity<ui::TextInput> model_search = ui::make_text_input({.placeholder = "Search models"});
+    ui::Entity<ui::TextInput> model_search = ui::make_text_input({.placeholder = "Search models"_t});
     std::optional<ModelOwner> model_owner;  // for whom the picker was last drawn; none: the session
     std::optional<size_t> model_row;        // of the rows that are left; none: not moved to yet
     bool plan_open = false;

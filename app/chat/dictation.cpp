@@ -59,7 +59,7 @@ void finish_dictation(MainWindow& window, Cx& cx) {
     if (!dictation.active || std::exchange(dictation.finishing, true)) return;
     finish_listening();
     dictation.patience = cx.after(kPatience, [](MainWindow& in, Cx& now) {
-        end_with_notice(in, now, "Speech recognition timed out.");
+        end_with_notice(in, now, "Speech recognition timed out."_t);
     });
 }
 
@@ -146,7 +146,7 @@ void toggle_dictation(MainWindow& window, Cx& cx, std::string_view language) {
     Dictation& dictation = dictation_of(window);
     cx.notify();
     if (voice_state().listening) {
-        dictation.notice = "Close Glide before starting dictation.";
+        dictation.notice = "Close Glide before starting dictation."_t;
         return;
     }
     dictation = {.active = true,
@@ -225,7 +225,7 @@ std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {
         .child(ui::text(translate(notice)).fill_rest())
         .when(notice.contains("recognition unavailable") && interface_language() != "en",
               [&] {
-                  return ui::text_button("dictate-english", "English", false, theme)
+                  return ui::text_button("dictate-english", as_written("English"), false, theme)
                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
                           in.app.focus_composer = true;
                           toggle_dictation(in, now, "en");

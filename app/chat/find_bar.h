@@ -6,6 +6,7 @@
 
 #include "app/parts/main_window.h"
 #include "app/state/thread_state.h"
+#include "base/text/interface_language.h"
 #include "ui/element.h"
 #include "ui/input/text_input.h"
 
@@ -26,7 +27,7 @@ private:
 // What the find bar remembers. The text stays when it closes.
 struct FindMemory {
     bool open = false;
-    ui::Entity<ui::TextInput> input = ui::make_text_input({.placeholder = "Find in this task"});
+    ui::Entity<ui::TextInput> input = ui::make_text_input({.placeholder = "Find in this task"_t});
     FoundMessages found;
     std::string thread;          // where the current match is…
     std::optional<size_t> item;  // …and which item that is

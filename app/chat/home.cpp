@@ -182,10 +182,10 @@ Element home_page(MainWindow& window, Cx& cx) {
     if (window.app.projects.empty()) {
         page.add(ui::row()
                      .gap(10)
-                     .child(project_card(cx, "np-open", "folder-open", "Open project",
-                                         "Work on code you have", ask_for_project))
-                     .child(project_card(cx, "np-new", "folder-add", "New project",
-                                         "Start from an empty folder", ask_for_new_project)));
+                     .child(project_card(cx, "np-open", "folder-open", "Open project"_t,
+                                         "Work on code you have"_t, ask_for_project))
+                     .child(project_card(cx, "np-new", "folder-add", "New project"_t,
+                                         "Start from an empty folder"_t, ask_for_new_project)));
     } else if (window.store && !folder.empty()) {
         const std::vector<StarterIdea> ideas = ideas_to_show(window, folder);
         Element cards = ui::row().gap(10);

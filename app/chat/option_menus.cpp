@@ -72,8 +72,9 @@ std::string heading(std::string group) {
 
 // Modes and levels are words, all else that an engine offers are names.
 std::string shown_choice(const ConfigChoice& choice) {
-    constexpr std::string_view kWords[] = {"Ask", "Auto",   "Default", "Extra",       "High", "Low",
-                                           "Max", "Medium", "Minimal", "Full access", "None"};
+    constexpr std::string_view kWords[] = {"Ask"_t,     "Auto"_t,        "Default"_t, "Extra"_t,
+                                           "High"_t,    "Low"_t,         "Max"_t,     "Medium"_t,
+                                           "Minimal"_t, "Full access"_t, "None"_t};
     std::string name = choice.name.contains(' ') ? choice.name : ui::effort_name(choice.name);
     if (contains(kWords, name)) return translate(name);
     return choice.name;
@@ -212,8 +213,8 @@ std::vector<Element> model_rows(MainWindow& window, Cx& cx, const ConfigOption& 
                            .colour(theme.text_faint)
                            .child(ui::text(
                                translate(offered_models(option, window.memory.of<LiveMemory>().models).empty()
-                                             ? "No models yet"
-                                             : "No matching models"))));
+                                             ? "No models yet"_t
+                                             : "No matching models"_t))));
     return rows;
 }
 

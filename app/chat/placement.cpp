@@ -75,7 +75,7 @@ std::vector<Element> places(const App& app, Cx& cx) {
         ui::menu_row("inst-local", translate("Local"), !in_worktree, theme).on_click(choose(false)));
     rows.push_back(place_row(
         "inst-worktree", translate("New worktree"),
-        translate(blocked ? words_of(*probe->block) : "Runs beside your other tasks on its own branch."),
+        translate(blocked ? words_of(*probe->block) : "Runs beside your other tasks on its own branch."_t),
         in_worktree, blocked, theme));
     if (!blocked) rows.back() = std::move(rows.back()).on_click(choose(true));
     rows.push_back(
@@ -99,11 +99,11 @@ std::optional<Element> worktree_status(const App& app, const Theme& theme) {
     };
     if (app.worktrees.starting > 0) {
         line.add(ui::pulse(ui::icon("loading", 12), "wt-creating-spin", 0.35f, 0.9f));
-        return say("Creating worktree…");
+        return say("Creating worktree…"_t);
     }
     if (!wants_new_worktree(app) || !probe || probe->folder != app.working_folder) return {};
-    if (probe->is_dirty) return say("Uncommitted changes won't be included");
-    if (probe->has_submodules) return say("Submodules start empty");
+    if (probe->is_dirty) return say("Uncommitted changes won't be included"_t);
+    if (probe->has_submodules) return say("Submodules start empty"_t);
     return {};
 }
 
@@ -139,7 +139,7 @@ Element placement_bar(MainWindow& window, Cx& cx) {
         ui::row().gap(2).padding(8, 0).align(ui::Align::center).text_size(12.5f).colour(theme.text_muted);
     const bool in_worktree = wants_new_worktree(app);
     bar.add(ui::icon(in_worktree ? "worktree" : "laptop", 13).margin(ui::Edges{7, 0, 0, 0}));
-    bar.add(chip(window, cx, "instance", translate(in_worktree ? "New worktree" : "Local"),
+    bar.add(chip(window, cx, "instance", translate(in_worktree ? "New worktree"_t : "Local"_t),
                  [&] { return places(app, cx); }));
     bar.add(ui::icon("folder", 13).margin(ui::Edges{8, 0, 0, 0}));
     bar.add(chip(window, cx, "project", std::move(name), projects));

@@ -78,7 +78,7 @@ Element row_of(const Completion& entry, Composer::List list, bool chosen, const 
 }
 
 constexpr std::pair<std::string_view, SkillPart> kParts[] = {
-    {"All", SkillPart::all}, {"Skills", SkillPart::skills}, {"MCP", SkillPart::servers}};
+    {"All"_t, SkillPart::all}, {"Skills"_t, SkillPart::skills}, {"MCP", SkillPart::servers}};
 
 void show_part(MainWindow& window, Cx& cx, SkillPart part) {
     window.memory.of<ComposerMemory>().skill_part = part;

@@ -30,11 +30,11 @@ bool takes_own_words(const PermissionRequest& request) {
 }
 
 std::string_view heading_of(std::string_view kind) {
-    if (kind == "edit") return "Allow Zelk to edit this file?";
-    if (kind == "delete") return "Allow Zelk to delete this?";
-    if (kind == "execute") return "Allow Zelk to run this command?";
-    if (kind == "fetch") return "Allow Zelk to open this link?";
-    return "Allow Zelk to use this tool?";
+    if (kind == "edit") return "Allow Zelk to edit this file?"_t;
+    if (kind == "delete") return "Allow Zelk to delete this?"_t;
+    if (kind == "execute") return "Allow Zelk to run this command?"_t;
+    if (kind == "fetch") return "Allow Zelk to open this link?"_t;
+    return "Allow Zelk to use this tool?"_t;
 }
 
 void answer_with(MainWindow& window, Cx& cx, const std::string& option) {
@@ -163,8 +163,8 @@ Element subject(const PermissionRequest& request, const ui::Scroll& scroll, cons
 
 // The engine's own answers are words of the window.
 std::string answer_words(const std::string& name) {
-    for (const char* known : {"Allow once", "Allow for this session", "Reject"})
-        if (name == known) return translate(known);
+    for (Phrase known : {"Allow once"_t, "Allow for this session"_t, "Reject"_t})
+        if (name == known.english) return translate(known);
     return name;
 }
 

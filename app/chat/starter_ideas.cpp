@@ -7,6 +7,7 @@
 #include "base/contains.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/letters.h"
 
 namespace zelk::app {
@@ -17,47 +18,47 @@ struct Words {
 };
 
 constexpr Words kRoleIdeas[][2] = {
-    {{"Find what delays the first screen in {about}",
+    {{"Find what delays the first screen in {about}"_t,
       "Trace startup from the entry point. Identify one avoidable file read or slow operation."},
-     {"Turn a recent bug fix into a regression test in {about}",
+     {"Turn a recent bug fix into a regression test in {about}"_t,
       "Inspect a recently changed function and add one focused regression test for an uncovered edge case."}},
-    {{"Polish the first screen in {about}",
+    {{"Polish the first screen in {about}"_t,
       "Review spacing, typography and keyboard focus in the first screen. Propose one specific improvement."},
-     {"Check small windows in {about}",
+     {"Check small windows in {about}"_t,
       "Find where controls clip in a narrow window and fix the highest-impact issue."}},
-    {{"Improve the first run in {about}",
+    {{"Improve the first run in {about}"_t,
       "Identify a barrier to completing the first task and suggest a concrete change."},
-     {"Prepare a release note in {about}",
+     {"Prepare a release note in {about}"_t,
       "Summarize the latest user-visible changes from the commit history in plain language."}},
-    {{"Check the evidence in {about}",
+    {{"Check the evidence in {about}"_t,
       "Compare the main claims in the docs to the implementation and cite the relevant files."},
-     {"Trace a result in {about}",
+     {"Trace a result in {about}"_t,
       "Explain how an input becomes an output, with links to the relevant code."}}};
 
 constexpr Words kGeneralIdeas[] = {
-    {"Map a typical user journey · {about}",
+    {"Map a typical user journey · {about}"_t,
      "Follow the most common task from entry point to saved result. Note the files involved and one likely "
      "failure point."},
-    {"Find expensive background work · {about}",
+    {"Find expensive background work · {about}"_t,
      "Locate polling, uncached reads or repeated network requests. Quantify the most likely source of idle "
      "overhead."},
-    {"Plan a safe release · {about}",
+    {"Plan a safe release · {about}"_t,
      "List the shortest build and smoke checks for this project based on the existing scripts."},
-    {"Improve error recovery · {about}",
+    {"Improve error recovery · {about}"_t,
      "Trace the most common failing action and suggest a recovery message that tells the user what to do."},
-    {"Explain the last three commits · {about}",
+    {"Explain the last three commits · {about}"_t,
      "Summarize the three most recent commits and identify which user flows they affected."},
-    {"Find a quick accessibility fix · {about}",
+    {"Find a quick accessibility fix · {about}"_t,
      "Check visible labels, keyboard focus and contrast on the main screen. Fix one issue and verify it."}};
 
 constexpr Words kPhoneIdeas[] = {
-    {"Try the first launch on a small iPhone",
+    {"Try the first launch on a small iPhone"_t,
      "Use a local simulator to check the first screen with large text and the keyboard open. Report clipped "
      "actions and include a screenshot if available."},
-    {"See what happens when the app goes offline",
+    {"See what happens when the app goes offline"_t,
      "Trace the first network request on iOS. Simulate a timeout in a local test and check that retry "
      "restores the screen without duplicate data."},
-    {"Check the iOS build before opening Xcode",
+    {"Check the iOS build before opening Xcode"_t,
      "Identify the shared scheme and run a local simulator build without signing. Explain the first "
      "actionable error with its file and line."}};
 
@@ -67,27 +68,27 @@ struct Topic {
 };
 constexpr Topic kTopics[] = {
     {{"token", "cost", "budget", "usage"},
-     {"Measure the cost of a small task",
+     {"Measure the cost of a small task"_t,
       "Use a mock provider to count calls, input size and retries on a small edit. Show where we send "
       "redundant context."}},
     {{"animat", "motion", "shimmer", "scroll"},
-     {"Check animation smoothness",
+     {"Check animation smoothness"_t,
       "Trace the busiest animation in this project. Look for a redraw that continues after the view closes "
       "and verify a fix."}},
     {{"queue", "crew", "agent", "thread"},
-     {"Test a handoff between tasks",
+     {"Test a handoff between tasks"_t,
       "Trace what happens when a follow-up arrives during a run. Check for duplicate execution or messages "
       "lost on cancellation."}},
     {{"deploy", "release", "build", "install"},
-     {"Rehearse a release locally",
+     {"Rehearse a release locally"_t,
       "Use the existing packaging scripts to check versioning and required files. Stop before publishing or "
       "installing."}},
     {{"sidebar", "composer", "layout", "settings"},
-     {"Check layout at small widths",
+     {"Check layout at small widths"_t,
       "Review the main navigation and input at the smallest supported size. Find a clipped control and "
       "verify a fix."}},
     {{"memory", "lag", "slow", "performance"},
-     {"Check idle resource use",
+     {"Check idle resource use"_t,
       "Identify recurring work after a task finishes and measure its impact before suggesting changes."}}};
 
 bool has_any(std::string_view text, std::span<const std::string_view> words) {
@@ -115,28 +116,28 @@ bool is_source(const ChangedFile& file) {
 
 StarterIdea idea_for(const std::string& file, std::string_view stem) {
     Words words{
-        "Find a regression in {about}",
+        "Find a regression in {about}"_t,
         "Read the diff and its closest caller. Check a boundary case affected by the change and report "
         "only reproducible problems."};
     if (stem.contains("login") || stem.contains("auth"))
-        words = {"Try signing in with an expired session",
+        words = {"Try signing in with an expired session"_t,
                  "Check what happens after a session expires mid-request. Verify that retrying does not loop "
                  "or lose the current screen."};
     else if (stem.contains("cart") || stem.contains("checkout"))
-        words = {"Try a double tap at checkout",
+        words = {"Try a double tap at checkout"_t,
                  "Test rapid repeated taps and a slow response locally. Check for duplicate submissions "
                  "without placing real orders."};
     else if (stem.contains("search"))
-        words = {"Check what happens when you clear a search",
+        words = {"Check what happens when you clear a search"_t,
                  "Simulate a slow query followed by clearing the field. Check that stale results cannot "
                  "reappear."};
     else if (stem.contains("test"))
-        words = {"Run the changed tests in {about}",
+        words = {"Run the changed tests in {about}"_t,
                  "Run only the affected tests. Explain any failure and give me the smallest reproducible "
                  "case."};
     else if (file.ends_with(".css") || file.ends_with(".tsx") || stem.contains("view") ||
              stem.contains("screen"))
-        words = {"Try a narrow screen with {about}",
+        words = {"Try a narrow screen with {about}"_t,
                  "Check the updated UI with long labels and larger text. Show the first clipped or "
                  "overlapping control and a minimal fix."};
     return {std::string(words.title),
@@ -221,7 +222,7 @@ std::vector<StarterIdea> starter_ideas(const IdeaFacts& facts) {
                      : facts.role == "researcher" ? 3
                                                   : 0;
     for (const Words& words : kRoleIdeas[role]) add(words);
-    ideas.push_back({"Try setting up {about} from the README",
+    ideas.push_back({"Try setting up {about} from the README"_t,
                      "Compare the README setup steps to the build files. Flag stale commands with "
                      "replacements.",
                      project});

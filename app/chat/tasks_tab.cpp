@@ -107,9 +107,9 @@ Element agent_card(const ToolCallItem& call, size_t place, const Theme& theme) {
                                  .text_size(10, 14)
                                  .colour(theme.text_muted)));
     first.add(ui::row().fill_rest());
-    first.add(ui::text(translate(failed  ? "Failed"
-                                 : works ? "Working"
-                                         : "Done"))
+    first.add(ui::text(translate(failed  ? "Failed"_t
+                                 : works ? "Working"_t
+                                         : "Done"_t))
                   .rigid()
                   .text_size(11.5f)
                   .colour(failed  ? theme.red

@@ -16,9 +16,9 @@ struct Words {
     std::string_view kind, live, done, icon;
 };
 constexpr Words kWords[] = {
-    {"read", "Reading", "Read", "read"},        {"search", "Searching", "Searched", "search"},
-    {"move", "Moving", "Moved", "file"},        {"fetch", "Fetching", "Fetched", "globe"},
-    {"delete", "Deleting", "Deleted", "trash"}, {"edit", "Editing", "Edited", "file-edit"}};
+    {"read", "Reading"_t, "Read"_t, "read"},        {"search", "Searching"_t, "Searched"_t, "search"},
+    {"move", "Moving"_t, "Moved"_t, "file"},        {"fetch", "Fetching"_t, "Fetched"_t, "globe"},
+    {"delete", "Deleting"_t, "Deleted"_t, "trash"}, {"edit", "Editing"_t, "Edited"_t, "file-edit"}};
 
 const Words* words_of(std::string_view kind) {
     for (const Words& words : kWords)
@@ -50,11 +50,11 @@ std::string desktop_label(const ToolCallItem& call) {
     if (action == "browser") {
         const std::string what = text_at(input, "browser_action");
         return what == "history" ? translate("Open Firefox history")
-                                 : with_detail("Control browser", in_words(what));
+                                 : with_detail("Control browser"_t, in_words(what));
     }
     if (action == "focus_window") {
         const std::string app = text_at(input, "app");
-        return with_detail("Focus window", app.empty() ? text_at(input, "title") : app);
+        return with_detail("Focus window"_t, app.empty() ? text_at(input, "title") : app);
     }
     const DesktopAction* known = desktop_action(action);
     if (!known || known->title.empty()) return with_detail("Desktop", in_words(action));
@@ -131,17 +131,17 @@ std::string tool_call_label(const ToolCallItem& call) {
     const bool live = is_live(call);
     if (is_agent_tool_call(call)) {
         const bool works = agent_works(call);
-        if (call.name == "team_ask") return translate(works ? "Consulting team" : "Team responded");
-        return translate(works ? "Running agent" : "Agent finished");
+        if (call.name == "team_ask") return translate(works ? "Consulting team"_t : "Team responded"_t);
+        return translate(works ? "Running agent"_t : "Agent finished"_t);
     }
     if (call.kind == "execute") {
         if (call.status == "failed") return translate("Command failed");
-        if (!tool_call_subject(call).empty()) return translate(live ? "Running" : "Ran");
-        return translate(live ? "Running command" : "Command finished");
+        if (!tool_call_subject(call).empty()) return translate(live ? "Running"_t : "Ran"_t);
+        return translate(live ? "Running command"_t : "Command finished"_t);
     }
     if (const Words* words = words_of(call.kind))
-        return translate(call.status == "failed" ? "Failed" : live ? words->live : words->done);
-    constexpr std::string_view kRunning = "Running";
+        return translate(call.status == "failed" ? "Failed"_t : live ? words->live : words->done);
+    constexpr std::string_view kRunning = "Running"_t;
     if (live || !call.title.starts_with(kRunning)) return call.title;
     const std::string_view rest = std::string_view(call.title).substr(kRunning.size());
     if (rest.empty()) return translate("Tool finished");

@@ -28,9 +28,10 @@ std::string counted(uint64_t count, std::string_view one, std::string_view many)
 std::string summary(const RemovalReport& report) {
     Paths parts;
     if (!report.changed.empty())
-        parts.push_back(counted(report.changed.size(), "1 uncommitted change", "{n} uncommitted changes"));
+        parts.push_back(
+            counted(report.changed.size(), "1 uncommitted change"_t, "{n} uncommitted changes"_t));
     if (report.unique_commits > 0)
-        parts.push_back(counted(report.unique_commits, "1 commit to merge", "{n} commits to merge"));
+        parts.push_back(counted(report.unique_commits, "1 commit to merge"_t, "{n} commits to merge"_t));
     return parts.empty() ? translate("Nothing to merge") : join(parts, ", ");
 }
 
@@ -204,8 +205,8 @@ private:
                                .on_click(act(
                                    [root = record_.root](MainWindow& in) { cancel_removal(in.app, root); })))
                     .child(ui::text_button("wt-remove-yes",
-                                           translate(report.has_unique_work() ? "Delete work and remove"
-                                                                              : "Remove worktree"),
+                                           translate(report.has_unique_work() ? "Delete work and remove"_t
+                                                                              : "Remove worktree"_t),
                                            false, theme_)
                                .fill(theme_.red.faded(0.14f))
                                .colour(theme_.red)

@@ -5,13 +5,14 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/paint/image.h"
 
 namespace zelk::app {
 namespace {
 
 constexpr size_t kLargestPicture = 64 << 20;
-constexpr std::string_view kFolder = "backgrounds", kWrongKind = "Choose a PNG, JPEG, WebP or GIF image";
+constexpr std::string_view kFolder = "backgrounds", kWrongKind = "Choose a PNG, JPEG, WebP or GIF image"_t;
 
 }  // namespace
 

@@ -8,6 +8,7 @@
 #include "base/net/http_client.h"
 #include "base/net/proxy.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -40,7 +41,7 @@ Result<void> save_network(const Network& network) {
     const std::string_view url = trim(network.proxy);
     if (!url.empty() && !url.starts_with("http://") && !url.starts_with("https://") &&
         !url.starts_with("socks5://"))
-        return fail("InvalidProxy", "The proxy must start with http://, https:// or socks5://");
+        return fail("InvalidProxy", "The proxy must start with http://, https:// or socks5://"_t);
     auto state = open_state_folder(StateUse::write);
     if (!state) return not_saved(state.error());
     auto file = SharedFile::open(state->folder, kFile, kLongestDesktopFile);

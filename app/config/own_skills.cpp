@@ -12,6 +12,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/sync/deadline.h"
+#include "base/text/interface_language.h"
 #include "engine/extensions/skills/skill.h"
 #include "engine/extensions/skills/skill_header.h"
 #include "engine/extensions/skills/skill_install.h"
@@ -49,7 +50,7 @@ std::vector<OwnSkill> own_skills() {
 Result<void> add_own_skill(const std::string& folder, const Cancel& cancel) {
     auto source = real_path(folder);
     if (!source || !is_file(join_path(*source, kSkillFile)))
-        return fail("NoSkill", "That folder has no SKILL.md");
+        return fail("NoSkill", "That folder has no SKILL.md"_t);
     const std::string root = make_skill_folder(), name(file_name(*source));
     if (is_there(join_path(root, name)))
         return fail("SkillExists", "A skill named " + name + " is already installed");
@@ -59,7 +60,7 @@ Result<void> add_own_skill(const std::string& folder, const Cancel& cancel) {
                     installed.error().text.empty()
                         ? "The skill could not be added: " + error_notice(installed.error().name)
                         : installed.error().text);
-    if (installed->empty()) return fail("NoSkill", "The SKILL.md of that folder can't be read");
+    if (installed->empty()) return fail("NoSkill", "The SKILL.md of that folder can't be read"_t);
     return {};
 }
 

@@ -9,6 +9,7 @@
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/number.h"
 
 namespace zelk::app {
@@ -18,17 +19,17 @@ using ui::Colour;
 using ui::rgb;
 
 constexpr std::array<ThemePreset, 11> kPresets{{
-    {"dark", "Graphite", {0x0a0a0a, 0xf2f2f2, 0xf2f2f2}, true},
-    {"black", "Pitch", {0x000000, 0xf5f5f5, 0xf5f5f5}, true},
-    {"midnight", "Midnight", {0x0a0e17, 0xf0f4fa, 0x58a6ff}, true},
-    {"moss", "Moss", {0x0b120e, 0xedf5f0, 0x34d399}, true},
-    {"ember", "Ember", {0x140e0b, 0xf7efe9, 0xfb923c}, true},
-    {"plum", "Plum", {0x110c16, 0xf3edfa, 0xa78bfa}, true},
-    {"light", "Paper", {0xffffff, 0x111111, 0x111111}, false},
-    {"linen", "Linen", {0xf8f5ef, 0x1f1914, 0xc2591a}, false},
-    {"sky", "Sky", {0xf4f8fd, 0x0f1b2d, 0x2563eb}, false},
-    {"sage", "Sage", {0xf3f8f4, 0x122218, 0x16804a}, false},
-    {"rose", "Rose", {0xfdf6f8, 0x241419, 0xd6336c}, false},
+    {"dark", "Graphite"_t, {0x0a0a0a, 0xf2f2f2, 0xf2f2f2}, true},
+    {"black", "Pitch"_t, {0x000000, 0xf5f5f5, 0xf5f5f5}, true},
+    {"midnight", "Midnight"_t, {0x0a0e17, 0xf0f4fa, 0x58a6ff}, true},
+    {"moss", "Moss"_t, {0x0b120e, 0xedf5f0, 0x34d399}, true},
+    {"ember", "Ember"_t, {0x140e0b, 0xf7efe9, 0xfb923c}, true},
+    {"plum", "Plum"_t, {0x110c16, 0xf3edfa, 0xa78bfa}, true},
+    {"light", "Paper"_t, {0xffffff, 0x111111, 0x111111}, false},
+    {"linen", "Linen"_t, {0xf8f5ef, 0x1f1914, 0xc2591a}, false},
+    {"sky", "Sky"_t, {0xf4f8fd, 0x0f1b2d, 0x2563eb}, false},
+    {"sage", "Sage"_t, {0xf3f8f4, 0x122218, 0x16804a}, false},
+    {"rose", "Rose"_t, {0xfdf6f8, 0x241419, 0xd6336c}, false},
 }};
 
 constexpr uint32_t kTextOnDark = 0xeceae6, kTextOnLight = 0x1b1a18;

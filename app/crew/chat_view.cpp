@@ -211,8 +211,8 @@ Element welcome(MainWindow& window, Cx& cx, CrewRoom room) {
     for (size_t i = 0; i < std::min(crew.files.roster.size(), kMostFigures); ++i)
         figures.add(teammate_figure(window, cx, crew.files.roster[i], FigurePose::portrait, {}, figure));
     Element hints = ui::row().wrap().gap(8).justify(ui::Justify::center).margin(ui::Edges{0, 14, 0, 0});
-    constexpr std::string_view kHints[] = {"What changed lately?", "What should I do next?",
-                                           "Where does this app start?"};
+    constexpr std::string_view kHints[] = {"What changed lately?"_t, "What should I do next?"_t,
+                                           "Where does this app start?"_t};
     for (size_t i = 0; i < std::size(kHints); ++i)
         hints.add(ui::text_button("crew-hint/" + std::to_string(i), translate(kHints[i]), false, theme)
                       .on_click(cx.listen([hint = kHints[i]](MainWindow& in, Cx& now) {
@@ -303,12 +303,13 @@ Element first_card(const CrewMemory& crew, Cx& cx) {
         .radius(20)
         .on_press_outside(close_menu(cx))
         .child(setting(
-            "Teammates can write first",
+            "Teammates can write first"_t,
             "About a relay that ended or edits left uncommitted. Three a day at most, and no model is "
-            "used.",
+            "used."_t,
             std::move(first), theme))
-        .child(setting("In their own words", "The model writes those messages. Each one costs a small call.",
-                       std::move(own), theme))
+        .child(setting("In their own words"_t,
+                       "The model writes those messages. Each one costs a small call."_t, std::move(own),
+                       theme))
         .overlay({.of = ui::Overlay::bottom_right, .own = ui::Overlay::top_right, .shift = {0, 6}});
 }
 
@@ -336,8 +337,8 @@ Element writes_first_button(MainWindow& window, Cx& cx) {
                              in.open_menu = open ? "" : kFirstMenu;
                              now.notify();
                          }))
-                         .child(ui::text(translate(crew.files.choices.talks_first ? "Writes first: on"
-                                                                                  : "Writes first: off")))
+                         .child(ui::text(translate(crew.files.choices.talks_first ? "Writes first: on"_t
+                                                                                  : "Writes first: off"_t)))
                          .child(ui::icon("chevron-down", 11));
     if (open) button.add(first_card(crew, cx));
     return button;

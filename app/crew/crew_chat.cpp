@@ -41,7 +41,7 @@ void show_message(CrewMemory& crew, CrewMessage message) {
 void append(MainWindow& window, Cx& cx, const CrewMessage& message) {
     save_crew(
         window, cx, [message] { return background::append_crew_message(message); },
-        "This message could not be saved: {error}");
+        "This message could not be saved: {error}"_t);
 }
 
 void mark_seen(MainWindow& window, Cx& cx) {
@@ -62,7 +62,7 @@ void react(MainWindow& window, Cx& cx, const std::string& message, const std::st
     const uint64_t at = now_ms();
     save_crew(
         window, cx, [=] { return background::append_crew_reaction(message, by, kind, at); },
-        "This reaction could not be saved: {error}");
+        "This reaction could not be saved: {error}"_t);
     apply_reaction(crew_of(window).conversation, message, by, kind, at);
 }
 

@@ -11,6 +11,7 @@
 #include "app/crew/file_queue.h"
 #include "app/parts/main_window.h"
 #include "background/crew/talk.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 
 namespace zelk::app {
@@ -63,16 +64,16 @@ struct CrewMemory {
     // Who is edited, or addressed by what is typed
     std::string focused;  // their id
     bool editing = false, removal_asked = false;
-    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Name"}),
-                              role =
-                                  ui::make_text_input({.placeholder = "Role (e.g. Frontend, Research, QA)"}),
+    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Name"_t}),
+                              role = ui::make_text_input(
+                                  {.placeholder = "Role (e.g. Frontend, Research, QA)"_t}),
                               extra = ui::make_text_input(
-                                  {.placeholder = "Always use pnpm. Keep functions short.",
+                                  {.placeholder = "Always use pnpm. Keep functions short."_t,
                                    .many_lines = true});
 
     // What is typed
     ui::Entity<ui::TextInput> input =
-        ui::make_text_input({.placeholder = "Message your crew", .many_lines = true});
+        ui::make_text_input({.placeholder = "Message your crew"_t, .many_lines = true});
     std::vector<std::string> attached;
     bool wants_focus = false;
     size_t mention = 0;    // chosen in the list of names; beyond its end: the last one

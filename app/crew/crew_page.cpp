@@ -185,7 +185,7 @@ Element crew_home_button(Cx& cx) {
 Element crew_nav_row(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const CrewMemory& crew = crew_of(window);
-    Element row = nav_row("crew", "crew", "Crew", theme);
+    Element row = nav_row("crew", "crew", "Crew"_t, theme);
     const auto& messages = crew.conversation.messages;
     size_t unread = 0;
     for (size_t i = messages.size(); i-- > 0 && messages[i].ts_ms > crew.files.choices.seen_ms;)
@@ -211,17 +211,17 @@ Element crew_list(MainWindow& window, Cx& cx) {
     const CrewMemory& crew = crew_of(window);
     const background::CrewRelay* shown = crew.relay_view ? crew.shown_relay() : nullptr;
     Element top = ui::column().rigid().gap(1).padding(8, 0);
-    top.add(crew_row("crew-chat", "chat", "Crew chat", !crew.relay_view, theme)
+    top.add(crew_row("crew-chat", "chat", "Crew chat"_t, !crew.relay_view, theme)
                 .on_click(cx.listen([](MainWindow& in, Cx& now) {
                     close_teammate_editor(in, now);
                     open_crew_chat(in, now);
                 })));
-    top.add(crew_row("crew-new", "compose", "New relay", crew.relay_view && !shown, theme)
+    top.add(crew_row("crew-new", "compose", "New relay"_t, crew.relay_view && !shown, theme)
                 .on_click(cx.listen([](MainWindow& in, Cx& now) {
                     close_teammate_editor(in, now);
                     show_relay_view(in, now);
                 })));
-    top.add(nav_row("crew-add", "plus", "New teammate", theme).on_click(cx.listen(add_new_teammate)));
+    top.add(nav_row("crew-add", "plus", "New teammate"_t, theme).on_click(cx.listen(add_new_teammate)));
     Element list =
         ui::column().id("crew-past").fill_rest().padding(ui::Edges{8, 0, 8, 16}).scroll_y(crew.past);
     for (size_t i = 0; i < crew.relays.size(); ++i)

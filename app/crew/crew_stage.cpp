@@ -78,8 +78,8 @@ std::string status_of(const Stage& stage, const CrewTeammate& teammate, bool wor
         for (size_t i = stage.relay->legs.size(); i-- > 0;) {
             const RelayLeg& leg = stage.relay->legs[i];
             if (stage.relay->mates[leg.mate].id != teammate.id) continue;
-            constexpr std::string_view kVerdicts[] = {"Passed", "No verdict", "Found a problem", "Failed",
-                                                      "Stopped"};
+            constexpr std::string_view kVerdicts[] = {"Passed"_t, "No verdict"_t, "Found a problem"_t,
+                                                      "Failed"_t, "Stopped"_t};
             return translate(kVerdicts[static_cast<size_t>(leg.state)]);
         }
     return translate(is_character(teammate) ? background::role_of(role_kind(teammate)).line

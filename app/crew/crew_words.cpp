@@ -21,9 +21,9 @@ std::string mate_doing_text(const CrewRelay& relay) {
     if (relay.step->pass == RelayPass::fix)
         return translate("{name} is fixing what {from} found",
                          {{"name", mate.name}, {"from", relay.handoff ? relay.handoff->from : ""}});
-    constexpr std::string_view kDoing[] = {"{name} is finding the code",   "{name} is making the change",
-                                           "{name} is reviewing the diff", "{name} is running the check",
-                                           "{name} is updating the docs",  "{name} is checking the scope"};
+    constexpr std::string_view kDoing[] = {
+        "{name} is finding the code"_t,  "{name} is making the change"_t, "{name} is reviewing the diff"_t,
+        "{name} is running the check"_t, "{name} is updating the docs"_t, "{name} is checking the scope"_t};
     return translate(kDoing[static_cast<size_t>(mate.kind)], {{"name", mate.name}});
 }
 
@@ -37,19 +37,19 @@ std::string tool_step_text(std::string_view tool, std::string_view target, std::
         std::string_view tool, words;
     };
     constexpr Phrase kPhrases[] = {
-        {"shell", "Running {x}"},
-        {"read_file", "Reading {x}"},
-        {"file_outline", "Reading {x}"},
-        {"read_tool_result", "Reading {x}"},
-        {"edit_file", "Editing {x}"},
-        {"write_file", "Editing {x}"},
-        {"web_fetch", "Looking up {x}"},
-        {"web_search", "Looking up {x}"},
-        {"diff_files", "Comparing {x}"},
-        {"grep_files", "Searching for {x}"},
-        {"glob_files", "Searching for {x}"},
-        {"find_symbol", "Searching for {x}"},
-        {"regex_search", "Searching for {x}"},
+        {"shell", "Running {x}"_t},
+        {"read_file", "Reading {x}"_t},
+        {"file_outline", "Reading {x}"_t},
+        {"read_tool_result", "Reading {x}"_t},
+        {"edit_file", "Editing {x}"_t},
+        {"write_file", "Editing {x}"_t},
+        {"web_fetch", "Looking up {x}"_t},
+        {"web_search", "Looking up {x}"_t},
+        {"diff_files", "Comparing {x}"_t},
+        {"grep_files", "Searching for {x}"_t},
+        {"glob_files", "Searching for {x}"_t},
+        {"find_symbol", "Searching for {x}"_t},
+        {"regex_search", "Searching for {x}"_t},
     };
     const auto known = std::ranges::find(kPhrases, tool, &Phrase::tool);
     if (known != std::end(kPhrases)) return translate(known->words, {{"x", subject}});

@@ -118,16 +118,16 @@ Element action(std::string_view id, size_t index, std::string_view label, const 
 Element action_bar(const CrewMessage& message, Cx& cx, size_t index) {
     const Theme& theme = cx.theme();
     Element bar = ui::row().rigid();
-    bar.add(action("crew-react", index, "React", theme)
+    bar.add(action("crew-react", index, "React"_t, theme)
                 .on_click(cx.listen([id = message.id](MainWindow& in, Cx& now) {
                     crew_of(in).reacting_to = id;
                     now.notify();
                 })));
-    bar.add(action("crew-reply", index, "Reply", theme)
+    bar.add(action("crew-reply", index, "Reply"_t, theme)
                 .on_click(cx.listen(
                     [id = message.id](MainWindow& in, Cx& now) { reply_to_message(in, now, id); })));
     if (is_mine(message) && !message.about && !trim_white_space(message.text).empty())
-        bar.add(action("crew-start", index, "Start as a task", theme)
+        bar.add(action("crew-start", index, "Start as a task"_t, theme)
                     .on_click(cx.listen([id = message.id, text = message.text](MainWindow& in, Cx& now) {
                         start_relay_from_message(in, now, text, id);
                     })));
@@ -185,7 +185,7 @@ Element relay_link(const CrewMemory& crew, Cx& cx, size_t index, const std::stri
                      .fill(theme.tint_faint)
                      .text_size(12, 17)
                      .colour(theme.text_soft));
-    line.add(action("crew-open-relay", index, "Open relay", theme)
+    line.add(action("crew-open-relay", index, "Open relay"_t, theme)
                  .on_click(cx.listen([relay](MainWindow& in, Cx& now) { open_relay(in, now, relay); })));
     return line;
 }

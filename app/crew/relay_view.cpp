@@ -173,10 +173,11 @@ Element running_leg(MainWindow& window, Cx& cx, const CrewRelay& relay) {
 }
 
 Element verdict(const RelayLeg& leg, const Theme& theme) {
-    constexpr std::string_view kLabels[] = {"Passed", "No verdict", "Found a problem", "Failed", "Stopped"};
+    constexpr std::string_view kLabels[] = {"Passed"_t, "No verdict"_t, "Found a problem"_t, "Failed"_t,
+                                            "Stopped"_t};
     const bool bad = leg.state == LegVerdict::blocked || leg.state == LegVerdict::failed;
     const bool fixed = leg.pass == background::RelayPass::fix && leg.state == LegVerdict::passed;
-    return ui::text(translate(fixed ? "Fixed" : kLabels[static_cast<size_t>(leg.state)]))
+    return ui::text(translate(fixed ? "Fixed"_t : kLabels[static_cast<size_t>(leg.state)]))
         .text_size(12.5f, 21)
         .weight(ui::Weight::medium)
         .colour(bad ? theme.red : theme.text_muted);
@@ -253,7 +254,7 @@ Element finished_leg(MainWindow& window, Cx& cx, const CrewRelay& relay, size_t 
     }
     if (!leg.result.empty() || !leg.tools.empty())
         said.add(crew_link("crew-leg/" + std::to_string(index),
-                           translate(whole ? "Show less" : "Show full result"), theme)
+                           translate(whole ? "Show less"_t : "Show full result"_t), theme)
                      .on_click(cx.listen([index](MainWindow& in, Cx& now) {
                          auto& open = crew_of(in).whole_legs;
                          if (!open.erase(index)) open.insert(index);

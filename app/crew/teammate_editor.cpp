@@ -89,19 +89,19 @@ Element teammate_editor(MainWindow& window, Cx& cx, const background::CrewTeamma
                   .child(ui::icon_button("crew-panel-close", "close", 14, theme)
                              .id("crew-panel-close")
                              .on_click(cx.listen(close_teammate_editor))));
-    panel.add(field("Name", typed(crew.name), theme));
+    panel.add(field("Name"_t, typed(crew.name), theme));
     if (own) {
-        panel.add(field("Role", typed(crew.role), theme));
-        panel.add(field("Runs as", roles(cx, kind), theme));
+        panel.add(field("Role"_t, typed(crew.role), theme));
+        panel.add(field("Runs as"_t, roles(cx, kind), theme));
     }
     panel.add(ui::text(translate(background::role_of(kind).writes
-                                     ? "May change files in the project."
-                                     : "Reads only. The engine blocks edits and commands."))
+                                     ? "May change files in the project."_t
+                                     : "Reads only. The engine blocks edits and commands."_t))
                   .rigid()
                   .text_size(12.5f, 18)
                   .colour(theme.text_muted));
-    panel.add(field("Model", model(window, cx, teammate), theme));
-    panel.add(field("Extra instructions",
+    panel.add(field("Model"_t, model(window, cx, teammate), theme));
+    panel.add(field("Extra instructions"_t,
                     ui::row()
                         .id("crew-extra")
                         .min_height(64)
@@ -112,11 +112,11 @@ Element teammate_editor(MainWindow& window, Cx& cx, const background::CrewTeamma
                         .text_size(13, 19)
                         .child(ui::text_input(crew.extra, cx)),
                     theme));
-    if (window.store->flag("crew_pets")) panel.add(field("Look", looks(window, cx, teammate), theme));
+    if (window.store->flag("crew_pets")) panel.add(field("Look"_t, looks(window, cx, teammate), theme));
     Element actions = ui::row().rigid().gap(8).padding(18, 14).justify(ui::Justify::end);
     if (own)
         actions.add(ui::text_button("crew-remove",
-                                    translate(crew.removal_asked ? "Remove for good?" : "Remove"), false,
+                                    translate(crew.removal_asked ? "Remove for good?"_t : "Remove"_t), false,
                                     theme)
                         .colour(theme.red)
                         .on_click(cx.listen(remove_edited_teammate)));

@@ -17,35 +17,35 @@ struct Connector {
     std::string_view name, id, category, endpoint;
 };
 constexpr Connector kConnectors[] = {
-    {"GitHub", "github", "Developer", "https://api.githubcopilot.com/mcp/"},
-    {"Linear", "linear", "Developer", "https://mcp.linear.app/mcp"},
-    {"Atlassian", "atlassian", "Developer", "https://mcp.atlassian.com/v2/mcp"},
-    {"Sentry", "sentry", "Developer", "https://mcp.sentry.dev/mcp"},
-    {"Cloudflare", "cloudflare", "Developer", "https://bindings.mcp.cloudflare.com/mcp"},
-    {"Figma", "figma", "Design", "https://mcp.figma.com/mcp"},
-    {"Canva", "canva", "Design", "https://mcp.canva.com/mcp"},
-    {"Webflow", "webflow", "Design", "https://mcp.webflow.com/mcp"},
-    {"Slack", "slack", "Communication", "https://mcp.slack.com/mcp"},
-    {"Intercom", "intercom", "Communication", "https://mcp.intercom.com/mcp"},
-    {"Stripe", "stripe", "Business and operations", "https://mcp.stripe.com"},
-    {"HubSpot", "hubspot", "Business and operations", "https://mcp.hubspot.com/anthropic"},
-    {"Asana", "asana", "Business and operations", "https://mcp.asana.com/v2/mcp"},
-    {"Supabase", "supabase", "Data", "https://mcp.supabase.com/mcp"},
-    {"Notion", "notion", "Productivity", "https://mcp.notion.com/mcp"}};
+    {"GitHub", "github", "Developer"_t, "https://api.githubcopilot.com/mcp/"},
+    {"Linear", "linear", "Developer"_t, "https://mcp.linear.app/mcp"},
+    {"Atlassian", "atlassian", "Developer"_t, "https://mcp.atlassian.com/v2/mcp"},
+    {"Sentry", "sentry", "Developer"_t, "https://mcp.sentry.dev/mcp"},
+    {"Cloudflare", "cloudflare", "Developer"_t, "https://bindings.mcp.cloudflare.com/mcp"},
+    {"Figma", "figma", "Design"_t, "https://mcp.figma.com/mcp"},
+    {"Canva", "canva", "Design"_t, "https://mcp.canva.com/mcp"},
+    {"Webflow", "webflow", "Design"_t, "https://mcp.webflow.com/mcp"},
+    {"Slack", "slack", "Communication"_t, "https://mcp.slack.com/mcp"},
+    {"Intercom", "intercom", "Communication"_t, "https://mcp.intercom.com/mcp"},
+    {"Stripe", "stripe", "Business and operations"_t, "https://mcp.stripe.com"},
+    {"HubSpot", "hubspot", "Business and operations"_t, "https://mcp.hubspot.com/anthropic"},
+    {"Asana", "asana", "Business and operations"_t, "https://mcp.asana.com/v2/mcp"},
+    {"Supabase", "supabase", "Data"_t, "https://mcp.supabase.com/mcp"},
+    {"Notion", "notion", "Productivity"_t, "https://mcp.notion.com/mcp"}};
 
 Element state_of(Cx& cx, const ExtensionsMemory& memory, const Connector& connector) {
     const Theme& theme = cx.theme();
     auto words = [&](std::string_view text) {
         return ui::text(translate(text)).text_size(12.5f, 18).colour(theme.text_muted);
     };
-    if (memory.busy == connector.name || memory.busy == connector.id) return words("Connecting");
+    if (memory.busy == connector.name || memory.busy == connector.id) return words("Connecting"_t);
     const auto server = std::ranges::find(memory.servers, connector.id, &McpServerRow::name);
-    if (server != memory.servers.end() && server->is_connected()) return words("Connected");
+    if (server != memory.servers.end() && server->is_connected()) return words("Connected"_t);
     if (server != memory.servers.end())
         return ui::row()
             .gap(10)
             .align(ui::Align::center)
-            .child(words("Sign in required"))
+            .child(words("Sign in required"_t))
             .child(
                 ui::text_button("conn-login-" + std::string(connector.id), translate("Connect"), false, theme)
                     .on_click(cx.listen([id = std::string(connector.id)](MainWindow& in, Cx& now) {
@@ -56,7 +56,7 @@ Element state_of(Cx& cx, const ExtensionsMemory& memory, const Connector& connec
             change_extensions(in, now, std::string(connector.name),
                               words_to_add(std::string(connector.id),
                                            {.url = std::string(connector.endpoint), .command = {}}),
-                              "Server added");
+                              "Server added"_t);
         }));
 }
 
@@ -70,8 +70,8 @@ Element connectors_page(MainWindow& window, Cx& cx) {
     Element page =
         ui::column()
             .id("ext-connectors")
-            .child(settings_header("Connectors",
-                                   "Services that agents can work with, once you have signed in.", theme));
+            .child(settings_header("Connectors"_t,
+                                   "Services that agents can work with, once you have signed in."_t, theme));
     page.add(settings_search("connector-search", memory.connector_search, cx).margin(ui::Edges{0, 0, 0, 22}));
     const size_t above = page.children.size();
     if (std::string_view("telegram").contains(words)) page.add(telegram_card(window, cx));

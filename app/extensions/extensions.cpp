@@ -48,7 +48,7 @@ std::vector<McpServerRow> parse_servers(const Result<std::string>& answer) {
 Result<HooksListing> parse_hooks(const Result<std::string>& answer) {
     if (!answer) return std::unexpected(answer.error());
     const auto list = json::Document::parse(*answer);
-    if (!list) return fail("BadHookList", "Could not read the hook list");
+    if (!list) return fail("BadHookList", "Could not read the hook list"_t);
     HooksListing listing{.enabled = (*list)["enabled"].boolean().value_or(false)};
     for (json::Value hook : (*list)["hooks"].items()) {
         auto text = [&](const char* name) { return std::string(hook[name].text()); };
@@ -146,7 +146,7 @@ void sign_in_to_server(MainWindow& window, Cx& cx, const std::string& name) {
     say_on_page(window, translate("Opening sign-in for {name} in your browser…", {{"name", name}}));
     cx.run(
           [store = window.store, folder = current_folder(window.app), name](const Cancel&) {
-              return run_own_command(*store, {"mcp", "login", name}, folder, "Could not complete sign-in");
+              return run_own_command(*store, {"mcp", "login", name}, folder, "Could not complete sign-in"_t);
           },
           [name](MainWindow& in, Cx& now, const Result<std::string>& done) {
               finish(in, now);
@@ -201,7 +201,7 @@ void check_server(MainWindow& window, Cx& cx, const std::string& name) {
 
 void add_server(MainWindow& window, Cx& cx, const NamedServer& server) {
     const bool remote = !server.definition.url.empty();
-    change_extensions(window, cx, server.name, words_to_add(server.name, server.definition), "Server added",
+    change_extensions(window, cx, server.name, words_to_add(server.name, server.definition), "Server added"_t,
                       remote ? sign_in_to_server : nullptr);
 }
 

@@ -7,6 +7,7 @@
 
 #include "app/extensions/server_definition.h"
 #include "app/parts/main_window.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 
 // What the agent can reach beyond its own tools: servers, services, helpers, hooks. All of it is kept by the
@@ -35,12 +36,13 @@ struct ExtensionsMemory {
     std::optional<Result<HooksListing>> hooks;  // none: not read yet
     std::string busy;                           // what the one command that runs is about; empty: none runs
     std::optional<NamedServer> proposed;        // by a catalogue: a person is to agree
-    ui::Entity<ui::TextInput> server_name = ui::make_text_input({.placeholder = "Name"}),
-                              server_target = ui::make_text_input({.placeholder = "https://… or a command"}),
-                              connector_search = ui::make_text_input({.placeholder = "Search connectors"}),
+    ui::Entity<ui::TextInput> server_name = ui::make_text_input({.placeholder = "Name"_t}),
+                              server_target =
+                                  ui::make_text_input({.placeholder = "https://… or a command"_t}),
+                              connector_search = ui::make_text_input({.placeholder = "Search connectors"_t}),
                               skill_source =
-                                  ui::make_text_input({.placeholder = "owner/name or a git address"}),
-                              agent_name = ui::make_text_input({.placeholder = "Name"});
+                                  ui::make_text_input({.placeholder = "owner/name or a git address"_t}),
+                              agent_name = ui::make_text_input({.placeholder = "Name"_t});
 };
 
 // Reads the lists again, when a page is entered and after each change.
@@ -52,7 +54,7 @@ bool comes_into_sight(Cx& cx, std::string_view page);
 // The program's own command line, in the project. Its answer; else its last word on what went wrong.
 Result<std::string> run_own_command(const background::AppStore& store, const std::vector<std::string>& words,
                                     const std::string& folder,
-                                    std::string_view otherwise = "Could not complete that");
+                                    std::string_view otherwise = "Could not complete that"_t);
 // One at a time; `busy` names it. All lists are read again behind it. `success` is English.
 void change_extensions(MainWindow& window, Cx& cx, std::string busy, std::vector<std::string> words,
                        std::string_view success,

@@ -48,14 +48,14 @@ void create_helper(MainWindow& window, Cx& cx) {
     if (name.empty()) {
         show_outcome(window, fail("BadName",
                                   "Begin the name with a letter, then letters, numbers, dash or "
-                                  "underscore"));
+                                  "underscore"_t));
         if (const auto screen = cx.window()) screen->focus(input->focus);
         return cx.notify();
     }
     const std::string folder = join_path(helpers_folder(), name), prompt = join_path(folder, "prompt.md");
     struct stat status{};
     if (::lstat(folder.c_str(), &status) == 0) {
-        show_outcome(window, fail("Taken", "Name already in use"));
+        show_outcome(window, fail("Taken", "Name already in use"_t));
         return cx.notify();
     }
     make_folders_above(prompt, 0777);
@@ -67,9 +67,9 @@ void create_helper(MainWindow& window, Cx& cx) {
     if (written) {
         input.cell().value.clear();
         open_with_system(prompt);
-        show_outcome(window, {}, "Subagent created");
+        show_outcome(window, {}, "Subagent created"_t);
     } else {
-        show_outcome(window, fail(written.error().name, "Could not complete that"));
+        show_outcome(window, fail(written.error().name, "Could not complete that"_t));
     }
     cx.notify();
 }
@@ -91,7 +91,7 @@ Element file_row(std::string id, std::string_view title, const std::string& path
         shown.replace(0, home.size(), "~");
     return settings_row(
         translate(title), std::move(shown),
-        ui::text_button(std::move(id), translate(is_file(path) ? "Open" : "Create"), false, theme)
+        ui::text_button(std::move(id), translate(is_file(path) ? "Open"_t : "Create"_t), false, theme)
             .on_click([path](ui::PointerEvent&) {
                 open_or_create(path);
                 ui::redraw();
@@ -112,13 +112,13 @@ Element helpers_page(MainWindow& window, Cx& cx) {
             theme));
     if (rows.empty()) rows.push_back(settings_hint(translate("No subagents yet"), theme));
     std::vector<Element> rules;
-    rules.push_back(file_row("rule-global", "Global rules", state_path("AGENTS.md"), theme));
-    rules.push_back(
-        file_row("rule-project", "Project rules", join_path(current_folder(window.app), "AGENTS.md"), theme));
+    rules.push_back(file_row("rule-global", "Global rules"_t, state_path("AGENTS.md"), theme));
+    rules.push_back(file_row("rule-project", "Project rules"_t,
+                             join_path(current_folder(window.app), "AGENTS.md"), theme));
     return ui::column()
-        .child(settings_header("Subagents and rules",
-                               "Helpers with a task of their own, and what all agents keep to.", theme))
-        .child(settings_section("Subagents", std::move(rows), theme))
+        .child(settings_header("Subagents and rules"_t,
+                               "Helpers with a task of their own, and what all agents keep to."_t, theme))
+        .child(settings_section("Subagents"_t, std::move(rows), theme))
         .child(ui::row()
                    .gap(8)
                    .align(ui::Align::center)
@@ -128,7 +128,7 @@ Element helpers_page(MainWindow& window, Cx& cx) {
                               .rigid())
                    .child(ui::text_button("ag-new", translate("New subagent"), false, theme)
                               .on_click(cx.listen(create_helper))))
-        .child(settings_section("Rules", std::move(rules), theme));
+        .child(settings_section("Rules"_t, std::move(rules), theme));
 }
 
 }  // namespace zelk::app

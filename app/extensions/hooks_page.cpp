@@ -18,9 +18,9 @@ namespace {
 using ui::Element, ui::Theme;
 
 std::string_view status_label(std::string_view status) {
-    if (status == "trusted") return "Runs";
-    if (status == "waiting") return "Waits for trust";
-    return status == "changed" ? "Changed, trust it again" : "Off";
+    if (status == "trusted") return "Runs"_t;
+    if (status == "waiting") return "Waits for trust"_t;
+    return status == "changed" ? "Changed, trust it again"_t : "Off"_t;
 }
 
 Element call_out(std::string_view title, std::string_view about, Element button, const Theme& theme) {
@@ -61,10 +61,10 @@ Element hooks_page(MainWindow& window, Cx& cx) {
     if (comes_into_sight(cx, "ext-hooks")) read_hooks(window, cx);
     Element page = ui::column()
                        .id("ext-hooks")
-                       .child(settings_header("Plugins",
+                       .child(settings_header("Plugins"_t,
                                               "Hooks run your own commands when the agent reaches a step, "
                                               "like before a tool runs. The zelk CLI uses "
-                                              "the same hooks.",
+                                              "the same hooks."_t,
                                               theme));
     if (!hooks)
         return std::move(page).child(ui::row().centred().padding(0, 30).child(
@@ -75,28 +75,28 @@ Element hooks_page(MainWindow& window, Cx& cx) {
         page.add(
             ui::text(problem).rigid().text_size(12.5f, 18).colour(theme.red).padding(ui::Edges{2, 0, 2, 10}));
     if (!listing.enabled)
-        page.add(call_out("Hooks are off", "No hook runs until you turn them on.",
+        page.add(call_out("Hooks are off"_t, "No hook runs until you turn them on."_t,
                           ui::text_button("hooks-on", translate("Turn on"), true, theme)
                               .on_click(runs(cx, {"config", "set", "experimental.hooks", "true"})),
                           theme));
     if (std::ranges::any_of(listing.hooks, [](const HookRow& hook) {
             return hook.status == "waiting" || hook.status == "changed";
         }))
-        page.add(call_out("Some hooks wait for your trust",
-                          "Trust them only if you know what their commands do.",
+        page.add(call_out("Some hooks wait for your trust"_t,
+                          "Trust them only if you know what their commands do."_t,
                           ui::text_button("hooks-trust", translate("Trust"), false, theme)
                               .on_click(runs(cx, {"hook", "trust"})),
                           theme));
     std::vector<Element> rows;
     for (size_t i = 0; i < listing.hooks.size(); ++i) rows.push_back(hook_row(cx, listing.hooks[i], i));
     if (rows.empty()) rows.push_back(settings_hint(translate("No hooks yet"), theme));
-    page.add(settings_section("Hooks", std::move(rows), theme));
+    page.add(settings_section("Hooks"_t, std::move(rows), theme));
     std::vector<Element> files;
-    files.push_back(file_row("hooks-global", "Your hooks", state_path("hooks.json"), theme));
+    files.push_back(file_row("hooks-global", "Your hooks"_t, state_path("hooks.json"), theme));
     const std::string of_project = join_path(current_folder(window.app), ".zelk/hooks.json");
     if (of_project != state_path("hooks.json"))  // a task in the home folder has no project
-        files.push_back(file_row("hooks-project", "This project's hooks", of_project, theme));
-    return std::move(page).child(settings_section("Hook files", std::move(files), theme));
+        files.push_back(file_row("hooks-project", "This project's hooks"_t, of_project, theme));
+    return std::move(page).child(settings_section("Hook files"_t, std::move(files), theme));
 }
 
 }  // namespace zelk::app

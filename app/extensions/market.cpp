@@ -275,12 +275,13 @@ std::vector<MarketItem> read_registry(json::Value answer) {
     for (json::Value server : answer["servers"].items()) {
         if (items.size() == kMostItems) break;
         const json::Value id = server["qualifiedName"].string() ? server["qualifiedName"] : server["id"];
-        MarketItem item{.id = shown(id.text()),
-                        .name = shown(server["displayName"].text()),
-                        .description = shown(
-                            server["description"].string().value_or("MCP server from Smithery registry.")),
-                        .category = server["remote"].boolean().value_or(false) ? "Remote" : "Smithery",
-                        .from_registry = true};
+        MarketItem item{
+            .id = shown(id.text()),
+            .name = shown(server["displayName"].text()),
+            .description =
+                shown(server["description"].string().value_or("MCP server from Smithery registry.")),
+            .category = server["remote"].boolean().value_or(false) ? "Remote"_t : Phrase("Smithery"),
+            .from_registry = true};
         if (item.id.empty()) continue;
         if (item.name.empty()) item.name = humanized(item.id);
         item.author = item.id.substr(0, item.id.find('/'));
@@ -305,28 +306,28 @@ std::vector<MarketItem> starter_skills() {
         std::string_view name, category, description;
     };
     constexpr Starter kStarters[] = {
-        {"release-review", "Developer",
+        {"release-review", "Developer"_t,
          "Compare the current diff to the changelog, flag migration risks and missing tests. Report findings "
          "by "
-         "file and line without publishing."},
-        {"trace-a-bug", "Debugging",
+         "file and line without publishing."_t},
+        {"trace-a-bug", "Debugging"_t,
          "Find a minimal reproduction, trace inputs through the failing path, add a focused regression test, "
          "and "
-         "apply the smallest fix."},
-        {"brief-me", "Research",
+         "apply the smallest fix."_t},
+        {"brief-me", "Research"_t,
          "Read the supplied documents and summarize decisions, owners, and open questions. Cite the source "
          "for "
-         "each claim and flag contradictions."},
+         "each claim and flag contradictions."_t},
         {"accessibility-review", "UI & UX",
          "Check keyboard navigation, focus order, accessible names, contrast, and reduced motion. Separate "
-         "verified failures from untested cases."},
-        {"cost-audit", "Performance",
+         "verified failures from untested cases."_t},
+        {"cost-audit", "Performance"_t,
          "Trace model requests and retries to separate cached tokens, fresh input, and output. Identify "
          "duplicate "
-         "context and unnecessary spend."},
-        {"handover", "Documentation",
+         "context and unnecessary spend."_t},
+        {"handover", "Documentation"_t,
          "Summarize changed files, tests, known risks, and remaining work cleanly without modifying files or "
-         "exposing private paths."}};
+         "exposing private paths."_t}};
     std::vector<MarketItem> items;
     for (const Starter& starter : kStarters)
         items.push_back({.id = std::string(starter.name),

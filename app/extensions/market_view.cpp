@@ -44,22 +44,23 @@ void fetch_icons(Cx& cx, const std::vector<MarketItem>& items) {
 void search(MainWindow& window, Cx& cx) {
     MarketMemory& market = market_of(window);
     if (std::exchange(market.searching, true)) return;
-    market.looking =
-        cx.run([words = std::string(market.search->text())](
-                   const Cancel& stop) { return search_registry(words, stop); },
-               [](MainWindow& in, Cx& now, std::optional<std::vector<MarketItem>> found) {
-                   MarketMemory& then = market_of(in);
-                   then.searching = false;
-                   then.searched = true;
-                   if (found) {
-                       then.results = *std::move(found);
-                       clear_outcome(in);
-                       fetch_icons(now, then.results);
-                   } else {
-                       show_outcome(in, fail("Unreachable", "Could not reach Smithery registry. Try again."));
-                   }
-                   now.notify();
-               });
+    market.looking = cx.run(
+        [words = std::string(market.search->text())](const Cancel& stop) {
+            return search_registry(words, stop);
+        },
+        [](MainWindow& in, Cx& now, std::optional<std::vector<MarketItem>> found) {
+            MarketMemory& then = market_of(in);
+            then.searching = false;
+            then.searched = true;
+            if (found) {
+                then.results = *std::move(found);
+                clear_outcome(in);
+                fetch_icons(now, then.results);
+            } else {
+                show_outcome(in, fail("Unreachable", "Could not reach Smithery registry. Try again."_t));
+            }
+            now.notify();
+        });
     cx.notify();
 }
 
@@ -72,7 +73,7 @@ std::vector<MarketItem> all_items(const MarketMemory& market, MarketKind kind) {
 }
 
 std::vector<std::string> tags_of(const std::vector<MarketItem>& items) {
-    std::vector<std::string> tags{"All", "Featured", "Top rated"};
+    std::vector<std::string> tags{"All"_t, "Featured"_t, "Top rated"_t};
     for (const MarketItem& item : items)
         if (tags.size() < kMostTags && !item.category.empty() && !contains(tags, item.category))
             tags.push_back(item.category);
@@ -169,8 +170,8 @@ Element install_control(MainWindow& window, Cx& cx, const MarketItem& item, Mark
     auto state = [&](std::string_view words) {
         return ui::text(translate(words)).rigid().text_size(12.5f, 18).colour(theme.text_muted);
     };
-    if (is_installed(window, item, kind)) return state("Installed");
-    if (market_of(window).installing == item.id) return state("Installing...");
+    if (is_installed(window, item, kind)) return state("Installed"_t);
+    if (market_of(window).installing == item.id) return state("Installing..."_t);
     return ui::text_button(std::move(id), translate("Install"), false, theme)
         .on_click(cx.listen([item, kind](MainWindow& in, Cx& now, ui::PointerEvent& event) {
             event.stop();
@@ -302,10 +303,10 @@ Element load_button(const MarketMemory& market, Cx& cx, MarketKind kind) {
     const Theme& theme = cx.theme();
     const MarketMemory::List& list = market.lists[number(kind)];
     const bool registry = shows_registry(market, kind), busy = registry ? market.searching : list.loading;
-    const std::string_view label = busy              ? "Loading..."
-                                   : registry        ? "Refresh Smithery"
-                                   : list.pages == 0 ? "Load marketplace"
-                                                     : "Load more";
+    const std::string_view label = busy              ? "Loading..."_t
+                                   : registry        ? "Refresh Smithery"_t
+                                   : list.pages == 0 ? "Load marketplace"_t
+                                                     : "Load more"_t;
     return ui::row().rigid().centred().padding(0, 10).child(
         ui::text_button(registry ? "mkt-more-smithery" : named("mkt-more", kind), translate(label), false,
                         theme)
@@ -325,7 +326,7 @@ Element sources(const MarketMemory& market, Cx& cx) {
                           }));
     if (market.registry)
         line.add(ui::text_button("smithery-search",
-                                 translate(market.searching ? "Searching..." : "Search Smithery"), false,
+                                 translate(market.searching ? "Searching..."_t : "Search Smithery"_t), false,
                                  cx.theme())
                      .on_click(cx.listen(search)));
     return line;
@@ -370,7 +371,7 @@ void load_market(MainWindow& window, Cx& cx, MarketKind kind, bool asked) {
                    clear_outcome(in);
                    fetch_icons(now, added);
                } else if (then.pages == 0 && asked) {
-                   show_outcome(in, fail("Unreachable", "Could not load marketplace items. Try again."));
+                   show_outcome(in, fail("Unreachable", "Could not load marketplace items. Try again."_t));
                }
                now.notify();
            })
@@ -436,8 +437,8 @@ Element market_view(MainWindow& window, Cx& cx, MarketKind kind) {
     const bool busy = shows_registry(market, kind) ? market.searching : list.loading;
     if (shown.empty() && !busy)
         cards.add(ui::row().centred().padding(0, 36).child(
-            ui::text(
-                translate(trim(market.search->text()).empty() ? "No items loaded yet" : "Nothing matches"))
+            ui::text(translate(trim(market.search->text()).empty() ? "No items loaded yet"_t
+                                                                   : "Nothing matches"_t))
                 .text_size(13.5f, 20)
                 .colour(theme.text_muted)));
     page.add(std::move(cards));

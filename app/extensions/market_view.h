@@ -5,6 +5,7 @@
 
 #include "app/extensions/market.h"
 #include "app/parts/main_window.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 
 namespace zelk::app {
@@ -16,14 +17,14 @@ struct MarketMemory {
         size_t pages = 0;  // that were read
         bool loading = false;
         bool shows_installed = false;
-        std::string tag = "All", selected;  // an item's id
+        std::string tag = "All"_t, selected;  // an item's id
     } lists[2];
     std::vector<MarketItem> results;  // of the registry's last search
     bool registry = false, searching = false, searched = false;
     std::string installing;
-    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search"}),
-                              quick =
-                                  ui::make_text_input({.placeholder = "https://…, owner/name or a command"});
+    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search"_t}),
+                              quick = ui::make_text_input(
+                                  {.placeholder = "https://…, owner/name or a command"_t});
     ui::Task looking;
 };
 

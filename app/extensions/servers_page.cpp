@@ -17,10 +17,10 @@ namespace {
 using ui::Element, ui::Theme;
 
 std::string facts_of(const McpServerRow& server) {
-    std::string text = translate(server.is_of_project() ? "Project" : "Global");
+    std::string text = translate(server.is_of_project() ? "Project"_t : "Global"_t);
     if (server.tools) text += fmt::format(" · {} {}", *server.tools, translate("tools"));
     std::string_view status = server.status;
-    if (status.empty()) status = server.tools ? "Ready" : "Idle";
+    if (status.empty()) status = server.tools ? "Ready"_t : "Idle"_t;
     return text + " · " + translate(status);
 }
 
@@ -37,14 +37,14 @@ Element server_row(Cx& cx, const ExtensionsMemory& memory, const McpServerRow& s
                             .on_click(cx.listen(
                                 [act, name = server.name](MainWindow& in, Cx& now) { act(in, now, name); })));
         };
-        if (server.is_remote()) action("srv-login", "Connect", sign_in_to_server);
-        action("srv-chk", "Check", check_server);
+        if (server.is_remote()) action("srv-login", "Connect"_t, sign_in_to_server);
+        action("srv-chk", "Check"_t, check_server);
         actions.add(text_action(fmt::format("srv-rm/{}", i), translate("Remove"), theme)
                         .on_click(cx.listen(
                             [name = server.name, here = server.is_of_project()](MainWindow& in, Cx& now) {
                                 change_extensions(in, now, name,
                                                   {"mcp", "remove", here ? "--project" : "--global", name},
-                                                  "Server removed");
+                                                  "Server removed"_t);
                             })));
     }
     return settings_row(server.name, facts_of(server), std::move(actions), theme);
@@ -62,7 +62,7 @@ void add_typed_server(MainWindow& window, Cx& cx) {
         for (std::string_view word : split(target, ' ')) definition.command.emplace_back(word);
     memory.server_name.cell().value.clear();
     memory.server_target.cell().value.clear();
-    change_extensions(window, cx, name, words_to_add(name, definition), "Server added");
+    change_extensions(window, cx, name, words_to_add(name, definition), "Server added"_t);
 }
 
 // Word by word, with nothing in it that wouldn't be seen.
@@ -82,7 +82,7 @@ Element proposal(Cx& cx, const NamedServer& server) {
         .margin(ui::Edges{0, 0, 0, 16})
         .radius(16)
         .border(1, theme.accent)
-        .child(ui::text(translate(remote ? "Connect to {name}?" : "Let {name} run on this computer?",
+        .child(ui::text(translate(remote ? "Connect to {name}?"_t : "Let {name} run on this computer?"_t,
                                   {{"name", server.name}}))
                    .text_size(14, 20)
                    .weight(ui::Weight::semibold)
@@ -115,7 +115,7 @@ Element servers_page(MainWindow& window, Cx& cx) {
     }
     Element page = ui::column().id("ext-servers");
     page.add(
-        settings_header("MCP servers", "Tools that agents get from other programs and services.", theme));
+        settings_header("MCP servers"_t, "Tools that agents get from other programs and services."_t, theme));
     page.add(market_header(window, cx, MarketKind::servers, memory.servers.size()));
     if (memory.proposed) page.add(proposal(cx, *memory.proposed));
     if (shows_market(window, MarketKind::servers))
@@ -124,7 +124,7 @@ Element servers_page(MainWindow& window, Cx& cx) {
     for (size_t i = 0; i < memory.servers.size(); ++i)
         rows.push_back(server_row(cx, memory, memory.servers[i], i));
     if (rows.empty()) rows.push_back(settings_hint(translate("No MCP servers configured yet"), theme));
-    page.add(settings_section("Installed", std::move(rows), theme));
+    page.add(settings_section("Installed"_t, std::move(rows), theme));
     page.add(ui::row()
                  .gap(8)
                  .align(ui::Align::center)

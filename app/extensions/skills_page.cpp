@@ -40,7 +40,7 @@ void add_skill(MainWindow& window, Cx& cx, const std::string& folder) {
     window.memory.of<SkillsMemory>().adding =
         cx.run([folder](const Cancel& stop) { return add_own_skill(folder, stop); },
                [](MainWindow& in, Cx& now, Result<void> done) {
-                   show_outcome(in, done, "Skill added");
+                   show_outcome(in, done, "Skill added"_t);
                    read_skills(in);
                    now.notify();
                });
@@ -60,7 +60,7 @@ void ask_for_skill(MainWindow&, Cx& cx) {
 // What to say where nothing was installed, or what went wrong.
 Result<std::string> import_skills(const std::string& source, const Cancel& stop) {
     if (lower_letters(source).starts_with("http://"))
-        return fail("InvalidSkillInstallSource", "Use an https or git address");
+        return fail("InvalidSkillInstallSource", "Use an https or git address"_t);
     extensions::SkillToInstall wanted{.source = source};
     wanted.spares_installed = true;
     auto names = extensions::install_skills(make_skill_folder(), wanted, stop);
@@ -72,9 +72,9 @@ Result<std::string> import_skills(const std::string& source, const Cancel& stop)
     if (!names)
         return fail(names.error().name, !names.error().text.empty() ? names.error().text
                                         : names.error() == "InvalidSkillInstallSource"
-                                            ? "Use an https or git address"
-                                            : "Could not download the skill");
-    if (names->empty()) return fail("NoSkill", "That repository has no SKILL.md");
+                                            ? "Use an https or git address"_t
+                                            : "Could not download the skill"_t);
+    if (names->empty()) return fail("NoSkill", "That repository has no SKILL.md"_t);
     return join(*names, ", ");
 }
 
@@ -93,7 +93,7 @@ Element skill_row(Cx& cx, const OwnSkill& skill, size_t i) {
     actions.add(ui::icon_button("rm-skill-" + std::to_string(i), "trash", 15, theme)
                     .tooltip(translate("Move to the trash"))
                     .on_click(cx.listen([folder = skill.folder](MainWindow& in, Cx& now) {
-                        show_outcome(in, move_to_trash(folder), "Skill moved to ~/.zelk/trash");
+                        show_outcome(in, move_to_trash(folder), "Skill moved to ~/.zelk/trash"_t);
                         read_skills(in);
                         now.notify();
                     })));
@@ -137,7 +137,7 @@ void write_starter_skill(MainWindow& window, Cx& cx, const MarketItem& item) {
     show_outcome(window,
                  replace_user_file(path, fmt::format("---\nname: {}\ndescription: {}\n---\n\n{}\n", item.id,
                                                      item.description, item.description)),
-                 "Skill installed");
+                 "Skill installed"_t);
     read_skills(window);
     cx.notify();
 }
@@ -153,7 +153,8 @@ Element skills_page(MainWindow& window, Cx& cx) {
     if (shows_market(window, MarketKind::skills))
         return ui::column()
             .id("ext-skills")
-            .child(settings_header("Skills", "Instructions the agent loads when a task needs them.", theme))
+            .child(
+                settings_header("Skills"_t, "Instructions the agent loads when a task needs them."_t, theme))
             .child(market_header(window, cx, MarketKind::skills, skills.size()))
             .child(market_view(window, cx, MarketKind::skills));
     std::vector<Element> rows;
@@ -161,18 +162,19 @@ Element skills_page(MainWindow& window, Cx& cx) {
     if (rows.empty()) rows.push_back(settings_hint(translate("No skills installed yet"), theme));
     return ui::column()
         .id("ext-skills")
-        .child(settings_header("Skills", "Instructions the agent loads when a task needs them.", theme))
+        .child(settings_header("Skills"_t, "Instructions the agent loads when a task needs them."_t, theme))
         .child(market_header(window, cx, MarketKind::skills, skills.size()))
-        .child(settings_section("Installed", std::move(rows), theme))
-        .child(ui::row()
-                   .gap(8)
-                   .align(ui::Align::center)
-                   .padding(ui::Edges{0, 0, 0, 14})
-                   .child(settings_field(memory.skill_source, cx, install_written_skill).fill_rest())
-                   .child(ui::text_button("import-skill",
-                                          translate(memory.busy == "import-skill" ? "Importing" : "Import"),
-                                          true, theme)
-                              .on_click(cx.listen(install_written_skill))))
+        .child(settings_section("Installed"_t, std::move(rows), theme))
+        .child(
+            ui::row()
+                .gap(8)
+                .align(ui::Align::center)
+                .padding(ui::Edges{0, 0, 0, 14})
+                .child(settings_field(memory.skill_source, cx, install_written_skill).fill_rest())
+                .child(ui::text_button("import-skill",
+                                       translate(memory.busy == "import-skill" ? "Importing"_t : "Import"_t),
+                                       true, theme)
+                           .on_click(cx.listen(install_written_skill))))
         .child(ui::row()
                    .gap(8)
                    .child(ui::text_button("add-skill", translate("Add skill folder"), false, theme)

@@ -21,7 +21,7 @@ struct TelegramMemory {
     bool busy = false;  // the service is asked
     ui::Entity<ui::TextInput> token = ui::make_text_input({.placeholder = "123456:ABC…", .masked = true}),
                               owner = ui::make_text_input({.placeholder = "123456789"}),
-                              models = ui::make_text_input({.placeholder = "Search models"});
+                              models = ui::make_text_input({.placeholder = "Search models"_t});
     std::vector<std::string> chosen;  // models that the bot offers
 
     TelegramMemory() {
@@ -76,18 +76,18 @@ void start(MainWindow& window, Cx& cx) {
     TelegramSettings settings = settings_of(memory, true);
     const bool has_token = background::TelegramApi::is_token(settings.token);
     if (!has_token || background::telegram_owner(settings.owner) == 0) {
-        show_outcome(window, fail("BadSettings", has_token ? "Enter your numeric Telegram user ID"
-                                                           : "Enter a valid bot token from @BotFather"));
+        show_outcome(window, fail("BadSettings", has_token ? "Enter your numeric Telegram user ID"_t
+                                                           : "Enter a valid bot token from @BotFather"_t));
         return cx.notify();
     }
     (void)window.store->set_text("telegram_owner", settings.owner);
     (void)window.store->set_text("telegram_models", settings.models);
     (void)window.store->set_flag("telegram_allow_all", settings.allow_all);
-    apply(window, cx, std::move(settings), "Telegram bot is running in the background");
+    apply(window, cx, std::move(settings), "Telegram bot is running in the background"_t);
 }
 
 void stop(MainWindow& window, Cx& cx) {
-    apply(window, cx, settings_of(window.memory.of<TelegramMemory>(), false), "Telegram bot stopped");
+    apply(window, cx, settings_of(window.memory.of<TelegramMemory>(), false), "Telegram bot stopped"_t);
 }
 
 Element labelled(std::string_view label, Element field, const Theme& theme) {
@@ -134,7 +134,7 @@ Element models(const MainWindow& window, Cx& cx, const TelegramMemory& memory) {
                      })));
     }
     if (list.children.empty()) list.add(settings_hint(translate("Nothing matches"), theme));
-    return labelled("Allowed models",
+    return labelled("Allowed models"_t,
                     ui::column().gap(6).child(settings_field(memory.models, cx)).child(std::move(list)),
                     theme);
 }
@@ -148,18 +148,18 @@ Element panel(MainWindow& window, Cx& cx, bool running) {
                            "(from @userinfobot)."))
             .text_size(12.5f, 18)
             .colour(theme.text_muted));
-    all.add(labelled("Bot token", settings_field(memory.token, cx), theme));
-    all.add(labelled("Your Telegram user ID", settings_field(memory.owner, cx), theme));
-    all.add(
-        switch_line(cx, "tg-all-models", "Allow all models", &TelegramMemory::all_models, memory.all_models));
+    all.add(labelled("Bot token"_t, settings_field(memory.token, cx), theme));
+    all.add(labelled("Your Telegram user ID"_t, settings_field(memory.owner, cx), theme));
+    all.add(switch_line(cx, "tg-all-models", "Allow all models"_t, &TelegramMemory::all_models,
+                        memory.all_models));
     if (!memory.all_models) all.add(models(window, cx, memory));
-    all.add(switch_line(cx, "tg-allow-all", "Allow all tool actions", &TelegramMemory::allow_all,
+    all.add(switch_line(cx, "tg-allow-all", "Allow all tool actions"_t, &TelegramMemory::allow_all,
                         memory.allow_all));
     Element buttons = ui::row().gap(8).align(ui::Align::center);
     buttons.add(ui::text_button("tg-start",
-                                translate(memory.busy ? "Connecting"
-                                          : running   ? "Restart bot"
-                                                      : "Start bot"),
+                                translate(memory.busy ? "Connecting"_t
+                                          : running   ? "Restart bot"_t
+                                                      : "Start bot"_t),
                                 !memory.busy, theme)
                     .on_click(cx.listen(start)));
     if (running)
@@ -181,9 +181,9 @@ Element telegram_card(MainWindow& window, Cx& cx) {
     Element control = ui::row().gap(10).align(ui::Align::center);
     if (running) control.add(ui::text(translate("Running")).text_size(12.5f, 18).colour(theme.green()));
     control.add(ui::text_button("telegram-setup",
-                                translate(open      ? "Hide"
-                                          : running ? "Manage"
-                                                    : "Set up"),
+                                translate(open      ? "Hide"_t
+                                          : running ? "Manage"_t
+                                                    : "Set up"_t),
                                 !running && !open, theme)
                     .on_click(cx.listen([](MainWindow& in, Cx& now) {
                         auto& memory = in.memory.of<TelegramMemory>();
@@ -193,10 +193,10 @@ Element telegram_card(MainWindow& window, Cx& cx) {
     std::vector<Element> rows;
     rows.push_back(settings_icon_row(
         "brands/telegram", translate("Telegram Bot"),
-        translate(running ? "Bot running in background" : "Private bot · set up right here"), "",
+        translate(running ? "Bot running in background"_t : "Private bot · set up right here"_t), "",
         std::move(control), theme));
     if (open) rows.push_back(panel(window, cx, running));
-    return settings_section("Text your agent", std::move(rows), theme);
+    return settings_section("Text your agent"_t, std::move(rows), theme);
 }
 
 }  // namespace zelk::app

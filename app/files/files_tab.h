@@ -8,6 +8,7 @@
 #include "app/files/code_lines.h"
 #include "app/files/folder_listing.h"
 #include "app/panel/tabs.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 
 namespace zelk::app {
@@ -18,7 +19,7 @@ struct OfficeDocument;
 struct FilesMemory {
     std::unordered_map<std::string, std::vector<FolderEntry>> listings;  // by path, as they were last read
     std::set<std::string> expanded;                                      // paths of folders
-    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search files"});
+    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search files"_t});
     ui::Scroll tree;
 
     struct Row {

@@ -16,6 +16,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {

@@ -144,13 +144,13 @@ Element buttons(Cx& cx, const Folio& folio) {
             }));
     };
     Element row = ui::row().rigid().gap(2).padding(ui::Edges{12, 0, 12, 6});
-    row.add(button("fl-new", "plus", "New folio",
+    row.add(button("fl-new", "plus", "New folio"_t,
                    [](MainWindow& in, Cx& now, const Folio&) { create_folio(in, now); }));
-    row.add(button("fl-src", "code", "Source", [](MainWindow& in, Cx&, const Folio&) {
+    row.add(button("fl-src", "code", "Source"_t, [](MainWindow& in, Cx&, const Folio&) {
         memory_of(in).source = !memory_of(in).source;
         memory_of(in).editing = false;
     }));
-    row.add(button("fl-edit", "edit", "Edit", [](MainWindow& in, Cx&, const Folio& shown) {
+    row.add(button("fl-edit", "edit", "Edit"_t, [](MainWindow& in, Cx&, const Folio& shown) {
         FoliosMemory& memory = memory_of(in);
         memory.editing = !memory.editing;
         memory.problem.clear();
@@ -163,25 +163,26 @@ Element buttons(Cx& cx, const Folio& folio) {
         take_focus(editor.focus);
     }));
     if (is_one_of(folio.kind, {"3d", "html", "diagram", "presentation"}))
-        row.add(button("fl-preview", "globe", "Open Preview", open_folio_preview));
-    row.add(button("fl-copy", "copy", "Copy", [](MainWindow&, Cx&, const Folio& shown) {
+        row.add(button("fl-preview", "globe", "Open Preview"_t, open_folio_preview));
+    row.add(button("fl-copy", "copy", "Copy"_t, [](MainWindow&, Cx&, const Folio& shown) {
         ui::Application::current().copy(shown.content);
     }));
-    row.add(button("fl-save", "download", "Save as a file", [](MainWindow& in, Cx& now, const Folio& shown) {
-        now.run([shown,
-                 folder = current_folder(in.app)](const Cancel&) { return export_folio(shown, folder); },
-                [](MainWindow& window, Cx& then, const Result<std::string>& path) {
-                    if (path)
-                        window.app.panel_wish = {"files", *path};
-                    else
-                        window.app.notice = translate("Couldn't save the file: {error}",
-                                                      {{"error", error_notice(path.error().name)}});
-                    then.notify();
-                })
-            .detach();
-    }));
+    row.add(
+        button("fl-save", "download", "Save as a file"_t, [](MainWindow& in, Cx& now, const Folio& shown) {
+            now.run([shown,
+                     folder = current_folder(in.app)](const Cancel&) { return export_folio(shown, folder); },
+                    [](MainWindow& window, Cx& then, const Result<std::string>& path) {
+                        if (path)
+                            window.app.panel_wish = {"files", *path};
+                        else
+                            window.app.notice = translate("Couldn't save the file: {error}",
+                                                          {{"error", error_notice(path.error().name)}});
+                        then.notify();
+                    })
+                .detach();
+        }));
     row.add(ui::row().fill_rest());
-    row.add(button("fl-del", "trash", "Delete", [](MainWindow& in, Cx& now, const Folio& shown) {
+    row.add(button("fl-del", "trash", "Delete"_t, [](MainWindow& in, Cx& now, const Folio& shown) {
         change_folios(in, now, [id = shown.id](const std::string& scope) -> Result<std::string> {
             delete_folio(scope, id);
             return std::string();

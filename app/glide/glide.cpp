@@ -39,7 +39,7 @@ bool is_pointing(const std::string& action) {
 // One step on the desktop; nothing where it went well.
 std::optional<std::string> do_step(const std::string& action, const Cancel& cancel) {
     const auto read = json::Document::parse(action);
-    if (!read) return "Linux action failed";
+    if (!read) return "Linux action failed"_t;
     std::string request;
     json::Writer out(request);
     out.begin_object().member("action", (*read)["op"].text());
@@ -48,8 +48,8 @@ std::optional<std::string> do_step(const std::string& action, const Cancel& canc
     out.end_object();
     const auto answer = json::Document::parse(use_desktop(json::Document::parse(request)->root(), cancel));
     if (answer && (*answer)["ok"].boolean() == true) return std::nullopt;
-    return std::string(answer ? (*answer)["error"].string().value_or("Linux action failed")
-                              : "Linux action failed");
+    return std::string(answer ? (*answer)["error"].string().value_or("Linux action failed"_t)
+                              : "Linux action failed"_t);
 }
 
 Outcome answer_question(const background::AppStore& store, const GlideQuestion& question,

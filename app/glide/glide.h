@@ -6,6 +6,7 @@
 #include "app/glide/model_turn.h"
 #include "app/glide/screen_frame.h"
 #include "app/parts/main_window.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 #include "ui/state/task.h"
 
@@ -24,7 +25,7 @@ struct Glide {
     ui::Task ear, watch, turn, voice;
 
     ui::Entity<ui::TextInput> input =
-        ui::make_text_input({.placeholder = "Talk live or type a desktop instruction"});
+        ui::make_text_input({.placeholder = "Talk live or type a desktop instruction"_t});
     ui::Scroll scroll;
     bool wants_focus = false;
 

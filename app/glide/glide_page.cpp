@@ -53,15 +53,15 @@ Element header(const Glide& glide, Cx& cx) {
             .child(ui::text("Glide").text_size(15.5f, 22).weight(ui::Weight::semibold).colour(theme.text))
             .child(ui::row().fill_rest())
             .child(header_button("glide-voice",
-                                 glide.voice ? "Speaking"
-                                 : glide.ear ? "Listening"
-                                             : "Talk live",
+                                 glide.voice ? "Speaking"_t
+                                 : glide.ear ? "Listening"_t
+                                             : "Talk live"_t,
                                  bool(glide.ear), toggle_talk_live, cx))
-            .child(header_button("glide-watch", glide.watch ? "Watching screen" : "Watch screen",
+            .child(header_button("glide-watch", glide.watch ? "Watching screen"_t : "Watch screen"_t,
                                  bool(glide.watch), toggle_watch_screen, cx));
     if (glide.is_busy())
         row.add(header_button(
-                    "glide-stop", "Stop", false, [](MainWindow& in, Cx&) { stop_glide(in); }, cx)
+                    "glide-stop", "Stop"_t, false, [](MainWindow& in, Cx&) { stop_glide(in); }, cx)
                     .colour(theme.red));
     return ui::column()
         .absolute(0, 0, 0)
@@ -207,7 +207,7 @@ Element dock(MainWindow& window, Cx& cx) {
                            glide_of(in).thinking = !glide_of(in).thinking;
                            now.notify();
                        }))
-                       .child(ui::text(translate(glide.thinking ? "Thinking" : "Instant")));
+                       .child(ui::text(translate(glide.thinking ? "Thinking"_t : "Instant"_t)));
     Element line = ui::row()
                        .id("glide-composer")
                        .width(ui::percent(100))

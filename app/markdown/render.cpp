@@ -9,6 +9,7 @@
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/text/direction.h"
 
 namespace zelk::app {
@@ -23,11 +24,11 @@ struct Alert {
     std::string_view name, label;
     Colour dark, light;
 };
-constexpr Alert kAlerts[] = {{"note", "Note", ui::rgb(0x8cbaff), ui::rgb(0x1758b7)},
-                             {"tip", "Tip", ui::rgb(0x6fcf97), ui::rgb(0x1f7a45)},
-                             {"important", "Important", ui::rgb(0xa671dc), ui::rgb(0x7a3fc0)},
-                             {"warning", "Warning", ui::rgb(0xeea42b), ui::rgb(0xa86400)},
-                             {"caution", "Caution", ui::rgb(0xf87171), ui::rgb(0xdc2626)}};
+constexpr Alert kAlerts[] = {{"note", "Note"_t, ui::rgb(0x8cbaff), ui::rgb(0x1758b7)},
+                             {"tip", "Tip"_t, ui::rgb(0x6fcf97), ui::rgb(0x1f7a45)},
+                             {"important", "Important"_t, ui::rgb(0xa671dc), ui::rgb(0x7a3fc0)},
+                             {"warning", "Warning"_t, ui::rgb(0xeea42b), ui::rgb(0xa86400)},
+                             {"caution", "Caution"_t, ui::rgb(0xf87171), ui::rgb(0xdc2626)}};
 
 // It may hold Arabic or Hebrew, say.
 bool may_turn(std::string_view text) {
@@ -88,7 +89,7 @@ private:
             case Block::list: return list(block);
             case Block::item: return item(block, false);
             case Block::code:
-                return code_block(block.name, block.words.text, theme_, translated("Copy"), look_.code);
+                return code_block(block.name, block.words.text, theme_, translated("Copy"_t), look_.code);
             case Block::table: return table(block);
             case Block::math:
                 return ui::row()

@@ -195,7 +195,7 @@ void play_inside(Cx& cx, const KeptFilm& film, const std::string& address) {
         const auto waited = film.lock();
         if (!waited || !waited->page || waited->page->now()->picture) return;
         waited->page.reset();
-        waited->problem = "The inline player stopped. Try opening the video externally.";
+        waited->problem = "The inline player stopped. Try opening the video externally."_t;
         now.notify();
     });
     cx.notify();
@@ -224,7 +224,7 @@ Element film(MainWindow& window, Cx& cx, const MediaSource& source, std::string 
     if (!film) film = std::make_shared<InlineFilm>();
     if (film->page && !film->page->now()->problem.empty()) {
         film->page.reset();
-        film->problem = "The inline player stopped. Try opening the video externally.";
+        film->problem = "The inline player stopped. Try opening the video externally."_t;
     }
     const auto screen = cx.window();
     const auto box = screen ? screen->box_of(id) : std::nullopt;

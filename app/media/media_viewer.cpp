@@ -161,11 +161,12 @@ Element header(Cx& cx, const ViewerMemory& memory) {
         .justify(ui::Justify::end)
         .align(ui::Align::center)
         .child(std::move(title))
-        .child(
-            header_button("mv-open", "Open").on_click([path](ui::PointerEvent&) { open_with_system(path); }))
+        .child(header_button("mv-open", "Open"_t).on_click([path](ui::PointerEvent&) {
+            open_with_system(path);
+        }))
         .when(!memory.items[memory.index].image,
               [&] {
-                  return header_button("mv-reveal", "Show in folder").on_click([path](ui::PointerEvent&) {
+                  return header_button("mv-reveal", "Show in folder"_t).on_click([path](ui::PointerEvent&) {
                       reveal_in_folder(path);
                   });
               })
@@ -232,9 +233,9 @@ Element media(MainWindow& window, Cx& cx, ViewerMemory& memory) {
             .full();
     const VideoPlayback* playback = memory.playback.get();
     if (ffmpeg_path().empty())
-        return other_player(window, cx, item.path, "Install ffmpeg to play videos inside Zelk.");
+        return other_player(window, cx, item.path, "Install ffmpeg to play videos inside Zelk."_t);
     if (memory.cannot_start || (playback && playback->unplayable()))
-        return other_player(window, cx, item.path, "This video format can't be played here.");
+        return other_player(window, cx, item.path, "This video format can't be played here."_t);
     Element area =
         ui::row().id("mv-video").full().cursor(ui::Cursor::hand).on_click(cx.listen(play_or_pause));
     if (playback && playback->frame) area.add(ui::picture(playback->frame).full());

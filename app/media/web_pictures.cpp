@@ -11,6 +11,7 @@
 #include "base/files/image_type.h"
 #include "base/net/redirect.h"
 #include "base/text/ascii.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 
 namespace zelk::app {
@@ -25,7 +26,7 @@ struct Fetched {
     std::string_view problem;  // empty: none
 };
 Fetched fetch(const std::string& address, const Cancel& stop) {
-    constexpr std::string_view kUnavailable = "Image unavailable";
+    constexpr std::string_view kUnavailable = "Image unavailable"_t;
     auto url = Url::parse(address);
     if (!url) return {{}, kUnavailable};
     http::Request request;
@@ -38,7 +39,7 @@ Fetched fetch(const std::string& address, const Cancel& stop) {
         return ++hops > kMostHops ? Result<void>(fail("TooManyRedirects")) : Result<void>();
     };
     auto response = http::send_following(http::Client::shared(), request, rule, stop);
-    if (!response && response.error().error == "BodyTooLarge") return {{}, "Image too large (12 MB limit)"};
+    if (!response && response.error().error == "BodyTooLarge") return {{}, "Image too large (12 MB limit)"_t};
     if (!response || response->status != 200 || response->body.empty()) return {{}, kUnavailable};
     return {std::move(response->body), {}};
 }
@@ -65,8 +66,8 @@ Found& found() {
 Result<ui::Image> load_web_picture(const std::string& address, const Cancel& stop) {
     Fetched fetched = fetch(address, stop);
     if (!fetched.problem.empty()) return fail("PictureUnavailable", std::string(fetched.problem));
-    if (!has_picture_signature(fetched.body)) return fail("NotAnImage", "Invalid image");
-    const auto refused = fail("NotAnImage", "Unsupported or oversized image");
+    if (!has_picture_signature(fetched.body)) return fail("NotAnImage", "Invalid image"_t);
+    const auto refused = fail("NotAnImage", "Unsupported or oversized image"_t);
     float scale = 1;
     if (const auto size = image_size(fetched.body)) {
         if (std::max(size->width, size->height) > kMostPixels) return refused;

@@ -32,10 +32,10 @@ constexpr size_t kMostShown = 2000;  // characters of one; the editor has them a
 
 struct MemoryPageMemory {
     MemoryScope scope = MemoryScope::ThisProject;
-    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search memories"});
-    ui::Entity<ui::TextInput> add = ui::make_text_input({.placeholder = "Add something to remember"});
+    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search memories"_t});
+    ui::Entity<ui::TextInput> add = ui::make_text_input({.placeholder = "Add something to remember"_t});
     ui::Entity<ui::TextInput> editor =
-        ui::make_text_input({.placeholder = "What should Zelk remember?", .many_lines = true});
+        ui::make_text_input({.placeholder = "What should Zelk remember?"_t, .many_lines = true});
     std::optional<int64_t> editing;
     std::string error;  // in the person's language
     std::optional<MemoryRecord> deleted;
@@ -301,11 +301,12 @@ private:
     }
 
     Element empty_text(size_t in_scope) {
-        return ui::text(translate(in_scope > 0 ? "No memories match."
-                                  : scope_ == MemoryScope::ThisProject
-                                      ? "Nothing learned about this project yet. Zelk adds notes here as you "
-                                        "work, and you can add your own."
-                                      : "Nothing here yet. Notes added here go with tasks in every project."))
+        return ui::text(
+                   translate(in_scope > 0 ? "No memories match."_t
+                             : scope_ == MemoryScope::ThisProject
+                                 ? "Nothing learned about this project yet. Zelk adds notes here as you "
+                                   "work, and you can add your own."_t
+                                 : "Nothing here yet. Notes added here go with tasks in every project."_t))
             .text_size(13, 20)
             .colour(theme_.text_muted)
             .padding(0, 14);
@@ -428,8 +429,9 @@ Element memory_page(MainWindow& window, Cx& cx) {
                               [](MainWindow& in, bool) { note_memory_changed(in.app); }));
     return ui::column()
         .child(settings_header(
-            "Memory", "What Zelk has learned, kept on this device. Keys and tokens are never saved.", theme))
-        .child(settings_section("Memory settings", std::move(rows), theme))
+            "Memory"_t, "What Zelk has learned, kept on this device. Keys and tokens are never saved."_t,
+            theme))
+        .child(settings_section("Memory settings"_t, std::move(rows), theme))
         .child(ui::column().padding(ui::Edges{0, 4, 0, 0}).child(memory_view(window, cx, true)));
 }
 

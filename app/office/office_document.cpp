@@ -16,6 +16,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
@@ -76,7 +77,7 @@ size_t count_pages(std::string_view bytes) {
 
 Error with_words(Error error) {
     if (error == "FileTooBig" || error == "StreamTooLong")
-        error.text = "This file is too large to open here";
+        error.text = "This file is too large to open here"_t;
     else if (error.text.empty())
         error.text = error_reason(error.name);
     return error;
@@ -93,7 +94,7 @@ Result<OfficeWorkbook> read_table(int file, std::string_view name, char separato
         return fail("FileTooBig");
     const std::string bytes = TRY(read_all(file, kMostTable));
     std::string_view text = bytes;
-    if (!is_utf8(text)) return fail("InvalidText", "This file is not UTF-8 text");
+    if (!is_utf8(text)) return fail("InvalidText", "This file is not UTF-8 text"_t);
     if (text.starts_with("\xef\xbb\xbf")) text.remove_prefix(3);
     return load_delimited_workbook(text, sheet_name(name), separator);
 }

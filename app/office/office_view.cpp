@@ -162,8 +162,8 @@ Element slide_stage(const SlideDeck& deck, const std::string& id, const Viewer& 
         };
     };
     // From the slide that shows: the stored one may be that of a longer deck.
-    Element previous = paging_button(id + "-prev", "Prev", shown > 0, theme),
-            next = paging_button(id + "-next", "Next", shown + 1 < count, theme);
+    Element previous = paging_button(id + "-prev", "Prev"_t, shown > 0, theme),
+            next = paging_button(id + "-next", "Next"_t, shown + 1 < count, theme);
     if (shown > 0) previous = std::move(previous).on_click(turn(shown - 1));
     if (shown + 1 < count) next = std::move(next).on_click(turn(shown + 1));
     return ui::column()

@@ -5,6 +5,7 @@
 #include "app/office/xml_text.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/letters.h"
 #include "base/text/number.h"
 #include "base/text/plain_run.h"
@@ -93,7 +94,7 @@ public:
     }
 
     Result<OfficeWorkbook> read() {
-        if (archive_.entries().empty()) return fail("ZipDamaged", "Not a valid .xlsx archive");
+        if (archive_.entries().empty()) return fail("ZipDamaged", "Not a valid .xlsx archive"_t);
         std::vector<std::pair<std::string, std::string>> parts = TRY(list_sheets());
         const size_t only = std::min(limits_.only, parts.size() - 1);
         OfficeWorkbook workbook;
@@ -112,7 +113,7 @@ public:
             }
             workbook.sheets.push_back(std::move(sheet));
         }
-        if (workbook.sheets.empty()) return fail("ZipDamaged", "No readable worksheets found in .xlsx");
+        if (workbook.sheets.empty()) return fail("ZipDamaged", "No readable worksheets found in .xlsx"_t);
         TRY(read_shared_texts(workbook));
         for (OfficeSheet& sheet : workbook.sheets) settle(sheet);
         workbook.texts = std::move(texts_);
@@ -167,7 +168,7 @@ private:
         if (sheets.size() > kMostSheets) return fail("FileTooBig");
         std::ranges::sort(sheets);
         for (size_t i = 0; i < sheets.size(); ++i) sheets[i].first = "Sheet" + std::to_string(i + 1);
-        if (sheets.empty()) return fail("ZipDamaged", "No readable worksheets found in .xlsx");
+        if (sheets.empty()) return fail("ZipDamaged", "No readable worksheets found in .xlsx"_t);
         return sheets;
     }
 

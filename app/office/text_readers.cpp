@@ -3,6 +3,7 @@
 #include "app/office/readers.h"
 #include "app/office/xml_text.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/letters.h"
 #include "base/text/number.h"
 
@@ -61,7 +62,7 @@ DocBlock read_paragraph(std::string_view xml) {
 Result<WordDocument> load_word_document(ZipArchive archive) {
     auto damaged = [](const Error& error) {
         return error == "ZipDamaged" || error == "FileNotFound"
-                   ? Error{"ZipDamaged", "Could not read word/document.xml"}
+                   ? Error{"ZipDamaged", "Could not read word/document.xml"_t}
                    : error;
     };
     auto member = archive.open("word/document.xml");
@@ -153,7 +154,7 @@ Result<SlideDeck> load_slide_deck(ZipArchive archive) {
         else if (slide.error() != "ZipDamaged" && slide.error() != "FileNotFound")
             return std::unexpected(slide.error());
     }
-    if (deck.slides.empty()) return fail("ZipDamaged", "No readable slides found in .pptx");
+    if (deck.slides.empty()) return fail("ZipDamaged", "No readable slides found in .pptx"_t);
     return deck;
 }
 

@@ -26,7 +26,7 @@ struct SellingPoint {
     std::string_view icon, words;
 };
 constexpr SellingPoint kPoints[] = {
-    {"plug", "60 model providers"}, {"retry", "Undo any turn"}, {"tides", "Works on a schedule"}};
+    {"plug", "60 model providers"_t}, {"retry", "Undo any turn"_t}, {"tides", "Works on a schedule"_t}};
 
 Element selling_points(const Theme& theme, float room) {
     Element points = ui::row().wrap().max_width(room);
@@ -84,7 +84,7 @@ Element cover_page(MainWindow&, Cx& cx, OnboardingStep step, Size size) {
     const std::string number = std::to_string(static_cast<int>(step));
     const float width = size.width, height = size.height, margin = size.margin();
 
-    const std::string words = translate(ready ? "Ready to build" : "Let’s make something good");
+    const std::string words = translate(ready ? "Ready to build"_t : "Let’s make something good"_t);
     const std::vector<std::string> lines = ready ? std::vector{words} : balanced_lines(words);
     Element title = headline(lines, title_size(lines, size), width - 2 * margin, theme);
 
@@ -120,16 +120,16 @@ Element cover_page(MainWindow&, Cx& cx, OnboardingStep step, Size size) {
                         .on_click(cx.listen([](MainWindow& in, Cx& now) {
                             show_onboarding_step(in, now, OnboardingStep::model);
                         })));
-    buttons.add(plain_button("ob-cover-later", ready ? "Start building" : "Set up later", theme)
+    buttons.add(plain_button("ob-cover-later", ready ? "Start building"_t : "Set up later"_t, theme)
                     .on_click(cx.listen(finish_onboarding)));
 
-    const std::string about = translate(ready ? "Open a folder and tell Zelk what you want."
-                                              : "Zelk plans, builds and checks the work with you.");
+    const std::string about = translate(ready ? "Open a folder and tell Zelk what you want."_t
+                                              : "Zelk plans, builds and checks the work with you."_t);
     // Below the crew there is room for one line only.
     Element below = ready ? ui::row().gap(24).align(ui::Align::center).justify(ui::Justify::between)
                           : ui::column().gap(18);
     if (ready)  // beside the buttons
-        for (const char* label : {"Open folder", "Start building"})
+        for (Phrase label : {"Open folder"_t, "Start building"_t})
             free -= 68 + ui::shape(translate(label), plain(14.5f, 20, theme))->width;
     below.add(subtitle(about, std::min(600.f, free), ready, theme));
     if (!ready && width > 1000 && height > 640) below.add(selling_points(theme, free));

@@ -199,7 +199,7 @@ Element look_choices(MainWindow& window, Cx& cx) {
                        .gap(3)
                        .child(theme_swatch({0xffffff, 0x111111, 0x111111}, {16, 0, 0, 16}, edge))
                        .child(theme_swatch({0x111111, 0xf2f2f2, 0xf2f2f2}, {0, 16, 16, 0}, edge));
-    cards.push_back(theme_card_of(cx, chosen, "system", "System", std::move(both)));
+    cards.push_back(theme_card_of(cx, chosen, "system", "System"_t, std::move(both)));
 
     Element grid = ui::column().gap(4).margin(ui::Edges{-6, 0, -6, 0});
     for (size_t first = 0; first < cards.size(); first += kThemesInARow) {

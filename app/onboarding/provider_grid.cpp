@@ -75,7 +75,7 @@ void connect(MainWindow& window, Cx& cx, const Offer& offer) {
     if (offer.way == Offer::Way::key) return write_key_of(window, cx, offer.id);
     const auto added =
         offer.connected ? background::choose_provider(offer.id) : background::add_known_provider(offer.id);
-    show_engine_outcome(window, added, "Provider added");
+    show_engine_outcome(window, added, "Provider added"_t);
     if (added) look_for_model(window, cx, offer.id);
     cx.notify();
 }
@@ -91,14 +91,14 @@ Element spinner(Cx& cx, float size) {
 }
 
 std::string_view about(const Offer& offer) {
-    if (offer.connected) return "Connected";
+    if (offer.connected) return "Connected"_t;
     switch (offer.way) {
-        case Offer::Way::program: return "Use this computer's sign-in";
-        case Offer::Way::sign_in: return "Sign in";
-        case Offer::Way::key: return "Paste an API key";
+        case Offer::Way::program: return "Use this computer's sign-in"_t;
+        case Offer::Way::sign_in: return "Sign in"_t;
+        case Offer::Way::key: return "Paste an API key"_t;
         case Offer::Way::local: break;
     }
-    return "Runs on this computer";
+    return "Runs on this computer"_t;
 }
 
 // `large`: there is room for larger words.
@@ -155,12 +155,13 @@ Element key_panel(MainWindow& window, Cx& cx, const Offer& offer) {
                 .align(ui::Align::center)
                 .child(ui::text_field_box(ui::text_input(window.memory.of<ProvidersMemory>().key, cx), theme)
                            .fill_rest())
-                .child(big("ob-key-save", "Save", true).on_click(cx.listen(save_written_key)))
-                .child(big("ob-key-cancel", "Cancel", false).on_click(cx.listen([](MainWindow& in, Cx& now) {
-                    in.memory.of<ProvidersMemory>().key_of.clear();
-                    in.memory.of<ProvidersMemory>().key.cell().value.clear();
-                    now.notify();
-                }))));
+                .child(big("ob-key-save", "Save"_t, true).on_click(cx.listen(save_written_key)))
+                .child(
+                    big("ob-key-cancel", "Cancel"_t, false).on_click(cx.listen([](MainWindow& in, Cx& now) {
+                        in.memory.of<ProvidersMemory>().key_of.clear();
+                        in.memory.of<ProvidersMemory>().key.cell().value.clear();
+                        now.notify();
+                    }))));
 }
 
 }  // namespace

@@ -17,10 +17,10 @@ struct Role {
     std::string_view id, label, about, look;
 };
 constexpr Role kRoles[] = {
-    {"developer", "Software developer", "Code, bugs, builds", "maker"},
-    {"designer", "Product designer", "Screens and motion", "writer"},
-    {"founder", "Founder or indie maker", "Idea to launch", "keeper"},
-    {"researcher", "Student or researcher", "Sources and answers", "critic"},
+    {"developer", "Software developer"_t, "Code, bugs, builds"_t, "maker"},
+    {"designer", "Product designer"_t, "Screens and motion"_t, "writer"},
+    {"founder", "Founder or indie maker"_t, "Idea to launch"_t, "keeper"},
+    {"researcher", "Student or researcher"_t, "Sources and answers"_t, "critic"},
 };
 
 // Tasks are told of it, as of everything that is kept for later: one note, whatever was chosen before.

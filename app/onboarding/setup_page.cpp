@@ -19,9 +19,9 @@ struct StepWords {
 };
 constexpr StepWords kWords[] = {
     {},
-    {"Pick your model", "Use an account you already have. You can add more later."},
-    {"Make it look right", "Click a theme to try it on."},
-    {"What do you make?", "Saved only on this computer."},
+    {"Pick your model"_t, "Use an account you already have. You can add more later."_t},
+    {"Make it look right"_t, "Click a theme to try it on."_t},
+    {"What do you make?"_t, "Saved only on this computer."_t},
 };
 
 OnboardingStep moved(OnboardingStep step, int by) {
@@ -59,8 +59,8 @@ Element footer(MainWindow& window, Cx& cx, OnboardingStep step, Size size) {
         .justify(ui::Justify::between)
         .child(nav_button("ob-back", "arrow-left", "", false, theme).padding(13, 0).gap(0).on_click(go(-1)))
         .child(rail(cx, step))
-        .child(nav_button("ob-next", "arrow-right", translate(skips ? "Skip for now" : "Continue"), !skips,
-                          theme)
+        .child(nav_button("ob-next", "arrow-right", translate(skips ? "Skip for now"_t : "Continue"_t),
+                          !skips, theme)
                    .on_click(go(1)));
 }
 

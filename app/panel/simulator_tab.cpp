@@ -173,9 +173,9 @@ Element toolbar(MainWindow& window, Cx& cx, const SimulatorMemory& memory, const
     return std::move(bar)
         .child(ui::row().fill_rest())
         .child(power_button(cx, "sim-power",
-                            memory.busy ? "..."
-                            : booted    ? "Stop"
-                                        : "Start",
+                            memory.busy ? Phrase("...")
+                            : booted    ? "Stop"_t
+                                        : "Start"_t,
                             !booted, !booted)
                    .height(28)
                    .text_size(12));
@@ -196,8 +196,9 @@ Element screen(Cx& cx, const SimulatorMemory& memory, const SimulatorDevice* dev
                          .align = ui::Align::center})
                    .text_size(12, 18)
                    .colour(theme.text_muted))
-        .child(power_button(cx, "sim-start-big", memory.busy ? "Starting..." : "Start simulator", true, true)
-                   .margin(ui::Edges{0, 6, 0, 0}));
+        .child(
+            power_button(cx, "sim-start-big", memory.busy ? "Starting..."_t : "Start simulator"_t, true, true)
+                .margin(ui::Edges{0, 6, 0, 0}));
 }
 
 // The phone itself, drawn by us: its sides with their buttons, the glass, and the island in it.

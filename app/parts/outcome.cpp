@@ -53,9 +53,9 @@ void show_preference_outcome(MainWindow& window, std::string_view key, const Res
     const background::Preference* known = background::preference(key);
     const auto counts = known ? known->counts : at_once;
     show_outcome(window, saved,
-                 counts == next_task    ? "New tasks begin with it."
-                 : counts == next_start ? "It counts when Zelk is started again."
-                                        : "");
+                 counts == next_task    ? "New tasks begin with it."_t
+                 : counts == next_start ? "It counts when Zelk is started again."_t
+                                        : Phrase());
     if (saved && counts == next_task) renew_new_task(window.app);
 }
 

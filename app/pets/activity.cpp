@@ -36,14 +36,14 @@ std::string call_line(const ToolCallItem& call) {
     if (call.kind == "execute")
         return subject.empty() || background::looks_like_secret(subject)
                    ? translate("Running a command")
-                   : say("Running {x}", shortened(one_line_text(subject, kLine), kSubject));
+                   : say("Running {x}"_t, shortened(one_line_text(subject, kLine), kSubject));
     if (subject.empty()) return title_line(call);
-    if (call.kind == "edit") return say("Editing {x}", last_name(subject));
-    if (call.kind == "read") return say("Reading {x}", last_name(subject));
-    if (call.kind == "move") return say("Moving {x}", last_name(subject));
-    if (call.kind == "delete") return say("Deleting {x}", last_name(subject));
-    if (call.kind == "fetch") return say("Opening {x}", host(subject));
-    if (call.kind == "search") return say("Looking for {x}", shortened(one_line_text(subject, kLine), 30));
+    if (call.kind == "edit") return say("Editing {x}"_t, last_name(subject));
+    if (call.kind == "read") return say("Reading {x}"_t, last_name(subject));
+    if (call.kind == "move") return say("Moving {x}"_t, last_name(subject));
+    if (call.kind == "delete") return say("Deleting {x}"_t, last_name(subject));
+    if (call.kind == "fetch") return say("Opening {x}"_t, host(subject));
+    if (call.kind == "search") return say("Looking for {x}"_t, shortened(one_line_text(subject, kLine), 30));
     return title_line(call);
 }
 
@@ -56,7 +56,7 @@ std::string status_of(const ThreadState& thread) {
          ++item)
         if (const auto* call = std::get_if<ToolCallItem>(&*item); call && !call->ended())
             return call_line(*call);
-    return translate(std::holds_alternative<AgentMessage>(items.back()) ? "Writing a reply" : "Thinking");
+    return translate(std::holds_alternative<AgentMessage>(items.back()) ? "Writing a reply"_t : "Thinking"_t);
 }
 
 // Short, and all of it to be seen: what a person says yes to must be what they read.

@@ -76,7 +76,7 @@ Element notice_card(const Bubble& bubble) {
         .gap(10)
         .child(header(bubble, bubble.own.content.text))
         .child(ui::row().child(button(
-            bubble, "pet-app", "Open Zelk", true,
+            bubble, "pet-app", "Open Zelk"_t, true,
             [](PetHome& in, PetCx& now, const std::string& pet) { open_chat_for_pet(in, now, pet, ""); })));
 }
 
@@ -94,7 +94,7 @@ Element ask_card(const Bubble& bubble) {
                                                     PetHome& in, PetCx& now, const std::string& pet) {
                             answer_for_pet(in, now, pet, option);
                         })));
-    choices.add(button(bubble, "pet-review", request.is_question ? "Answer in chat" : "Review in chat",
+    choices.add(button(bubble, "pet-review", request.is_question ? "Answer in chat"_t : "Review in chat"_t,
                        !answers, [thread = content.thread](PetHome& in, PetCx& now, const std::string& pet) {
                            open_chat_for_pet(in, now, pet, thread);
                        }));
@@ -124,11 +124,11 @@ Element finished_card(const Bubble& bubble) {
         ui::row()
             .padding(ui::Edges{0, 6, 0, 0})
             .gap(6)
-            .child(button(bubble, "pet-open", "Open chat", true,
+            .child(button(bubble, "pet-open", "Open chat"_t, true,
                           [thread = content.thread](PetHome& in, PetCx& now, const std::string& pet) {
                               open_chat_for_pet(in, now, pet, thread);
                           }))
-            .child(button(bubble, "pet-reply", "Reply", false,
+            .child(button(bubble, "pet-reply", "Reply"_t, false,
                           [thread = content.thread](PetHome& in, PetCx& now, const std::string& pet) {
                               if (PetSlot* slot = in.memory.find(pet)) {
                                   slot->reply_to = thread;

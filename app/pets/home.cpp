@@ -307,8 +307,8 @@ const ui::Entity<PetHome>& pet_home(MainWindow& window, Cx& cx) {
     home.main = cx.weak();
     home.main_window = cx.window();
     home.config = read_pets(window.store->pref("pets"));
-    home.name = ui::make_text_input({.placeholder = "Name"});
-    home.line = ui::make_text_input({.placeholder = "Something it likes to say"});
+    home.name = ui::make_text_input({.placeholder = "Name"_t});
+    home.line = ui::make_text_input({.placeholder = "Something it likes to say"_t});
     home.heard_changes = window.app.settings_changes;
     place.home.update([](PetHome& in, PetCx& now) {
         if (const auto main = in.main.lock()) in.listening = now.observe(main, hear_main);

@@ -17,8 +17,8 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-constexpr std::string_view kSizes[] = {"Small", "Medium", "Large"},
-                           kTones[] = {"Cheerful", "Calm", "Cheeky", "Brief"};
+constexpr std::string_view kSizes[] = {"Small"_t, "Medium"_t, "Large"_t},
+                           kTones[] = {"Cheerful"_t, "Calm"_t, "Cheeky"_t, "Brief"_t};
 
 // A click that changes the pets.
 template <typename Act>
@@ -49,20 +49,20 @@ Element desktop(MainWindow& window, Cx& cx, const PetsConfig& config) {
             theme);
     };
     std::vector<Element> rows;
-    rows.push_back(row("pet-on", "Show pets on the desktop", {}, config.on, switch_pets));
-    rows.push_back(row("pet-top", "Stay on top", translate("Keep pets above other windows"), config.top,
+    rows.push_back(row("pet-on", "Show pets on the desktop"_t, {}, config.on, switch_pets));
+    rows.push_back(row("pet-top", "Stay on top"_t, translate("Keep pets above other windows"), config.top,
                        [](PetsConfig& now) { now.top = !now.top; }));
-    rows.push_back(row("pet-steps", "Show each step",
+    rows.push_back(row("pet-steps", "Show each step"_t,
                        translate("A short line while Zelk works, such as the file it is editing"),
                        config.steps, [](PetsConfig& now) { now.steps = !now.steps; }));
     rows.push_back(settings_hint(
         translate(
             environment_variable("WAYLAND_DISPLAY").empty()
-                ? "Some Linux desktops do not keep small windows on top or see-through."
+                ? "Some Linux desktops do not keep small windows on top or see-through."_t
                 : "Your desktop uses Wayland, which decides where windows go. The pet may not return to its "
-                  "spot or stay on top."),
+                  "spot or stay on top."_t),
         theme));
-    return settings_section("On your desktop", std::move(rows), theme);
+    return settings_section("On your desktop"_t, std::move(rows), theme);
 }
 
 void toggle_pet(PetHome& home, PetCx& cx, const std::string& id) {
@@ -131,7 +131,7 @@ Element list(MainWindow& window, Cx& cx, const PetsConfig& config) {
                          begin_pet_edit(in, new_pet(next_look(in.config)), true);
                      })));
     rows.push_back(std::move(foot));
-    return settings_section("Your pets", std::move(rows), theme);
+    return settings_section("Your pets"_t, std::move(rows), theme);
 }
 
 Element choice_chip(std::string id, std::string_view label, bool selected, const Theme& theme) {
@@ -214,7 +214,7 @@ Element form(MainWindow& window, Cx& cx, const PetHome& home) {
                                       save_pet(in.config, std::move(edited));
                                       apply_pets(in, now);
                                   }))));
-    return settings_section(home.edits_new ? "New pet" : "Edit pet", std::move(rows), theme);
+    return settings_section(home.edits_new ? "New pet"_t : "Edit pet"_t, std::move(rows), theme);
 }
 
 }  // namespace
@@ -223,9 +223,9 @@ ui::Element pets_page(MainWindow& window, Cx& cx) {
     const PetHome& home = *pet_home(window, cx);
     return ui::column()
         .child(settings_header(
-            "Pet",
+            "Pet"_t,
             "A small friend on your desktop. It shows what Zelk is doing, and you can click it to "
-            "ask for something.",
+            "ask for something."_t,
             cx.theme()))
         .child(desktop(window, cx, home.config))
         .child(home.edited ? form(window, cx, home) : list(window, cx, home.config));

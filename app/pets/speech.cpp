@@ -15,14 +15,14 @@ namespace {
 
 // By event (a stroke has three lines), then by manner: cheerful, calm, cheeky, brief.
 constexpr std::string_view kLines[][4] = {
-    {"All done!", "That is finished.", "Done. You may clap.", "Done."},
-    {"Hmm, that one got stuck.", "This did not work out.", "It broke. Not me, it.", "It failed."},
-    {"Can I run this?", "I need your OK first.", "Psst, permission please.", "OK to run?"},
-    {"Quick question", "Quick question", "Quick question", "Quick question"},
-    {"Hehe, that tickles!", "Hello.", "Careful with the hair.", "Hey."},
-    {"Hi there!", "That is nice.", "Again? Fine.", "Hm?"},
-    {"More please!", "I am here.", "I charge for that.", "Yes?"},
-    {"I am up!", "Good to see you.", "I was only resting my eyes.", "Awake."}};
+    {"All done!"_t, "That is finished."_t, "Done. You may clap."_t, "Done."_t},
+    {"Hmm, that one got stuck."_t, "This did not work out."_t, "It broke. Not me, it."_t, "It failed."_t},
+    {"Can I run this?"_t, "I need your OK first."_t, "Psst, permission please."_t, "OK to run?"_t},
+    {"Quick question"_t, "Quick question"_t, "Quick question"_t, "Quick question"_t},
+    {"Hehe, that tickles!"_t, "Hello."_t, "Careful with the hair."_t, "Hey."_t},
+    {"Hi there!"_t, "That is nice."_t, "Again? Fine."_t, "Hm?"_t},
+    {"More please!"_t, "I am here."_t, "I charge for that."_t, "Yes?"_t},
+    {"I am up!"_t, "Good to see you."_t, "I was only resting my eyes."_t, "Awake."_t}};
 
 void replace_all(std::string& text, std::string_view what) {
     for (size_t at; (at = text.find(what)) != text.npos;) text.erase(at, what.size());

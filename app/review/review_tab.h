@@ -8,6 +8,7 @@
 #include "app/panel/tabs.h"
 #include "app/review/diff_rows.h"
 #include "app/review/review_entries.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 
 namespace zelk::app {
@@ -15,7 +16,7 @@ namespace zelk::app {
 // What changed in the folder that is worked in, file by file, with the lines.
 struct ReviewMemory {
     ReviewEntries entries;
-    ui::Entity<ui::TextInput> message = ui::make_text_input({.placeholder = "Commit message"});
+    ui::Entity<ui::TextInput> message = ui::make_text_input({.placeholder = "Commit message"_t});
     uint64_t commits = 0;  // whose message the field has let go of
 
     struct Diff {

@@ -30,7 +30,7 @@ Element crash_row(MainWindow& window, Cx& cx) {
                     .on_click([path = crash->path](ui::PointerEvent&) { open_with_system(path); }));
     const bool copied = window.memory.of<AboutMemory>().report_copied;
     buttons.add(
-        ui::text_button("crash-copy", translate(copied ? "Report copied" : "Copy report"), true, theme)
+        ui::text_button("crash-copy", translate(copied ? "Report copied"_t : "Copy report"_t), true, theme)
             .on_click(cx.listen([crash](MainWindow& in, Cx& now) {
                 ui::Application::current().copy(read_file(crash->path, 1 << 20).value_or(""));
                 in.memory.of<AboutMemory>().report_copied = true;
@@ -60,7 +60,7 @@ Element about_page(MainWindow& window, Cx& cx) {
                               .colour(theme.text_muted)))
         .child(updates_section(window, cx))
         .child(news_section(theme))
-        .child(settings_section("Crash reports", std::move(crashes), theme));
+        .child(settings_section("Crash reports"_t, std::move(crashes), theme));
 }
 
 }  // namespace zelk::app

@@ -142,7 +142,7 @@ void connect_agent_cli(MainWindow& window, Cx& cx, std::string_view program) {
     auto& bridge = window.app.backstage->cli_bridge;
     const std::string address = bridge.base_url(*kind);
     if (address.empty()) {
-        show_outcome(window, fail("BridgeUnavailable", "Local model bridge is unavailable"));
+        show_outcome(window, fail("BridgeUnavailable", "Local model bridge is unavailable"_t));
         return cx.notify();
     }
     // Asking a program for its models may take seconds.

@@ -135,7 +135,8 @@ Element picture_row(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const std::string picture = background_image(*window.store);
     Element buttons = ui::row().gap(8).child(
-        ui::text_button("bgimg-pick", translate(picture.empty() ? "Choose image" : "Change"), false, theme)
+        ui::text_button("bgimg-pick", translate(picture.empty() ? "Choose image"_t : "Change"_t), false,
+                        theme)
             .on_click(cx.listen(ask_for_picture)));
     if (!picture.empty())
         buttons.add(ui::text_button("bgimg-remove", translate("Remove"), false, theme)
@@ -165,7 +166,7 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const std::string chosen = theme_name(*window.store);
     Element page =
-        ui::column().child(settings_header("Appearance", "Themes, colors, and window layout.", theme));
+        ui::column().child(settings_header("Appearance"_t, "Themes, colors, and window layout."_t, theme));
     auto add = [&](std::string_view title, std::vector<Element> rows) {
         page.add(settings_section(title, std::move(rows), theme));
     };
@@ -174,21 +175,21 @@ Element appearance_page(MainWindow& window, Cx& cx) {
                                   translate("Choose light, dark, or match your system"),
                                   colour_mode(cx, chosen), theme));
     themes.push_back(theme_cards(cx, chosen));
-    add("Theme", std::move(themes));
+    add("Theme"_t, std::move(themes));
 
     crew.push_back(switch_row(window, cx, {"crew_pets", "paw-print"}, "crew-pets"));
     if (window.store->flag("crew_pets"))
         crew.push_back(switch_row(window, cx, {"companion_glasses", "round-glasses"}, "glasses"));
-    add("Crew", std::move(crew));
+    add("Crew"_t, std::move(crew));
 
     const ThemeColours now = theme_colours(*window.store, ui::Application::current().desktop_is_dark());
-    colours.push_back(colour_row(window, cx, ThemePart::accent, "Main color", now.accent));
-    colours.push_back(colour_row(window, cx, ThemePart::bg, "Background", now.bg));
-    colours.push_back(colour_row(window, cx, ThemePart::text, "Text", now.text));
-    add("Colors", std::move(colours));
+    colours.push_back(colour_row(window, cx, ThemePart::accent, "Main color"_t, now.accent));
+    colours.push_back(colour_row(window, cx, ThemePart::bg, "Background"_t, now.bg));
+    colours.push_back(colour_row(window, cx, ThemePart::text, "Text"_t, now.text));
+    add("Colors"_t, std::move(colours));
 
     picture.push_back(picture_row(window, cx));
-    add("Background image", std::move(picture));
+    add("Background image"_t, std::move(picture));
 
     frame.push_back(switch_row(window, cx, {"show_task_title"}, "task-title"));
     frame.push_back(switch_row(window, cx, {"use_account_name"}, "greeting-name"));
@@ -196,7 +197,7 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     frame.push_back(switch_row(window, cx, {"dither_backdrop"}, "dither-bg"));
     frame.push_back(switch_row(window, cx, {"idle_pixel"}, "idle-pixel"));
     frame.push_back(switch_row(window, cx, {"blur"}, "blur", [](MainWindow& in, bool) { apply_theme(in); }));
-    add("Window", std::move(frame));
+    add("Window"_t, std::move(frame));
 
     return std::move(page).child(
         ui::row()

@@ -79,7 +79,7 @@ void use_written(MainWindow& window, Cx& cx, ThemePart part) {
     if (const auto written = parse_colour(window.memory.of<ColourMemory>().hex->text()))
         choose(window, part, *written);
     else
-        show_outcome(window, fail("NoColour", "Use a hex color like #4f8cff"));
+        show_outcome(window, fail("NoColour", "Use a hex color like #4f8cff"_t));
     cx.notify();
 }
 

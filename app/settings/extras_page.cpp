@@ -54,9 +54,9 @@ Element extras_page(MainWindow& window, Cx& cx) {
         for (const std::string& prompt : saved_prompts(*window.store))
             prompts.push_back(prompt_row(cx, prompt, prompts.size()));
     Element page = ui::column()
-                       .child(settings_header("Extras", "Turn off what you don't use.", theme))
-                       .child(settings_section("Extras", std::move(extras), theme));
-    if (!prompts.empty()) page.add(settings_section("Saved prompts", std::move(prompts), theme));
+                       .child(settings_header("Extras"_t, "Turn off what you don't use."_t, theme))
+                       .child(settings_section("Extras"_t, std::move(extras), theme));
+    if (!prompts.empty()) page.add(settings_section("Saved prompts"_t, std::move(prompts), theme));
     return page;
 }
 

@@ -41,7 +41,8 @@ void choose_reply_font(MainWindow& window, Cx&, const std::string& font) {
 Element reply_fonts(MainWindow& window, Cx& cx) {
     const std::string chosen = window.store->text("reply_font");
     std::vector<SettingsChoice> fonts;
-    for (auto [value, label] : {std::pair("didiv", "Didiv"), {"system", "System"}, {"mono", "Mono"}})
+    for (auto [value, label] :
+         {std::pair("didiv", Phrase("Didiv")), {"system", "System"_t}, {"mono", "Mono"_t}})
         fonts.push_back({std::string("font-") + value, value, translate(label)});
     return choice_track(cx, fonts, chosen.empty() ? "didiv" : chosen, choose_reply_font);
 }
@@ -101,11 +102,11 @@ void save_proxy(MainWindow& window) {
     const auto& memory = window.memory.of<GeneralMemory>();
     const std::string proxy(trim(memory.proxy->text()));
     const auto saved = save_network({proxy, std::string(memory.exceptions->text())});
-    show_engine_outcome(window, saved, "Network settings saved");
+    show_engine_outcome(window, saved, "Network settings saved"_t);
     if (saved && !proxy.empty() && !parse_proxy(proxy))
         show_outcome(window, fail("ProxyNotUsed",
                                   "Zelk can't use this proxy, so it connects directly. Use an "
-                                  "http:// one."));
+                                  "http:// one."_t));
 }
 
 Element proxy_field(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx& cx) {
@@ -120,8 +121,8 @@ Element network(MainWindow& window, Cx& cx) {
     return ui::column()
         .gap(10)
         .padding(0, 14)
-        .child(proxy_field("Proxy", memory.proxy, cx))
-        .child(proxy_field("Skip proxy for", memory.exceptions, cx))
+        .child(proxy_field("Proxy"_t, memory.proxy, cx))
+        .child(proxy_field("Skip proxy for"_t, memory.exceptions, cx))
         .child(ui::row().child(ui::text_button("proxy-save", translate("Save"), true, cx.theme())
                                    .on_click(cx.listen([](MainWindow& in, Cx& now) {
                                        save_proxy(in);
@@ -159,7 +160,7 @@ std::vector<Element> rows_of(Rows&&... rows) {
 }
 
 void apply_notifications(MainWindow& window, bool on) {
-    show_outcome(window, {}, on ? "Notifications on" : "Notifications off");
+    show_outcome(window, {}, on ? "Notifications on"_t : "Notifications off"_t);
 }
 void apply_crew(MainWindow& window, bool) { renew_new_task(window.app); }  // its tool comes and goes
 void apply_glide(MainWindow& window, bool on) {
@@ -188,29 +189,29 @@ void enter_general(MainWindow& window) {
 Element general_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     return ui::column()
-        .child(settings_header("General", "Choose how you write, work and get notified.", theme))
+        .child(settings_header("General"_t, "Choose how you write, work and get notified."_t, theme))
         .child(settings_section(
-            "Writing",
+            "Writing"_t,
             rows_of(switch_row(window, cx, {"compact_composer", "compose", "Beta"}, "beta-composer")), theme))
-        .child(settings_section("App",
+        .child(settings_section("App"_t,
                                 rows_of(preference_row(window, cx, {"reply_font"}, reply_fonts(window, cx)),
                                         preference_row(window, cx, {"language"}, language_menu(window, cx))),
                                 theme))
         .child(settings_section(
-            "Features",
+            "Features"_t,
             rows_of(switch_row(window, cx, {"beta_crew", "crew"}, "beta-crew", apply_crew),
                     switch_row(window, cx, {"beta_glide", "glide", "Beta"}, "beta-glide", apply_glide)),
             theme))
         .child(route_section(window, cx))
         .child(settings_section(
-            "Notifications",
+            "Notifications"_t,
             rows_of(switch_row(window, cx, {"notifications"}, "notif", apply_notifications),
                     switch_row(window, cx, {"sound"}, "sound", apply_sound),
                     switch_row(window, cx, {"keep_awake"}, "awake", apply_keep_awake),
                     switch_row(window, cx, {"reduced_motion"}, "reduced-motion", apply_motion)),
             theme))
         .child(settings_section(
-            "Memory & Storage",
+            "Memory & Storage"_t,
             rows_of(remembered_row(window, cx),
                     settings_row(translate("Local cache"),
                                  translate("Remove temporary screenshots, greetings, and simulator frames"),
@@ -220,7 +221,7 @@ Element general_page(MainWindow& window, Cx& cx) {
             theme))
         .child(remote_section(window, cx))
         .child(instances_section(window, cx))
-        .child(settings_section("Network", rows_of(network(window, cx)), theme));
+        .child(settings_section("Network"_t, rows_of(network(window, cx)), theme));
 }
 
 }  // namespace zelk::app

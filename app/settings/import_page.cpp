@@ -66,10 +66,10 @@ Element import_page(MainWindow& window, Cx& cx) {
     if (comes_into_sight(cx, "set-import-page")) look_for_histories(window, cx);
     Element page = ui::column().id("set-import-page");
     page.add(settings_header(
-        "Import",
+        "Import"_t,
         "Bring your existing projects, chats, and session history from Claude Code, Codex, "
         "OpenCode, Antigravity, Gemini CLI, Cursor, Aider, and Continue right into Zelk so you "
-        "can keep going.",
+        "can keep going."_t,
         theme));
     if (memory.running)
         return std::move(page).child(
@@ -83,8 +83,8 @@ Element import_page(MainWindow& window, Cx& cx) {
                                  some ? fmt::format("Found {} session(s) and {} project(s) ready to import.",
                                                     all.sessions, all.projects)
                                       : translate("No external sessions detected on this machine yet."),
-                                 import_button(cx, "imp-all", "Import all", some, nullptr), theme));
-    page.add(settings_section("Import all", std::move(first), theme));
+                                 import_button(cx, "imp-all", "Import all"_t, some, nullptr), theme));
+    page.add(settings_section("Import all"_t, std::move(first), theme));
     for (size_t i = 0; i < memory.found.size(); ++i) {
         const HistoryCounts& found = memory.found[i];
         rows.push_back(settings_row(
@@ -92,9 +92,9 @@ Element import_page(MainWindow& window, Cx& cx) {
             found.sessions + found.projects > 0
                 ? fmt::format("{} session(s) · {} project(s)", found.sessions, found.projects)
                 : translate("Not detected"),
-            import_button(cx, "imp-" + std::to_string(i), "Import", false, &kHistorySources[i]), theme));
+            import_button(cx, "imp-" + std::to_string(i), "Import"_t, false, &kHistorySources[i]), theme));
     }
-    return std::move(page).child(settings_section("Supported apps & CLIs", std::move(rows), theme));
+    return std::move(page).child(settings_section("Supported apps & CLIs"_t, std::move(rows), theme));
 }
 
 }  // namespace zelk::app

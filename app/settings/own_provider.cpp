@@ -69,11 +69,12 @@ Element form(MainWindow& window, Cx& cx) {
                        .text_size(15, 20)
                        .weight(ui::Weight::medium)
                        .colour(theme.text))
-            .child(labelled(
-                "Format", ui::row().child(choice_track(cx, protocols, memory.protocol, choose_protocol)), cx))
-            .child(written("Name", memory.name, cx))
-            .child(written("Model", memory.model, cx))
-            .child(written("Base URL", memory.url, cx))
+            .child(labelled("Format"_t,
+                            ui::row().child(choice_track(cx, protocols, memory.protocol, choose_protocol)),
+                            cx))
+            .child(written("Name"_t, memory.name, cx))
+            .child(written("Model"_t, memory.model, cx))
+            .child(written("Base URL"_t, memory.url, cx))
             .child(std::move(needs_key))
             .child(std::move(buttons));
     return ui::fade_in(std::move(card), "own-provider", 6);
@@ -90,7 +91,7 @@ void save_own_provider(MainWindow& window, Cx& cx) {
     provider.protocol = memory.protocol;
     provider.needs_key = memory.needs_key;
     const auto added = background::add_provider(provider);
-    show_engine_outcome(window, added, "Provider added");
+    show_engine_outcome(window, added, "Provider added"_t);
     if (added) {
         memory.adds_own = false;
         for (const auto* input : {&memory.name, &memory.model, &memory.url}) input->cell().value.clear();

@@ -30,7 +30,7 @@ const SettingsPage& page_shown(const MainWindow& window) {
 }
 
 struct SettingsListMemory {
-    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search settings"});
+    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search settings"_t});
     ui::Scroll scroll;
 };
 
@@ -177,7 +177,7 @@ Element settings_list(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<SettingsListMemory>();
     const std::string words = lower_letters(trim(memory.search->text()));
     Element list = ui::column().id("settings-list").fill_rest().gap(2).padding(8, 4).scroll_y(memory.scroll);
-    list.add(nav_row("back-app", "arrow-left", "Back to app", theme)
+    list.add(nav_row("back-app", "arrow-left", "Back to app"_t, theme)
                  .on_click(cx.listen([](MainWindow& in, Cx& now) {
                      show_task_again(in.app);
                      in.app.focus_composer = true;

@@ -57,7 +57,7 @@ std::string status_line(const ConfiguredProvider& provider) {
     if (provider.needs == Needs::nothing) return text + translate("no key needed");
     if (!provider.key_hint.empty()) return text + translate("key") + " " + provider.key_hint;
     if (provider.key_from_variable) return text + translate("key from environment");
-    return text + translate(provider.ready ? "key from a program" : "no key yet");
+    return text + translate(provider.ready ? "key from a program"_t : "no key yet"_t);
 }
 
 // On another thread than the window's.
@@ -69,14 +69,14 @@ void show_step(const ui::Weak<MainWindow>& self, const std::string& provider,
             if (!step.code.empty()) {
                 ui::Application::current().copy(step.code);
                 const std::string_view words = provider == "copilot"
-                                                   ? "Enter code {code} on GitHub. It is copied."
-                                                   : "Enter code {code}. It is copied.";
+                                                   ? "Enter code {code} on GitHub. It is copied."_t
+                                                   : "Enter code {code}. It is copied."_t;
                 say_on_page(window, translate(words, {{"code", step.code}}));
             }
             if (!step.address.empty() && !open_with_system(step.address)) {
                 window.memory.of<ProvidersMemory>().signing_in.clear();
                 window.memory.of<ProvidersMemory>().sign_in = {};  // nobody would come back
-                show_outcome(window, fail("NoBrowser", "Could not open the browser"));
+                show_outcome(window, fail("NoBrowser", "Could not open the browser"_t));
             }
             cx.notify();
         });
@@ -85,7 +85,7 @@ void show_step(const ui::Weak<MainWindow>& self, const std::string& provider,
 
 void sign_out(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
     if (!provider.engine_account)
-        return show_engine_outcome(window, background::remove_key(provider.id), "Disconnected");
+        return show_engine_outcome(window, background::remove_key(provider.id), "Disconnected"_t);
     zelk::Command command = background::engine_command(*window.store, {"logout", provider.id});
     window.memory.of<ProvidersMemory>().sign_in = cx.run(
         [command = std::move(command)](const Cancel& stop) -> Result<void> {
@@ -95,7 +95,7 @@ void sign_out(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
             return fail("SignOutFailed", std::string(trim(ran->err)));
         },
         [](MainWindow& in, Cx& now, Result<void> done) {
-            show_engine_outcome(in, done, "Disconnected");
+            show_engine_outcome(in, done, "Disconnected"_t);
             now.notify();
         });
 }
@@ -116,7 +116,7 @@ Element action(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
     const std::string& id = provider.id;
     if (provider.needs == Needs::nothing) return ui::row();
     if (provider.needs == Needs::key)
-        return key_button(cx, id, provider.key_hint.empty() ? "Add key" : "Change key", !provider.ready);
+        return key_button(cx, id, provider.key_hint.empty() ? "Add key"_t : "Change key"_t, !provider.ready);
     if (window.memory.of<ProvidersMemory>().signing_in == id)
         return ui::row()
             .align(ui::Align::center)
@@ -134,7 +134,7 @@ Element action(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
                 sign_out(in, now, provider);
                 now.notify();
             }));
-    if (!takes_account(provider)) return key_button(cx, id, "Add key", false);
+    if (!takes_account(provider)) return key_button(cx, id, "Add key"_t, false);
     return ui::text_button("in-" + id, translate("Connect"), true, theme)
         .on_click(cx.listen([id, label = provider.label](MainWindow& in, Cx& now) {
             start_sign_in(in, now, id, label);
@@ -158,7 +158,7 @@ Element remove_button(MainWindow& window, Cx& cx, const std::string& id) {
             event.stop();
             const bool removes = armed && event.clicks < 2;  // a double click only asks
             in.open_menu = removes ? "" : "remove:" + id;
-            if (removes) show_engine_outcome(in, background::remove_provider(id), "Provider removed");
+            if (removes) show_engine_outcome(in, background::remove_provider(id), "Provider removed"_t);
             now.notify();
         }));
 }
@@ -227,7 +227,7 @@ void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std:
             in.memory.of<ProvidersMemory>().signing_in.clear();
             if (!done && done.error() == "SignInFailed")
                 done = fail("SignInFailed", translate("Could not sign in to {name}", {{"name", label}}));
-            show_engine_outcome(in, done, "Account updated");
+            show_engine_outcome(in, done, "Account updated"_t);
             now.notify();
         });
 }
@@ -267,7 +267,7 @@ void save_written_key(MainWindow& window, Cx& cx) {
         memory.key.cell().value.clear();
         look_for_model(window, cx, id);
     }
-    show_engine_outcome(window, saved, "Key saved on this device");
+    show_engine_outcome(window, saved, "Key saved on this device"_t);
     cx.notify();
 }
 

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "background/providers/providers.h"
+#include "base/text/interface_language.h"
 #include "ui/element.h"
 #include "ui/input/text_input.h"
 #include "ui/state/cx.h"
@@ -14,10 +15,10 @@ struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
 
 struct ProvidersMemory {
-    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search providers..."});
+    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search providers..."_t});
 
     std::string key_of;  // the provider whose key is being written; empty: none
-    ui::Entity<ui::TextInput> key = ui::make_text_input({.placeholder = "API key", .masked = true});
+    ui::Entity<ui::TextInput> key = ui::make_text_input({.placeholder = "API key"_t, .masked = true});
 
     std::string signing_in;  // the provider that somebody signs in to
     ui::Task sign_in, listing;
@@ -26,7 +27,7 @@ struct ProvidersMemory {
     std::string protocol{background::kProtocols[0]};
     bool needs_key = true;
     ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "my-server"});
-    ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "The first that it lists"});
+    ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "The first that it lists"_t});
     ui::Entity<ui::TextInput> url = ui::make_text_input({.placeholder = "https://models.example.com/v1"});
 };
 

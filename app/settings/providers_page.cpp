@@ -44,7 +44,7 @@ void add_known(MainWindow& window, Cx& cx, const KnownProvider& known) {
     const std::string id(known.id);
     if (known.needs_key()) return write_key_of(window, cx, id);
     const auto added = background::add_known_provider(id);
-    show_engine_outcome(window, added, "Provider added");
+    show_engine_outcome(window, added, "Provider added"_t);
     if (added) {
         show_provider(window, id);
         look_for_model(window, cx, id);
@@ -55,8 +55,8 @@ void add_known(MainWindow& window, Cx& cx, const KnownProvider& known) {
 Element known_row(Cx& cx, const KnownProvider& known) {
     const Theme& theme = cx.theme();
     Element button =
-        ui::text_button("preset-" + std::string(known.id), translate(known.needs_key() ? "Add key" : "Add"),
-                        false, theme)
+        ui::text_button("preset-" + std::string(known.id),
+                        translate(known.needs_key() ? "Add key"_t : "Add"_t), false, theme)
             .on_click(cx.listen([&known](MainWindow& in, Cx& now) { add_known(in, now, known); }));
     return ui::row()
         .gap(12)
@@ -76,7 +76,7 @@ Element damaged_settings(Cx& cx) {
                              auto aside = config::set_settings_aside();
                              in.memory.of<SettingsMemory>().damaged = !aside;
                              show_engine_outcome(in, aside ? Result<void>() : std::unexpected(aside.error()),
-                                                 "The old settings lie among the backups");
+                                                 "The old settings lie among the backups"_t);
                              now.notify();
                          }));
     return settings_row(translate("The settings can't be read"),
@@ -124,17 +124,17 @@ Element providers_page(MainWindow& window, Cx& cx) {
 
     add_agent_cli_rows(window, cx, query, accounts);
 
-    Element page = ui::column().child(
-        settings_header("Providers", "Connect accounts or add API keys. Keys stay on this device.", theme));
+    Element page = ui::column().child(settings_header(
+        "Providers"_t, "Connect accounts or add API keys. Keys stay on this device."_t, theme));
     if (settings.damaged) page.add(damaged_settings(cx));
     page.add(settings_search("provider-search", memory.search, cx).margin(ui::Edges{0, 0, 0, 22}));
     auto add = [&](std::string_view title, std::vector<Element>& rows) {
         if (!rows.empty()) page.add(settings_section(title, std::move(rows), theme));
     };
-    add("Connect", accounts);
-    add("Your providers", own);
-    add("On this computer", local);
-    add("API keys", keys);
+    add("Connect"_t, accounts);
+    add("Your providers"_t, own);
+    add("On this computer"_t, local);
+    add("API keys"_t, keys);
     return std::move(page).child(own_provider(window, cx));
 }
 

@@ -22,12 +22,12 @@ using background::RemoteInstance, background::RemoteServer;
 using ui::Element, ui::Theme;
 
 struct RemoteMemory {
-    ui::Entity<ui::TextInput> password =
-                                  ui::make_text_input({.placeholder = "Set server password", .masked = true}),
-                              name = ui::make_text_input({.placeholder = "Home server"}),
+    ui::Entity<ui::TextInput> password = ui::make_text_input(
+                                  {.placeholder = "Set server password"_t, .masked = true}),
+                              name = ui::make_text_input({.placeholder = "Home server"_t}),
                               url = ui::make_text_input({.placeholder = "https://zelk.example.com"}),
                               token = ui::make_text_input(
-                                  {.placeholder = "Paste passkey or bearer token", .masked = true});
+                                  {.placeholder = "Paste passkey or bearer token"_t, .masked = true});
     bool protects = false;  // a password stands
     std::vector<std::string> tools;
     std::vector<RemoteInstance> instances;
@@ -82,14 +82,14 @@ void toggle_server(MainWindow& window, Cx& cx) {
     RemoteServer& server = server_of(window);
     if (server.is_running())
         return act(
-            window, cx, "Remote server stopped",
+            window, cx, "Remote server stopped"_t,
             [&server](const Cancel&) -> Result<void> {
                 server.tunnel.stop();  // else whatever listens there next would be open to everybody
                 server.stop();
                 return {};
             },
             hide_code);
-    act(window, cx, "Remote server running",
+    act(window, cx, "Remote server running"_t,
         [&server, port = remote_port(*window.store)](const Cancel&) { return server.start(port); });
 }
 
@@ -97,7 +97,7 @@ void save_password(MainWindow& window, Cx& cx) {
     const std::string text(memory_of(window).password->text());
     if (text.empty()) return show_outcome(window, background::set_remote_password(""));
     act(
-        window, cx, "Server password saved",
+        window, cx, "Server password saved"_t,
         [text](const Cancel&) { return background::set_remote_password(text); },
         [](RemoteMemory& memory) { memory.password.cell().value.set_text(""); });
 }
@@ -116,7 +116,7 @@ void make_link(MainWindow& window, Cx& cx, bool shows_code) {
         [shows_code](MainWindow& in, Cx& now, Result<std::string> link) {
             if (!link) return show_done(in, std::unexpected(link.error()), ""), now.notify();
             ui::Application::current().copy(*link);
-            show_done(in, {}, "Mobile pair link copied");
+            show_done(in, {}, "Mobile pair link copied"_t);
             if (shows_code) {
                 memory_of(in).code = pair_code(*link);
                 memory_of(in).link = std::move(*link);
@@ -142,7 +142,7 @@ Element code_card(MainWindow& window, Cx& cx) {
                        .colour(theme.text_muted))
             .child(ui::text(memory.link).text_size(11, 15).colour(theme.text_muted))
             .child(ui::row().padding(0, 4).child(
-                button("remote-qr-hide", "Hide QR", false, cx, [](MainWindow& in, Cx& now) {
+                button("remote-qr-hide", "Hide QR"_t, false, cx, [](MainWindow& in, Cx& now) {
                     hide_code(memory_of(in));
                     now.notify();
                 })));
@@ -161,12 +161,12 @@ Element code_card(MainWindow& window, Cx& cx) {
 void toggle_tunnel(MainWindow& window, Cx& cx) {
     RemoteServer& server = server_of(window);
     if (server.tunnel.runs())
-        return act(window, cx, "Tunnel stopped", [&server](const Cancel&) -> Result<void> {
+        return act(window, cx, "Tunnel stopped"_t, [&server](const Cancel&) -> Result<void> {
             server.tunnel.stop();
             return {};
         });
     const auto& tools = memory_of(window).tools;
-    act(window, cx, "Tunnel started",
+    act(window, cx, "Tunnel started"_t,
         [&server, tool = tools.empty() ? "cloudflared" : tools[0],
          port = remote_port(*window.store)](const Cancel& stop) -> Result<void> {
             TRY(server.start(port));
@@ -186,7 +186,7 @@ Element tunnel_row(MainWindow& window, Cx& cx) {
                                   "tunnel for mobile or web.")
                             : translate("Available: {tools}", {{"tools", join(tools, ", ")}});
     return settings_row(translate("Secure mobile tunnel"), std::move(about),
-                        button("remote-tunnel", runs ? "Stop tunnel" : "Start tunnel",
+                        button("remote-tunnel", runs ? "Stop tunnel"_t : "Start tunnel"_t,
                                !runs && !tools.empty(), cx, toggle_tunnel),
                         cx.theme());
 }
@@ -195,11 +195,11 @@ Element instance_row(Cx& cx, const RemoteInstance& instance, size_t place) {
     const bool named = !trim(instance.name).empty() && instance.name != instance.url;
     auto use = [id = instance.active ? std::string() : instance.id](MainWindow& in, Cx& now) {
         show_done(in, background::use_remote_instance(id),
-                  id.empty() ? "Switched to local instance" : "Active remote instance updated");
+                  id.empty() ? "Switched to local instance"_t : "Active remote instance updated"_t);
         now.notify();
     };
     auto remove = [id = instance.id](MainWindow& in, Cx& now) {
-        show_done(in, background::remove_remote_instance(id), "Remote instance removed");
+        show_done(in, background::remove_remote_instance(id), "Remote instance removed"_t);
         now.notify();
     };
     const std::string number = std::to_string(place);
@@ -207,9 +207,9 @@ Element instance_row(Cx& cx, const RemoteInstance& instance, size_t place) {
                         named ? std::optional(instance.url) : std::nullopt,
                         ui::row()
                             .gap(6)
-                            .child(button("remote-inst-use-" + number, instance.active ? "Active" : "Use",
+                            .child(button("remote-inst-use-" + number, instance.active ? "Active"_t : "Use"_t,
                                           instance.active, cx, use))
-                            .child(button("remote-inst-del-" + number, "Remove", false, cx, remove)),
+                            .child(button("remote-inst-del-" + number, "Remove"_t, false, cx, remove)),
                         cx.theme());
 }
 
@@ -219,7 +219,7 @@ void add_instance(MainWindow& window, Cx& cx) {
         background::add_remote_instance(memory.name->text(), memory.url->text(), memory.token->text());
     if (added)
         for (auto* input : {&memory.name, &memory.url, &memory.token}) input->cell().value.set_text("");
-    show_done(window, added, "Remote server added");
+    show_done(window, added, "Remote server added"_t);
     cx.notify();
 }
 
@@ -249,40 +249,41 @@ Element remote_section(MainWindow& window, Cx& cx) {
         ui::column()
             .gap(10)
             .padding(0, 10)
-            .child(words("Server password",
-                         translate(memory.protects ? "Password protected"
-                                                   : "Protect remote access with a salted server password."),
-                         theme))
+            .child(
+                words("Server password"_t,
+                      translate(memory.protects ? "Password protected"_t
+                                                : "Protect remote access with a salted server password."_t),
+                      theme))
             .child(ui::row()
                        .gap(8)
                        .align(ui::Align::center)
                        .child(settings_field(memory.password, cx, save_password).grow())
-                       .child(button("remote-pw-save", "Save password", false, cx, save_password))));
+                       .child(button("remote-pw-save", "Save password"_t, false, cx, save_password))));
     rows.push_back(
         settings_row(translate("Pair mobile app"),
                      translate("Scan the QR code in the Zelk iOS/Android app or copy the zelk://pair link."),
                      ui::row()
                          .gap(6)
-                         .child(button("remote-qr", memory.link.empty() ? "Show QR code" : "Refresh QR", true,
-                                       cx, [](MainWindow& in, Cx& now) { make_link(in, now, true); }))
-                         .child(button("remote-pair-link", "Copy link", false, cx,
+                         .child(button("remote-qr", memory.link.empty() ? "Show QR code"_t : "Refresh QR"_t,
+                                       true, cx, [](MainWindow& in, Cx& now) { make_link(in, now, true); }))
+                         .child(button("remote-pair-link", "Copy link"_t, false, cx,
                                        [](MainWindow& in, Cx& now) { make_link(in, now, false); })),
                      theme));
     if (!memory.link.empty()) rows.push_back(code_card(window, cx));
     rows.push_back(settings_row(
         translate("Passkey pairing token"), translate("256-bit token for pairing mobile or web clients."),
-        button("remote-passkey", "Generate & copy", false, cx,
+        button("remote-passkey", "Generate & copy"_t, false, cx,
                [](MainWindow& in, Cx& now) {
                    const auto passkey = background::create_passkey();
                    if (passkey) ui::Application::current().copy(*passkey);
                    show_done(in, passkey ? Result<void>() : std::unexpected(passkey.error()),
-                             "Passkey token copied");
+                             "Passkey token copied"_t);
                    now.notify();
                }),
         theme));
     rows.push_back(tunnel_row(window, cx));
     for (Element& row : voice_rows(cx)) rows.push_back(std::move(row));
-    return settings_section("Remote server & mobile", std::move(rows), theme);
+    return settings_section("Remote server & mobile"_t, std::move(rows), theme);
 }
 
 Element instances_section(MainWindow& window, Cx& cx) {
@@ -293,7 +294,7 @@ Element instances_section(MainWindow& window, Cx& cx) {
         ui::column()
             .gap(8)
             .padding(0, 10)
-            .child(words("Add remote server",
+            .child(words("Add remote server"_t,
                          translate("Connect to another Zelk instance over HTTPS or a tunnel."), cx.theme()))
             .child(ui::row()
                        .gap(8)
@@ -303,8 +304,8 @@ Element instances_section(MainWindow& window, Cx& cx) {
                        .gap(8)
                        .align(ui::Align::center)
                        .child(settings_field(memory.token, cx).grow())
-                       .child(button("remote-inst-add", "Add", true, cx, add_instance))));
-    return settings_section("Remote instances", std::move(rows), cx.theme());
+                       .child(button("remote-inst-add", "Add"_t, true, cx, add_instance))));
+    return settings_section("Remote instances"_t, std::move(rows), cx.theme());
 }
 
 }  // namespace zelk::app

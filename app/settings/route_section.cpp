@@ -65,7 +65,7 @@ Element route_section(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     std::vector<Element> rows;
     rows.push_back(switch_row(window, cx, {"route_on"}, "route-on"));
-    if (!window.store->flag("route_on")) return settings_section("Route", std::move(rows), theme);
+    if (!window.store->flag("route_on")) return settings_section("Route"_t, std::move(rows), theme);
 
     const ConfigOption* option = find_option(shown_options(window.app), "model");
     const std::vector<ConfigChoice> models = option ? option->choices : std::vector<ConfigChoice>();
@@ -85,7 +85,7 @@ Element route_section(MainWindow& window, Cx& cx) {
     rows.push_back(models.empty()
                        ? settings_hint(translate("Open a chat once so Zelk can list your models."), theme)
                        : std::move(offered));
-    return settings_section("Route", std::move(rows), theme);
+    return settings_section("Route"_t, std::move(rows), theme);
 }
 
 }  // namespace zelk::app

@@ -19,9 +19,9 @@ struct RunBudget {
     std::string_view id, label, about;
 };
 constexpr RunBudget kBudgets[] = {
-    {"quick", "Quick", "6 steps and 32k estimated input tokens per turn."},
-    {"focused", "Focused", "16 steps and 128k estimated input tokens per turn."},
-    {"standard", "Standard", "No step limit and no input token limit per turn."}};
+    {"quick", "Quick"_t, "6 steps and 32k estimated input tokens per turn."_t},
+    {"focused", "Focused"_t, "16 steps and 128k estimated input tokens per turn."_t},
+    {"standard", "Standard"_t, "No step limit and no input token limit per turn."_t}};
 
 Element run_budget(MainWindow& window, Cx& cx) {
     const std::string chosen = window.store->text("run_budget");
@@ -35,7 +35,7 @@ Element run_budget(MainWindow& window, Cx& cx) {
         window, cx, {.key = "run_budget", .about = std::move(about)},
         choice_track(cx, budgets, chosen, [](MainWindow& in, Cx&, const std::string& budget) {
             show_engine_outcome(in, in.store->set_text("run_budget", budget),
-                                "Run budget saved. Restart Zelk to apply it to all chats.");
+                                "Run budget saved. Restart Zelk to apply it to all chats."_t);
         }));
 }
 
@@ -44,7 +44,7 @@ void save_compaction(MainWindow& window, Cx&, const std::string& percent) {
     change.set("auto_compact_percent", std::stoi(percent));
     auto written = config::write_settings(change);
     show_engine_outcome(window, written ? Result<void>() : std::unexpected(written.error()),
-                        "Compaction threshold updated");
+                        "Compaction threshold updated"_t);
 }
 
 Element compaction(Cx& cx) {
@@ -86,7 +86,7 @@ Element parallel_agents(MainWindow& window, Cx& cx) {
 Element runtime_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     Element page = ui::column().child(settings_header(
-        "Agent & Runtime", "Choose how much work a turn can do and which tools it can use.", theme));
+        "Agent & Runtime"_t, "Choose how much work a turn can do and which tools it can use."_t, theme));
     auto add = [&](std::string_view title, std::vector<Element> rows) {
         page.add(settings_section(title, std::move(rows), theme));
     };
@@ -96,18 +96,18 @@ Element runtime_page(MainWindow& window, Cx& cx) {
         settings_hint(translate("Estimates include repeated input. Output, compaction and separate "
                                 "agents can add cost. Restart after changing limits."),
                       theme));
-    add("Run budget", std::move(budget));
+    add("Run budget"_t, std::move(budget));
 
     std::vector<Element> autonomy;
     autonomy.push_back(switch_row(window, cx, {"persistent_mode", "sliders"}, "cap-persist"));
     autonomy.push_back(compaction(cx));
-    add("Autonomy & Speed", std::move(autonomy));
+    add("Autonomy & Speed"_t, std::move(autonomy));
 
     if (auto effort = option_chip(window, cx, "thought_level")) {
         std::vector<Element> efforts;
         efforts.push_back(
             settings_icon_row("brain", translate("Reasoning effort"), {}, {}, *std::move(effort), theme));
-        add("Reasoning & effort", std::move(efforts));
+        add("Reasoning & effort"_t, std::move(efforts));
     }
 
     std::vector<Element> media;
@@ -117,12 +117,12 @@ Element runtime_page(MainWindow& window, Cx& cx) {
                                  {"imgm-", "openrouter/black-forest-labs/flux.2-pro", "Flux 2 Pro"}}));
     media.push_back(
         media_model(window, cx, {"audio_model", "mic"},
-                    {{"audm-", "local/kokoro", "Local Neural"}, {"audm-", "openai/tts-1", "OpenAI TTS"}}));
+                    {{"audm-", "local/kokoro", "Local Neural"_t}, {"audm-", "openai/tts-1", "OpenAI TTS"}}));
     media.push_back(media_model(window, cx, {"video_model", "cube"},
                                 {{"vidm-", "", translate("Off")},
                                  {"vidm-", "gemini/veo-2", "Veo"},
                                  {"vidm-", "openai/sora", "Sora"}}));
-    add("Multimodal models", std::move(media));
+    add("Multimodal models"_t, std::move(media));
 
     std::vector<Element> limits;
     limits.push_back(switch_row(window, cx, {"prompt_caching", "cpu"}, "cap-pcache"));
@@ -131,7 +131,7 @@ Element runtime_page(MainWindow& window, Cx& cx) {
     limits.push_back(parallel_agents(window, cx));
     limits.push_back(switch_row(window, cx, {"agent_team", "agent"}, "cap-team"));
     limits.push_back(switch_row(window, cx, {"computer_use", "laptop"}, "cap-cu"));
-    add("Capabilities & limits", std::move(limits));
+    add("Capabilities & limits"_t, std::move(limits));
     return page;
 }
 

@@ -15,24 +15,24 @@ ui::Element shortcuts_page(MainWindow& window, Cx& cx) {
     auto add_command = [&](std::string_view action, std::string_view what) {
         add(shown_keys(command_of(action)), what);
     };
-    add_command("zelk::NewThread", "New task");
-    add_command("zelk::SearchThreads", "Search tasks");
-    add_command("zelk::OpenFolder", "Open folder");
-    add_command("zelk::FocusComposer", "Focus the composer");
-    add_command("zelk::StopTask", "Stop the running task");
-    add_command("zelk::ToggleSidebar", "Show or hide the sidebar");
-    add_command("zelk::ToggleRightPanel", "Show or hide the right panel");
-    add_command("zelk::OpenSettings", "Settings");
-    add("Enter", "Send");
-    add("/", "Commands");
-    add_command("zelk::Quit", "Quit");
+    add_command("zelk::NewThread", "New task"_t);
+    add_command("zelk::SearchThreads", "Search tasks"_t);
+    add_command("zelk::OpenFolder", "Open folder"_t);
+    add_command("zelk::FocusComposer", "Focus the composer"_t);
+    add_command("zelk::StopTask", "Stop the running task"_t);
+    add_command("zelk::ToggleSidebar", "Show or hide the sidebar"_t);
+    add_command("zelk::ToggleRightPanel", "Show or hide the right panel"_t);
+    add_command("zelk::OpenSettings", "Settings"_t);
+    add("Enter", "Send"_t);
+    add("/", "Commands"_t);
+    add_command("zelk::Quit", "Quit"_t);
     for (std::string_view action :
          {"zelk_extras::CommandPalette", "zelk_extras::FindInTask", "zelk_extras::SavedPrompts"})
         if (const Command& command = command_of(action); is_switched_on(*window.store, command))
             add(shown_keys(command), command.label);
     return ui::column()
-        .child(settings_header("Shortcuts", "Everything you can do without the mouse.", theme))
-        .child(settings_section("Keyboard", std::move(rows), theme));
+        .child(settings_header("Shortcuts"_t, "Everything you can do without the mouse."_t, theme))
+        .child(settings_section("Keyboard"_t, std::move(rows), theme));
 }
 
 }  // namespace zelk::app

@@ -33,7 +33,7 @@ Element state_row(const UpdateState& state, Cx& cx) {
     switch (state.kind) {
         case Kind::checking: return row(translate("Checking for updates"), {}, ui::row());
         case Kind::up_to_date:
-            return row(translate("Zelk is up to date"), {}, check_button(cx, "Check again"));
+            return row(translate("Zelk is up to date"), {}, check_button(cx, "Check again"_t));
         case Kind::ready: {
             // Releases have numbers of their own, beside the window's.
             std::string about =
@@ -58,10 +58,10 @@ Element state_row(const UpdateState& state, Cx& cx) {
                        translate("Zelk restarts when the running tasks are done"), ui::row());
         case Kind::failed:
             return row(translate("The update did not finish"), translate(state.error),
-                       check_button(cx, "Try again"));
+                       check_button(cx, "Try again"_t));
         case Kind::idle: break;
     }
-    return row(translate("Updates"), {}, check_button(cx, "Check now"));
+    return row(translate("Updates"), {}, check_button(cx, "Check now"_t));
 }
 
 }  // namespace
@@ -74,7 +74,7 @@ Element updates_section(MainWindow& window, Cx& cx) {
         rows.push_back(settings_row(translate("Updates"),
                                     translate("This build of Zelk knows no server for new versions."),
                                     ui::row(), theme));
-        return settings_section("Updates", std::move(rows), theme);
+        return settings_section("Updates"_t, std::move(rows), theme);
     }
     rows.push_back(state_row(window.app.update, cx));
     rows.push_back(switch_row(
@@ -83,14 +83,14 @@ Element updates_section(MainWindow& window, Cx& cx) {
          .about = translate("Zelk asks {address} for the newest version. Nothing about you is sent.",
                             {{"address", url_host_text(server)}})},
         "auto-update"));
-    return settings_section("Updates", std::move(rows), theme);
+    return settings_section("Updates"_t, std::move(rows), theme);
 }
 
 Element news_section(const Theme& theme) {
     std::vector<Element> rows;
     for (const auto& [version, summary] : kReleases)
         rows.push_back(settings_row("v" + std::string(version), std::string(summary), ui::row(), theme));
-    return settings_section("What's new", std::move(rows), theme);
+    return settings_section("What's new"_t, std::move(rows), theme);
 }
 
 }  // namespace zelk::app

@@ -96,11 +96,11 @@ Element numbers(const UsageStats& stats, const Theme& theme) {
     page.add(ui::row()
                  .gap(20)
                  .padding(ui::Edges{0, 0, 0, 28})
-                 .child(summary("Last 7 days", tokens(stats.week), background::format_cost(stats.week.cost),
+                 .child(summary("Last 7 days"_t, tokens(stats.week), background::format_cost(stats.week.cost),
                                 false, theme))
-                 .child(summary("All time", tokens(stats.total), background::format_cost(stats.total.cost),
+                 .child(summary("All time"_t, tokens(stats.total), background::format_cost(stats.total.cost),
                                 true, theme))
-                 .child(summary("Tasks", std::to_string(stats.session_count), translate("Local sessions"),
+                 .child(summary("Tasks"_t, std::to_string(stats.session_count), translate("Local sessions"),
                                 true, theme)));
     if (!stats.daily_tokens.empty())
         page.add(ui::column()
@@ -132,8 +132,8 @@ Element numbers(const UsageStats& stats, const Theme& theme) {
                              : translate("{calls} requests", {{"calls", std::to_string(task.sums.calls)}}),
                          cell(task.sums, theme), theme));
     }
-    if (!models.empty()) page.add(settings_section("By model", std::move(models), theme));
-    if (!tasks.empty()) page.add(settings_section("By task", std::move(tasks), theme));
+    if (!models.empty()) page.add(settings_section("By model"_t, std::move(models), theme));
+    if (!tasks.empty()) page.add(settings_section("By task"_t, std::move(tasks), theme));
     return page;
 }
 
@@ -146,7 +146,7 @@ Element usage_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& stats = window.memory.of<UsageMemory>().stats;
     Element page = ui::column().child(
-        settings_header("Usage", "Local tokens, daily activity, and estimated cost.", theme));
+        settings_header("Usage"_t, "Local tokens, daily activity, and estimated cost."_t, theme));
     if (!stats)
         page.add(ui::row().centred().padding(0, 24).child(
             ui::pulse(ui::icon("loading", 16, theme.text_muted), "usage-spin", 0.35f, 0.9f)));

@@ -119,9 +119,9 @@ Element add_project_menu(Cx& cx) {
             .id("addproj-pop")
             .width(200)
             .on_press_outside(close_menu(cx))
-            .child(menu_item("ap-open", "folder", "Open folder", theme).on_click(choose(ask_for_project)))
-            .child(
-                menu_item("ap-new", "folder-add", "New project", theme).on_click(choose(ask_for_new_project)))
+            .child(menu_item("ap-open", "folder", "Open folder"_t, theme).on_click(choose(ask_for_project)))
+            .child(menu_item("ap-new", "folder-add", "New project"_t, theme)
+                       .on_click(choose(ask_for_new_project)))
             .overlay({.of = ui::Overlay::bottom_left, .own = ui::Overlay::top_left, .shift = {0, 4}});
     return ui::fade_in(std::move(menu), "addproj-menu", -4);
 }
@@ -190,16 +190,16 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
         });
     };
     Element top = ui::column().rigid().gap(1).padding(8, 0);
-    top.add(nav_row("new", "compose", "New task", theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
+    top.add(nav_row("new", "compose", "New task"_t, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
         open_new_task(in.app);
         now.notify();
     })));
     if (window.memory.of<SidebarMemory>().searching)
         top.add(search_field(window, cx));
     else
-        top.add(nav_row("search", "search", "Search", theme).on_click(cx.listen(search_threads)));
+        top.add(nav_row("search", "search", "Search"_t, theme).on_click(cx.listen(search_threads)));
     add_page_links(top, window, cx, false);
-    top.add(nav_row("ext", "puzzle", "Extensions", theme).on_click(open_settings_page("connectors")));
+    top.add(nav_row("ext", "puzzle", "Extensions"_t, theme).on_click(open_settings_page("connectors")));
     Element list = ui::column().id("threads").fill_rest().padding(8, 0).scroll_y(
         window.memory.of<SidebarMemory>().scroll);
     if (!window.memory.of<SidebarMemory>().projects_folded || window.memory.of<SidebarMemory>().searching)

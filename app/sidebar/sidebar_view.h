@@ -2,6 +2,7 @@
 #include <set>
 #include <string>
 
+#include "base/text/interface_language.h"
 #include "ui/element.h"
 #include "ui/input/text_input.h"
 #include "ui/state/cx.h"
@@ -17,7 +18,7 @@ struct SidebarMemory {
     ui::Slide panel{true};
     ui::Scroll scroll;
     bool searching = false;
-    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search tasks"});
+    ui::Entity<ui::TextInput> search = ui::make_text_input({.placeholder = "Search tasks"_t});
     std::string said;                // what conversations are searched for; empty: too short for that
     std::set<std::string> say_that;  // the threads that do
     ui::Task looking;
@@ -30,7 +31,7 @@ struct SidebarMemory {
     size_t menu_list = 0;                  // …and the list that it belongs to
     bool menu_deletes = false;             // its "Delete" was clicked once
     std::string renaming;                  // the project whose name is being written
-    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Project name"});
+    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Project name"_t});
 };
 
 // New task, search, the threads by project, and the way to the settings; there, the list of its pages.

@@ -273,7 +273,7 @@ private:
         const background::ProjectStyle style = window_.store->project_style(path);
         rows.push_back(icon_choices(path, style));
         rows.push_back(colour_choices(path, style));
-        rows.push_back(menu_item("pm-rename", "edit", "Rename", theme_)
+        rows.push_back(menu_item("pm-rename", "edit", "Rename"_t, theme_)
                            .on_click(cx_.listen([path](MainWindow& in, Cx& now) {
                                in.memory.of<SidebarMemory>().renaming = path;
                                in.memory.of<SidebarMemory>().name.cell().value.set_text(
@@ -283,16 +283,16 @@ private:
                                now.notify();
                            })));
         const bool pinned = style.pinned;
-        add_item(rows, "pm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
+        add_item(rows, "pm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin"_t : "Pin to top"_t,
                  [path](MainWindow& in) { toggle_project_pinned(in.app, path); });
         std::vector<std::string> idle;
         for (const SidebarThread& thread : project.threads)
             if (!app_.archived_threads.contains(thread.id) && !is_running(app_, thread.id))
                 idle.push_back(thread.id);
         if (!idle.empty())
-            add_item(rows, "pm-archive", "archive", "Archive chats",
+            add_item(rows, "pm-archive", "archive", "Archive chats"_t,
                      [idle](MainWindow& in) { archive_threads(in.app, idle); });
-        add_item(rows, "pm-hide", "trash", "Remove from sidebar",
+        add_item(rows, "pm-hide", "trash", "Remove from sidebar"_t,
                  [path](MainWindow& in) { remove_project(in.app, path); });
         return context_menu(window_, cx_, "project-menu", std::move(rows));
     }
@@ -360,20 +360,20 @@ private:
         std::vector<Element> rows;
         const std::string& id = thread.id;
         if (!archived) {
-            add_item(rows, "tm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin" : "Pin to top",
+            add_item(rows, "tm-pin", pinned ? "pin-off" : "pin", pinned ? "Unpin"_t : "Pin to top"_t,
                      [id](MainWindow& in) { toggle_thread_pinned(in.app, id); });
-            add_item(rows, "tm-fork", "fork", "Fork", [id](MainWindow& in) { fork_thread(in.app, id); });
+            add_item(rows, "tm-fork", "fork", "Fork"_t, [id](MainWindow& in) { fork_thread(in.app, id); });
         }
-        add_item(rows, "tm-archive", "archive", archived ? "Unarchive" : "Archive",
+        add_item(rows, "tm-archive", "archive", archived ? "Unarchive"_t : "Archive"_t,
                  [id](MainWindow& in) { toggle_thread_archived(in.app, id); });
         if (window_.memory.of<SidebarMemory>().menu_deletes)
-            add_item(rows, "tm-delete", "trash", "Delete?",
+            add_item(rows, "tm-delete", "trash", "Delete?"_t,
                      [id](MainWindow& in) { delete_thread(in.app, id); });
         else
-            rows.push_back(
-                menu_item("tm-delete", "trash", "Delete", theme_).on_click(listen_to(cx_, [](MainWindow& in) {
-                    in.memory.of<SidebarMemory>().menu_deletes = true;
-                })));
+            rows.push_back(menu_item("tm-delete", "trash", "Delete"_t, theme_)
+                               .on_click(listen_to(cx_, [](MainWindow& in) {
+                                   in.memory.of<SidebarMemory>().menu_deletes = true;
+                               })));
         if (window_.memory.of<SidebarMemory>().menu_deletes)
             rows.back() = std::move(rows.back())
                               .colour(theme_.red)

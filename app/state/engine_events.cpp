@@ -112,8 +112,9 @@ void ask_permission(App& app, ThreadState& thread, json::Value params, std::stri
     thread.recovery_message.clear();  // now it waits for the person
     const Backstage& backstage = *app.backstage;
     if (!backstage.host.is_active() && backstage.store.flag("notifications")) {
-        background::show_notification(translate(is_question ? "Zelk has a question" : "Zelk needs your OK"),
-                                      thread.title.empty() ? translate("Task") : thread.title);
+        background::show_notification(
+            translate(is_question ? "Zelk has a question"_t : "Zelk needs your OK"_t),
+            thread.title.empty() ? translate("Task") : thread.title);
     }
     if (backstage.store.flag("sound")) play_question_sound();
     if (thread.id == app.current_thread_id) app.follow_transcript = true;
@@ -140,7 +141,7 @@ void take_leave(App& app, uint64_t connection, std::string reason) {
     app.backstage->early_events.erase(connection);
     cancel_client_calls(app, connection);
     if (!thread || !thread->running) return;
-    if (reason.empty()) reason = "Session disconnected. Send again to reconnect.";
+    if (reason.empty()) reason = "Session disconnected. Send again to reconnect."_t;
     end_turn(app, *thread, fail("EngineDisconnected", std::move(reason)));
 }
 

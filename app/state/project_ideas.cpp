@@ -92,7 +92,7 @@ void add_for_commit(Ideas& ideas, const std::string& folder, const Cancel& cance
     std::string shown = subject;
     if (count_characters(subject) > kLongestTitle)
         shown = std::string(trim(first_characters(subject, kLongestTitle - 3))) + "...";
-    ideas.all.push_back({"Review recent commit: {about}",
+    ideas.all.push_back({"Review recent commit: {about}"_t,
                          "Inspect the latest commit (`" + subject +
                              "`) and check for regressions, missing edge cases, or follow-up cleanup.",
                          std::move(shown)});
@@ -103,21 +103,21 @@ void add_for_builds(Ideas& ideas, const Look& look) {
                zig = look.has({"build.zig"});
     if (app && zig) {
         ideas.add(
-            {"Audit failing tests in app/",
+            {"Audit failing tests in app/"_t,
              "Run the test suite in `app/` and diagnose any failing or flaky tests with minimal fixes."});
-        ideas.add({"Check build.zig and build scripts",
+        ideas.add({"Check build.zig and build scripts"_t,
                    "Inspect `build.zig` and workspace build scripts for stale flags, unused steps, or "
                    "cross-platform build issues."});
     } else if (root || app) {
-        ideas.add({root ? "Run cargo test in the Rust workspace" : "Run cargo test in app/",
+        ideas.add({root ? "Run cargo test in the Rust workspace"_t : "Run cargo test in app/"_t,
                    "Run `cargo test` in {}, list compiler warnings, and fix the highest-impact issues."},
                   root ? "the Rust workspace" : "app/");
         ideas.add(
-            {"Audit Cargo.toml dependencies",
+            {"Audit Cargo.toml dependencies"_t,
              "Inspect `Cargo.toml` dependencies and module boundaries for unused crates, feature bloat, or "
              "compile bottlenecks."});
     } else if (zig) {
-        ideas.add({"Run zig build test",
+        ideas.add({"Run zig build test"_t,
                    "Run `zig build test` and inspect `build.zig` for failing assertions or platform target "
                    "issues."});
     }
@@ -130,35 +130,35 @@ void add_for_scripts(Ideas& ideas, const Look& look) {
         {R"("next")", "Next.js"}, {R"("astro")", "Astro"}, {R"("vite")", "Vite"}, {R"("react")", "React"}};
     for (const auto& [word, name] : kFrameworks) {
         if (!manifest.contains(word)) continue;
-        ideas.add({"Inspect {about} mobile layout & performance",
+        ideas.add({"Inspect {about} mobile layout & performance"_t,
                    "Audit the {} views for mobile overflow, layout shifts, and heavy client bundles."},
                   name);
-        ideas.add({"Audit {about} routes and handlers",
+        ideas.add({"Audit {about} routes and handlers"_t,
                    "Trace the main {} routes and API handlers for error handling, loading states, and edge "
                    "cases."},
                   name);
         break;
     }
     if (manifest.contains(R"("test")") || manifest.contains(R"("lint")"))
-        ideas.add({"Run project test and lint scripts",
+        ideas.add({"Run project test and lint scripts"_t,
                    "Run the test and lint scripts from `package.json` using {} and fix any failing checks."},
                   look.has({"bun.lock", "bun.lockb"}) ? "bun" : "the configured package runner");
 }
 
 void add_for_folders(Ideas& ideas, const Look& look) {
     if (look.folders.contains("tests"))
-        ideas.add({"Check test coverage in tests/",
+        ideas.add({"Check test coverage in tests/"_t,
                    "Review `tests/` against recent source changes and add a focused regression test for an "
                    "uncovered edge case."});
     if (look.folders.contains("scripts"))
-        ideas.add({"Audit automation in scripts/",
+        ideas.add({"Audit automation in scripts/"_t,
                    "Inspect `scripts/` for brittle paths, missing error handling, or outdated commands."});
     if (look.folders.contains("docs"))
-        ideas.add({"Verify docs/ against current code",
+        ideas.add({"Verify docs/ against current code"_t,
                    "Compare key guides in `docs/` against the current implementation and flag outdated "
                    "instructions."});
     if (look.folders.contains("src") && ideas.all.size() <= 3)
-        ideas.add({"Audit error handling in src/",
+        ideas.add({"Audit error handling in src/"_t,
                    "Scan `src/` for silent error swallowing, panics, or missing user-facing recovery "
                    "messages."});
 }
@@ -182,24 +182,24 @@ std::vector<StarterIdea> ideas_for_project(const std::string& folder, const Canc
     add_for_builds(ideas, look);
     if (look.has({"package.json"})) add_for_scripts(ideas, look);
     if (look.has({"pyproject.toml", "requirements.txt"}))
-        ideas.add({"Run Python tests and check types",
+        ideas.add({"Run Python tests and check types"_t,
                    "Run the Python test suite and audit key modules for unhandled exceptions or missing type "
                    "annotations."});
     if (look.has({"go.mod"}))
-        ideas.add({"Run go test with race detector",
+        ideas.add({"Run go test with race detector"_t,
                    "Run `go test -race ./...` and investigate any failing tests or concurrency hazards."});
     if (look.apple)
-        ideas.add({"Check Swift build and UI states",
+        ideas.add({"Check Swift build and UI states"_t,
                    "Verify the Swift target builds cleanly and audit main views for layout clipping or state "
                    "bugs."});
     if (look.has({"wrangler.toml", "wrangler.json", "wrangler.jsonc"}))
         ideas.add(
-            {"Audit Cloudflare Worker config",
+            {"Audit Cloudflare Worker config"_t,
              "Inspect the Wrangler configuration, bindings, and request handlers for misconfigurations or "
              "cold-start overhead."});
     else if (look.has({"Dockerfile"}))
         ideas.add(
-            {"Review Dockerfile layers and size",
+            {"Review Dockerfile layers and size"_t,
              "Inspect the `Dockerfile` for layer caching efficiency, security best practices, and image "
              "size reductions."});
     add_for_folders(ideas, look);

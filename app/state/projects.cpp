@@ -214,9 +214,9 @@ std::string relative_age(uint64_t time) {
         return translate(text, {{"n", std::to_string(age / unit)}});
     };
     if (age < kMinute) return translate("now");
-    if (age < kHour) return in("{n}m", kMinute);
-    if (age < kDay) return in("{n}h", kHour);
-    if (age < kMonth) return in("{n}d", kDay);
+    if (age < kHour) return in("{n}m"_t, kMinute);
+    if (age < kDay) return in("{n}h"_t, kHour);
+    if (age < kMonth) return in("{n}d"_t, kDay);
     return age < kYear ? std::to_string(age / kMonth) + "mo" : std::to_string(age / kYear) + "y";
 }
 

@@ -34,19 +34,19 @@ std::string label_of(const ConfigOption& option, const std::string& value) {
 // The trouble by its cause, in a word or two.
 std::string_view trouble(std::string_view cause) {
     constexpr std::pair<std::string_view, std::string_view> kCauses[] = {
-        {"offline", "it could not be reached"},
-        {"dropped", "the connection broke off"},
-        {"server", "the provider is unavailable"},
-        {"rate_limited", "its rate limit is reached"},
-        {"too_long", "the conversation is too long for it"},
-        {"rejected", "the provider refused the request"},
-        {"sign_in", "the sign-in has ended"},
-        {"quota", "the credits are used up"},
-        {"daily_limit", "its daily limit is reached"},
-        {"content_filter", "its content filter stopped the answer"},
-        {"unreadable", "its answer ended early"},
-        {"refused", "the key was refused"},
-        {"", "it does not answer"}};
+        {"offline", "it could not be reached"_t},
+        {"dropped", "the connection broke off"_t},
+        {"server", "the provider is unavailable"_t},
+        {"rate_limited", "its rate limit is reached"_t},
+        {"too_long", "the conversation is too long for it"_t},
+        {"rejected", "the provider refused the request"_t},
+        {"sign_in", "the sign-in has ended"_t},
+        {"quota", "the credits are used up"_t},
+        {"daily_limit", "its daily limit is reached"_t},
+        {"content_filter", "its content filter stopped the answer"_t},
+        {"unreadable", "its answer ended early"_t},
+        {"refused", "the key was refused"_t},
+        {"", "it does not answer"_t}};
     const auto found =
         std::ranges::find(kCauses, cause, &std::pair<std::string_view, std::string_view>::first);
     return (found == std::end(kCauses) ? std::prev(found) : found)->second;

@@ -120,8 +120,8 @@ void retry_with_model(App& app, std::string value) {
     for (size_t i = thread ? thread->items.size() : 0; i-- > 0 && !last;)
         last = std::get_if<UserMessage>(&thread->items[i]);
     if (!last || thread->running) {
-        app.toast = translate(last ? "Wait for this reply to finish, or stop it first."
-                                   : "Send a message first, then try it with another model.");
+        app.toast = translate(last ? "Wait for this reply to finish, or stop it first."_t
+                                   : "Send a message first, then try it with another model."_t);
         return;
     }
     if (!thread->connection || !thread->connection->alive()) {

@@ -75,7 +75,7 @@ void tell_the_person(App& app, const ThreadState& thread, bool completed, uint64
     const bool is_watching = backstage.host.is_active();
     if (thread.id != app.current_thread_id || !is_watching) app.unread_threads.insert(thread.id);
     if ((!is_watching || secs >= kLongTurnSecs) && backstage.store.flag("notifications"))
-        background::show_notification(translate(completed ? "Task finished" : "Task stopped"),
+        background::show_notification(translate(completed ? "Task finished"_t : "Task stopped"_t),
                                       thread.title.empty() ? translate("Task") : thread.title);
     if (completed && backstage.store.flag("sound")) play_completion_sound();
 }

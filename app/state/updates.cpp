@@ -7,6 +7,7 @@
 
 #include "app/state/backstage.h"
 #include "base/process/environment.h"
+#include "base/text/interface_language.h"
 #include "base/upgrade/install.h"
 #include "engine/config/release_source.h"
 #include "engine/config/settings.h"
@@ -25,15 +26,15 @@ bool wants_dev_builds() {
 }
 
 std::string_view words_for(const Error& error) {
-    if (error == "FetchFailed") return "Could not check for updates";
+    if (error == "FetchFailed") return "Could not check for updates"_t;
     if (error == "ChecksumMismatch" || error == "SignatureInvalid")
-        return "The update did not match its checksum, so it was not installed";
+        return "The update did not match its checksum, so it was not installed"_t;
     if (error == "DoesNotRun")
-        return "The new version does not run on this computer, so it was not installed";
-    if (error.text == "NoSpaceLeft") return "The disk is full, so the update was not installed";
+        return "The new version does not run on this computer, so it was not installed"_t;
+    if (error.text == "NoSpaceLeft") return "The disk is full, so the update was not installed"_t;
     if (error == "ReplaceFailed" || error == "CantBeReplaced")
-        return "This copy of Zelk can't be replaced. Install the new version the way you installed this one.";
-    return "Could not download the update";
+        return "This copy of Zelk can't be replaced. Install the new version the way you installed this one."_t;
+    return "Could not download the update"_t;
 }
 
 UpdateState look(const Cancel& stop) {
@@ -76,7 +77,7 @@ void check_for_updates(App& app, bool silent) {
 void install_update(App& app) {
     if (app.update.kind != Kind::ready || app.update.by_hand) return;
     if (has_running_task(app)) {
-        app.update = {.kind = Kind::failed, .error = "Wait for running tasks to finish, then update"};
+        app.update = {.kind = Kind::failed, .error = "Wait for running tasks to finish, then update"_t};
         return;
     }
     app.update.kind = Kind::downloading;

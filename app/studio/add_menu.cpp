@@ -39,10 +39,10 @@ constexpr std::string_view kDesign =
 </svg>
 )";
 constexpr Template kTemplates[] = {
-    {DocumentKind::sheet, "New sheet", "sheet", "csv", "\n"},
-    {DocumentKind::board, "New whiteboard", "board", "zelkboard.json", ""},
-    {DocumentKind::doc, "New document", "notes", "md", ""},
-    {DocumentKind::design, "New design", "design", "svg", kDesign},
+    {DocumentKind::sheet, "New sheet"_t, "sheet", "csv", "\n"},
+    {DocumentKind::board, "New whiteboard"_t, "board", "zelkboard.json", ""},
+    {DocumentKind::doc, "New document"_t, "notes", "md", ""},
+    {DocumentKind::design, "New design"_t, "design", "svg", kDesign},
 };
 constexpr int kMostNumbered = 999;
 

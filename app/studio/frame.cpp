@@ -23,9 +23,9 @@ Element status(const DocumentFileState& file, const Theme& theme) {
     };
     if (file.load_state != LoadState::loaded) return {};
     if (file.read_only_reason)
-        return file.read_only_reason->empty() ? Element() : label("Read only", theme.text_muted);
-    if (file.disk_state != DiskState::in_step || file.save_error) return label("Not saved", theme.red);
-    return file.unsaved() ? label("Saving", theme.text_muted) : Element();
+        return file.read_only_reason->empty() ? Element() : label("Read only"_t, theme.text_muted);
+    if (file.disk_state != DiskState::in_step || file.save_error) return label("Not saved"_t, theme.red);
+    return file.unsaved() ? label("Saving"_t, theme.text_muted) : Element();
 }
 
 Element name_group(const DocumentFileState& file, const Theme& theme) {
@@ -87,11 +87,11 @@ Element banner(const StudioView& view, const Theme& theme) {
     const std::weak_ptr<DocumentFile> weak = view.file;
     Element buttons = ui::row().rigid().gap(6);
     if (changed)
-        buttons.add(button("st-theirs", "Load the new version", false).on_click([weak](ui::PointerEvent&) {
+        buttons.add(button("st-theirs", "Load the new version"_t, false).on_click([weak](ui::PointerEvent&) {
             if (const auto open = weak.lock()) open->start_load();
         }));
     if (file.editable())
-        buttons.add(button("st-mine", changed ? "Keep my version" : "Save again", true)
+        buttons.add(button("st-mine", changed ? "Keep my version"_t : "Save again"_t, true)
                         .on_click([weak, forced = file.disk_state != DiskState::in_step](ui::PointerEvent&) {
                             if (const auto open = weak.lock()) open->start_save(forced);
                         }));

@@ -180,7 +180,7 @@ void choose_mode(TextView& view, TextCx& cx, TextMode mode) {
 Element web_button(const TextView& view, Cx& in_window) {
     const std::string address = file_address(view.file->path());
     const bool beside = Browser::of_window().reaches(address);
-    return studio_text_button("tx-web", translate(beside ? "Preview" : "Open in browser"), false,
+    return studio_text_button("tx-web", translate(beside ? "Preview"_t : "Open in browser"_t), false,
                               in_window.theme())
         .tooltip(translate("The preview follows every save"))
         .on_click(in_window.listen(
@@ -201,9 +201,9 @@ std::vector<Element> text_tools(TextView& view, TextCx& cx, MainWindow&, Cx& in_
             studio_text_button(std::move(id), translate(label), shown == mode, theme)
                 .on_click(cx.listen([mode](TextView& in, TextCx& now) { choose_mode(in, now, mode); })));
     };
-    add("tx-read", is_picture ? "Picture" : "Read", TextMode::read);
-    add("tx-write", is_picture ? "Source" : "Write", TextMode::write);
-    if (width >= kRoomForBoth) add("tx-both", "Both", TextMode::both);
+    add("tx-read", is_picture ? "Picture"_t : "Read"_t, TextMode::read);
+    add("tx-write", is_picture ? "Source"_t : "Write"_t, TextMode::write);
+    if (width >= kRoomForBoth) add("tx-both", "Both"_t, TextMode::both);
     if (shown != TextMode::read && !view.file->state().read_only_reason)
         tools.push_back(
             studio_icon_button("tx-undo", "st-undo", false, theme)

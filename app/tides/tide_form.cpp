@@ -63,7 +63,7 @@ Element folder_row(MainWindow& window, Cx& cx) {
                    .text_size(13, 19)
                    .colour(theme.text)
                    .ellipsis())
-        .child(choice("tide-folder", "Change", false, theme).on_click(cx.listen([](MainWindow&, Cx& now) {
+        .child(choice("tide-folder", "Change"_t, false, theme).on_click(cx.listen([](MainWindow&, Cx& now) {
             ui::Application::current().ask_for_files(
                 {.kind = ui::FileQuestion::open_folder, .button = translate("Open")},
                 [self = now.weak()](std::vector<std::string> chosen) {
@@ -85,8 +85,8 @@ Element when_row(MainWindow& window, Cx& cx) {
     };
     Element line = ui::row().gap(6).align(ui::Align::center).wrap();
     for (const Kind& kind :
-         {Kind{"tide-every", "Every", TideTimes::every}, Kind{"tide-daily", "Daily at", TideTimes::daily},
-          Kind{"tide-weekdays", "Weekdays at", TideTimes::weekdays}})
+         {Kind{"tide-every", "Every"_t, TideTimes::every}, Kind{"tide-daily", "Daily at"_t, TideTimes::daily},
+          Kind{"tide-weekdays", "Weekdays at"_t, TideTimes::weekdays}})
         line.add(choice(std::string(kind.id), kind.label, memory.times == kind.times, theme)
                      .on_click(setter(cx, &TidesMemory::times, kind.times)));
     if (memory.times != TideTimes::every) {
@@ -108,9 +108,9 @@ Element access_rows(MainWindow& window, Cx& cx) {
     constexpr std::string_view kLevels[] = {"read", "edit", "full"};
     for (size_t i = 0; i < std::size(kLevels); ++i) {
         const std::string_view level = kLevels[i];
-        const std::string_view label = level == "full"   ? "Full access"
-                                       : level == "edit" ? "Can edit files"
-                                                         : "Read only";
+        const std::string_view label = level == "full"   ? "Full access"_t
+                                       : level == "edit" ? "Can edit files"_t
+                                                         : "Read only"_t;
         line.add(choice("tide-a-" + std::string(level), label, chosen == i, theme)
                      .on_click(setter(cx, &TidesMemory::access, i)));
     }
@@ -219,7 +219,7 @@ Element work_anchor(MainWindow& window, Cx& cx) {
     const bool open = window.open_menu == kWorkMenu;
     Element anchor =
         pill("tide-inline-work", "tool",
-             translate(memory.work ? work_options()[*memory.work].title : "select specific work"),
+             translate(memory.work ? work_options()[*memory.work].title : "select specific work"_t),
              open || memory.work, theme)
             .on_click(toggle_menu(cx, kWorkMenu));
     if (!open) return anchor;
@@ -310,10 +310,10 @@ Element tide_form(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<TidesMemory>();
     Element form = ui::column().id("tide-form").gap(14).padding(16).radius(14).fill(theme.tint_faint);
-    form.add(block("What should it do?", field(memory.prompt, cx), theme));
-    form.add(block("Folder", folder_row(window, cx), theme));
-    form.add(block("When", when_row(window, cx), theme));
-    form.add(block("Allowed to", access_rows(window, cx), theme));
+    form.add(block("What should it do?"_t, field(memory.prompt, cx), theme));
+    form.add(block("Folder"_t, folder_row(window, cx), theme));
+    form.add(block("When"_t, when_row(window, cx), theme));
+    form.add(block("Allowed to"_t, access_rows(window, cx), theme));
     form.add(ui::row()
                  .gap(8)
                  .align(ui::Align::center)
@@ -342,7 +342,7 @@ Element tide_sentence(MainWindow& window, Cx& cx) {
         return ui::text(translate(text)).text_size(14, 20).colour(theme.text_soft).rigid();
     };
     Element sentence = ui::row().gap(8).wrap().align(ui::Align::center);
-    sentence.add(words("I want to create a"));
+    sentence.add(words("I want to create a"_t));
     sentence.add(ui::row()
                      .height(28)
                      .padding(10, 0)
@@ -353,9 +353,9 @@ Element tide_sentence(MainWindow& window, Cx& cx) {
                      .colour(theme.text_soft)
                      .child(ui::icon("laptop", 12))
                      .child(ui::text(translate("local")).text_size(13, 18)));
-    sentence.add(words("automation that runs every"));
+    sentence.add(words("automation that runs every"_t));
     sentence.add(interval_anchor(window, cx));
-    sentence.add(words("to"));
+    sentence.add(words("to"_t));
     sentence.add(work_anchor(window, cx));
     Element whole =
         ui::column().gap(12).padding(16).radius(14).fill(theme.tint_faint).child(std::move(sentence));

@@ -122,12 +122,12 @@ Element tide_row(MainWindow& window, Cx& cx, const Tide& tide) {
                             });
                             now.notify();
                         })));
-    actions.add(action("tide-pause-" + tide.id, translate(tide.paused ? "Resume" : "Pause"), theme)
+    actions.add(action("tide-pause-" + tide.id, translate(tide.paused ? "Resume"_t : "Pause"_t), theme)
                     .on_click(cx.listen([id = tide.id, paused = tide.paused](MainWindow&, Cx& now) {
                         change_tide(now, {.op = paused ? "resume" : "pause", .id = id});
                     })));
     const bool asks = window.memory.of<TidesMemory>().asks_removal == tide.id;
-    Element remove = action("tide-del-" + tide.id, translate(asks ? "Delete?" : "Delete"), theme);
+    Element remove = action("tide-del-" + tide.id, translate(asks ? "Delete?"_t : "Delete"_t), theme);
     if (asks)
         remove = std::move(remove).colour(theme.red).hover({.fill = theme.tint_soft, .text = theme.red});
     actions.add(std::move(remove).on_click(

@@ -23,17 +23,17 @@ struct Unit {
     char letter;
     std::string_view one, many;
 };
-constexpr Unit kUnits[] = {{'d', "Every day", "Every {n} days"},
-                           {'h', "Every hour", "Every {n} hours"},
-                           {'m', "Every minute", "Every {n} minutes"},
-                           {'s', "Every {n} seconds", "Every {n} seconds"}};
+constexpr Unit kUnits[] = {{'d', "Every day"_t, "Every {n} days"_t},
+                           {'h', "Every hour"_t, "Every {n} hours"_t},
+                           {'m', "Every minute"_t, "Every {n} minutes"_t},
+                           {'s', "Every {n} seconds"_t, "Every {n} seconds"_t}};
 
 }  // namespace
 
 std::string schedule_description(std::string_view schedule) {
     for (const auto& [word, text] :
-         {std::pair<std::string_view, std::string_view>{"daily ", "Every day at {time}"},
-          {"weekdays ", "Weekdays at {time}"}})
+         {std::pair<std::string_view, std::string_view>{"daily ", "Every day at {time}"_t},
+          {"weekdays ", "Weekdays at {time}"_t}})
         if (schedule.starts_with(word))
             return translate(text, {{"time", std::string(schedule.substr(word.size()))}});
     if (schedule.empty()) return {};
@@ -55,8 +55,8 @@ std::string tide_last_run_text(const Tide& tide, int64_t now_ms) {
     if (tide.last_run_ms <= 0 || tide.last_status == "running") return {};
     const bool failed = tide.last_status == "failed";
     const int64_t passed = std::max<int64_t>(now_ms - tide.last_run_ms, 0);
-    if (passed < kMinute) return translate(failed ? "Last run failed just now" : "Last run just now");
-    return translate(failed ? "Last run failed {time} ago" : "Last run {time} ago",
+    if (passed < kMinute) return translate(failed ? "Last run failed just now"_t : "Last run just now"_t);
+    return translate(failed ? "Last run failed {time} ago"_t : "Last run {time} ago"_t,
                      {{"time", duration_text(passed)}});
 }
 
@@ -67,7 +67,9 @@ std::string_view folder_label(std::string_view path) {
 }
 
 std::string tide_access_label(std::string_view access) {
-    return translate(access == "full" ? "Full access" : access == "edit" ? "Can edit files" : "Read only");
+    return translate(access == "full"   ? "Full access"_t
+                     : access == "edit" ? "Can edit files"_t
+                                        : "Read only"_t);
 }
 
 }  // namespace zelk::app

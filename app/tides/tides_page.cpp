@@ -75,7 +75,7 @@ Element event_banner(Cx& cx, const LastEvent& event) {
         .text_size(13, 19)
         .colour(colour)
         .child(ui::icon(event.ok ? "check" : "alert", 14, colour))
-        .child(ui::text(translate(event.ok ? "Tide completed: {name}" : "Tide failed: {name}",
+        .child(ui::text(translate(event.ok ? "Tide completed: {name}"_t : "Tide failed: {name}"_t,
                                   {{"name", printable(event.name)}}))
                    .fill_rest()
                    .ellipsis())
@@ -138,9 +138,9 @@ Element switch_row(std::string id, std::string_view title, std::string_view abou
 Element awake_row(MainWindow& window, Cx& cx) {
     const bool on = window.store->flag("keep_awake");
     return switch_row(
-        "tide-awake-row", "Keep this device awake",
+        "tide-awake-row", "Keep this device awake"_t,
         "Prevent system sleep while Zelk is running so schedules and active tasks are not "
-        "interrupted.",
+        "interrupted."_t,
         ui::toggle_switch("tide-awake", on, cx.theme()).on_click(cx.listen([on](MainWindow& in, Cx& now) {
             (void)in.store->set_flag("keep_awake", !on);
             update_keep_awake(in.app);
@@ -151,8 +151,8 @@ Element awake_row(MainWindow& window, Cx& cx) {
 
 Element background_row(Cx& cx) {
     const bool on = background::has_tides_service();
-    return switch_row("tide-background", "Run Tides when Zelk is closed",
-                      "A computer that was asleep runs missed Tides when it wakes",
+    return switch_row("tide-background", "Run Tides when Zelk is closed"_t,
+                      "A computer that was asleep runs missed Tides when it wakes"_t,
                       ui::toggle_switch("tide-background-toggle", on, cx.theme())
                           .on_click(cx.listen([on](MainWindow&, Cx& now) {
                               run_tide_operation(now, [on](const background::AppStore&) {
@@ -166,7 +166,7 @@ Element background_row(Cx& cx) {
 Element tabs(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     Element strip = ui::row().gap(18).padding(ui::Edges{2, 4, 2, 0});
-    constexpr std::string_view kTabs[] = {"Tides", "Templates", "Run history"};
+    constexpr std::string_view kTabs[] = {"Tides"_t, "Templates"_t, "Run history"_t};
     for (size_t i = 0; i < std::size(kTabs); ++i) {
         const bool active = i == window.memory.of<TidesMemory>().tab;
         strip.add(ui::text(translate(kTabs[i]))
@@ -222,10 +222,11 @@ Element template_card(Cx& cx, size_t i) {
                            .colour(theme.text))
                 .child(
                     ui::text(translate(row.prompt)).text_size(12.5f, 18).colour(theme.text_muted).ellipsis()))
-        .child(ui::text(translate(daily ? "Daily at {time}" : "Every {time}h", {{"time", row.when.value}}))
-                   .text_size(12, 18)
-                   .colour(theme.text_faint)
-                   .rigid());
+        .child(
+            ui::text(translate(daily ? "Daily at {time}"_t : "Every {time}h"_t, {{"time", row.when.value}}))
+                .text_size(12, 18)
+                .colour(theme.text_faint)
+                .rigid());
 }
 
 Element tab_content(MainWindow& window, Cx& cx) {
@@ -241,11 +242,11 @@ Element tab_content(MainWindow& window, Cx& cx) {
         if (!history || !tide_last_run_text(tide, wall_ms()).empty()) list.add(tide_row(window, cx, tide));
     if (!list.children.empty()) return list;
     if (history)
-        return empty_state(ui::icon("clock", 26, theme.text_faint), "No runs yet",
-                           "Completed Tide runs will appear here.", theme);
+        return empty_state(ui::icon("clock", 26, theme.text_faint), "No runs yet"_t,
+                           "Completed Tide runs will appear here."_t, theme);
     if (memory.form_open) return list;
     return empty_state(sprite({.id = "tides-zelk", .name = "zelk-idle", .then = {}, .size = 130}, cx),
-                       "No Tides yet", "Use New Tide in the header or pick a template to start.", theme)
+                       "No Tides yet"_t, "Use New Tide in the header or pick a template to start."_t, theme)
         .child(ui::text_button("tide-browse-tpl", translate("Browse templates"), false, theme)
                    .margin(ui::Edges{0, 8, 0, 0})
                    .on_click(cx.listen([](MainWindow& in, Cx& now) {

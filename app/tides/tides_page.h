@@ -7,6 +7,7 @@
 #include "app/parts/main_window.h"
 #include "app/tides/catalogue.h"
 #include "background/tides/tides.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 
 // The page of prompts that run on a schedule.
@@ -26,7 +27,7 @@ struct TidesMemory {
     // The form
     bool form_open = false, creating = false;
     ui::Entity<ui::TextInput> prompt =
-        ui::make_text_input({.placeholder = "Summarize my email and flag anything urgent"});
+        ui::make_text_input({.placeholder = "Summarize my email and flag anything urgent"_t});
     ui::Entity<ui::TextInput> amount = ui::make_text_input({}), time = ui::make_text_input({});
     TideTimes times = TideTimes::daily;
     size_t unit = 1, access = 0;

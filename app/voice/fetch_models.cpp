@@ -10,6 +10,7 @@
 #include "base/files/home.h"
 #include "base/process/child.h"
 #include "base/test_switches.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 #include "base/upgrade/fetch.h"
 
@@ -34,22 +35,22 @@ Result<void> make_python(const std::string& folder, const Step& show, const Canc
     if (::access(python.c_str(), X_OK) == 0 &&
         (runs({python, "-m", "pip", "--version"}, cancel) || runs({"uv", "--version"}, cancel)))
         return {};
-    show("Setting up Python environment...", -1);
+    show("Setting up Python environment..."_t, -1);
     if (runs({"uv", "venv", "--python", "3.12", folder}, cancel) ||
         runs({"/usr/bin/python3", "-m", "venv", folder}, cancel) ||
         runs({"python3", "-m", "venv", folder}, cancel))
         return {};
-    return fail("VoiceSetup", "Could not create Python venv. Install uv or python3-venv.");
+    return fail("VoiceSetup", "Could not create Python venv. Install uv or python3-venv."_t);
 }
 
 Result<void> install_packages(const std::string& folder, const Step& show, const Cancel& cancel) {
-    show("Installing Kokoro TTS & Whisper STT...", -1);
+    show("Installing Kokoro TTS & Whisper STT..."_t, -1);
     const std::string python = folder + "/bin/python";
     if (runs({"uv", "pip", "install", "--python", python, "kokoro-onnx", "faster-whisper", "numpy"},
              cancel) ||
         runs({python, "-m", "pip", "install", "-q", "kokoro-onnx", "faster-whisper", "numpy"}, cancel))
         return {};
-    return fail("VoiceSetup", "Failed to install kokoro-onnx and faster-whisper.");
+    return fail("VoiceSetup", "Failed to install kokoro-onnx and faster-whisper."_t);
 }
 
 std::string address_of(std::string_view file) {
@@ -95,10 +96,10 @@ Result<void> fetch_voice_models(const Step& show, const Cancel& cancel) {
     TRY(make_python(path, show, cancel));
     TRY(install_packages(path, show, cancel));
     for (const ModelFile& model :
-         {ModelFile{"kokoro-v1.0.onnx", "Downloading Kokoro neural voice model (~310 MB)...",
-                    "Could not download Kokoro voice model."},
-          ModelFile{"voices-v1.0.bin", "Downloading Kokoro voice pack (~27 MB)...",
-                    "Could not download Kokoro voices."}}) {
+         {ModelFile{"kokoro-v1.0.onnx", "Downloading Kokoro neural voice model (~310 MB)..."_t,
+                    "Could not download Kokoro voice model."_t},
+          ModelFile{"voices-v1.0.bin", "Downloading Kokoro voice pack (~27 MB)..."_t,
+                    "Could not download Kokoro voices."_t}}) {
         if (folder.exists(model.name).value_or(false)) continue;
         show(model.step, -1);
         if (const auto done = download(folder, model, show, cancel); !done) {

@@ -18,6 +18,7 @@
 #include "base/process/child.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 
 namespace zelk::app {
@@ -26,11 +27,11 @@ namespace {
 using std::chrono::milliseconds, std::chrono::seconds;
 
 constexpr std::string_view kNoRecorder =
-                               "Could not open Linux microphone (parecord/pw-record/arecord missing).",
-                           kNoMicrophone = "Microphone disconnected or unavailable.",
+                               "Could not open Linux microphone (parecord/pw-record/arecord missing)."_t,
+                           kNoMicrophone = "Microphone disconnected or unavailable."_t,
                            kNotUnderstood =
-                               "Local speech recognition failed. Check the voice model installation.",
-                           kUnknownLanguage = "On-device speech recognition unavailable for this language.";
+                               "Local speech recognition failed. Check the voice model installation."_t,
+                           kUnknownLanguage = "On-device speech recognition unavailable for this language."_t;
 
 // Understands one utterance after the other, while the microphone hears the next.
 class Understanding {

@@ -12,13 +12,14 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 #include "ui/state/cx.h"
 
 namespace zelk::app {
 namespace {
 
-constexpr std::string_view kNotInstalled = "Open Glide to install the local voice models first.";
+constexpr std::string_view kNotInstalled = "Open Glide to install the local voice models first."_t;
 
 // Each token ends with the one before it: the owner drops the task, somebody else wants the microphone or
 // silence, the last words are still to be understood.
@@ -165,7 +166,7 @@ VoiceState voice_state() {
 
 void install_voice_models() {
     if (std::exchange(voice().setup.running, true)) return;
-    voice().setup = {.running = true, .status = "Creating voice environment..."};
+    voice().setup = {.running = true, .status = "Creating voice environment..."_t};
     ui::redraw();
     ui::run_in_background([](const Cancel& stop) -> std::function<void()> {
         const auto show = [](std::string_view step, int percent) {
@@ -177,7 +178,7 @@ void install_voice_models() {
         };
         auto done = fetch_voice_models(show, stop);
         if (done) {
-            show("Warming up voice models...", -1);
+            show("Warming up voice models..."_t, -1);
             constexpr std::chrono::minutes kLoadTime{10};  // one of them comes over the network
             if (const auto warm = ask_voice_worker(R"("cmd":"warmup")", kLoadTime, stop); !warm)
                 trace("voice", "not warm: {}", warm.error().text);
@@ -185,7 +186,7 @@ void install_voice_models() {
         std::string why;
         if (!done) why = error_notice(done.error());
         return [why = std::move(why)] {
-            voice().setup = {.status = why.empty() ? "Voice models ready" : "", .error = why};
+            voice().setup = {.status = why.empty() ? "Voice models ready"_t : Phrase(), .error = why};
             ui::redraw();
         };
     }).detach();

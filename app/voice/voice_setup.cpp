@@ -21,12 +21,12 @@ std::string setup_words(const VoiceSetup& setup, std::string_view otherwise) {
 
 Element install_button(std::string id, std::string_view label, bool primary, Cx& cx) {
     const bool running = voice_setup().running;
-    return ui::text_button(std::move(id), translate(running ? "Installing..." : label), primary && !running,
+    return ui::text_button(std::move(id), translate(running ? "Installing..."_t : label), primary && !running,
                            cx.theme())
         .rigid()
         .on_click(cx.listen([](MainWindow& window, Cx& now) {
             install_voice_models();
-            show_outcome(window, {}, "Installing local Kokoro & Whisper voice models...");
+            show_outcome(window, {}, "Installing local Kokoro & Whisper voice models..."_t);
             now.notify();
         }));
 }
@@ -45,9 +45,9 @@ Element ready_badge(const Theme& theme) {
 std::optional<Element> voice_setup_card(Cx& cx) {
     if (voice_models_installed()) return std::nullopt;
     const Theme& theme = cx.theme();
-    std::string about =
-        setup_words(voice_setup(),
-                    "Install Kokoro neural voice & Whisper STT (~340 MB) for realistic live voice on Linux.");
+    std::string about = setup_words(
+        voice_setup(),
+        "Install Kokoro neural voice & Whisper STT (~340 MB) for realistic live voice on Linux."_t);
     return ui::row()
         .padding(16)
         .gap(12)
@@ -56,21 +56,21 @@ std::optional<Element> voice_setup_card(Cx& cx) {
         .fill(theme.surface)
         .align(ui::Align::center)
         .child(ui::title_with_words(translate("Realistic neural voice"), std::move(about), theme))
-        .child(install_button("glide-install-voice", "Install voice models", true, cx));
+        .child(install_button("glide-install-voice", "Install voice models"_t, true, cx));
 }
 
 std::vector<Element> voice_rows(Cx& cx) {
     const Theme& theme = cx.theme();
     const bool ready = voice_models_installed();
     const auto control = [&](std::string_view id, bool primary) {
-        return ready ? ready_badge(theme) : install_button(std::string(id), "Install", primary, cx);
+        return ready ? ready_badge(theme) : install_button(std::string(id), "Install"_t, primary, cx);
     };
     std::vector<Element> rows;
     rows.push_back(settings_row(
         translate("Kokoro voice"),
         ready ? translate("Kokoro voice ready for live calls and mobile audio.")
               : setup_words(voice_setup(),
-                            "Kokoro not installed. Install kokoro or mlx_audio for local voice synthesis."),
+                            "Kokoro not installed. Install kokoro or mlx_audio for local voice synthesis."_t),
         control("install-kokoro", true), theme));
     rows.push_back(settings_row(translate("System voice"),
                                 translate("Built-in OS speech synthesis (works offline with zero setup)."),

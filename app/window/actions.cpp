@@ -39,11 +39,12 @@ void install_actions(ui::Application& application, const ui::Entity<MainWindow>&
         {{"Zelk", {item("zelk::ShowAbout"), {}, item("zelk::OpenSettings"), {}, item("zelk::Quit")}},
          {translate("File"), {item("zelk::NewThread"), item("zelk::OpenFolder"), {}, item("zelk::StopTask")}},
          {translate("Edit"),
-          {item("text_input::Cut", "Cut"), item("text_input::Copy", "Copy"),
-           item("text_input::Paste", "Paste"), item("text_input::SelectAll", "Select all")}},
+          {item("text_input::Cut", "Cut"_t), item("text_input::Copy", "Copy"_t),
+           item("text_input::Paste", "Paste"_t), item("text_input::SelectAll", "Select all"_t)}},
          {translate("View"),
-          {item("zelk::ToggleSidebar"), item("zelk::ToggleRightPanel"), item("zelk::SearchThreads", "Search"),
-           item("zelk::FocusComposer"), item("zelk::ShowShortcuts")}},
+          {item("zelk::ToggleSidebar"), item("zelk::ToggleRightPanel"),
+           item("zelk::SearchThreads", "Search"_t), item("zelk::FocusComposer"),
+           item("zelk::ShowShortcuts")}},
          {translate("Window"), {item("zelk::Minimize"), item("zelk::Zoom")}}});
 }
 

@@ -11,6 +11,7 @@
 #include "app/settings/pages.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/tides/tides_page.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -21,11 +22,11 @@ Element task_or_start_page(MainWindow& window, Cx& cx) {
     return shows_home(window.app) ? home_page(window, cx) : task_page(window, cx);
 }
 Element attention_link(MainWindow&, Cx& cx) {
-    return nav_row("attention", "list", "My Attention", cx.theme());
+    return nav_row("attention", "list", "My Attention"_t, cx.theme());
 }
-Element tides_link(MainWindow&, Cx& cx) { return nav_row("tides", "tides", "Tides", cx.theme()); }
+Element tides_link(MainWindow&, Cx& cx) { return nav_row("tides", "tides", "Tides"_t, cx.theme()); }
 Element settings_link(MainWindow&, Cx& cx) {
-    return nav_row("settings", "settings", "Settings", cx.theme()).fill_rest();
+    return nav_row("settings", "settings", "Settings"_t, cx.theme()).fill_rest();
 }
 void open_settings(MainWindow& window, Cx& cx) {
     show_settings(window.app);

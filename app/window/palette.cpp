@@ -30,7 +30,7 @@ constexpr size_t kMostRows = 60, kRecentTasks = 6;
 constexpr float kTop = 110, kLongestList = 396;
 
 struct PaletteMemory {
-    ui::Entity<ui::TextInput> query = ui::make_text_input({.placeholder = "Type to search"});
+    ui::Entity<ui::TextInput> query = ui::make_text_input({.placeholder = "Type to search"_t});
     size_t chosen = 0;  // beyond the end: the last one
     ui::Scroll scroll;
 };
@@ -113,17 +113,17 @@ std::vector<PaletteItem> items_of(const MainWindow& window, PaletteMode mode) {
 std::string_view title_of(PaletteMode mode) {
     switch (mode) {
         case PaletteMode::commands: return {};
-        case PaletteMode::prompts: return "Saved prompts";
-        case PaletteMode::models: return "Try again with another model";
+        case PaletteMode::prompts: return "Saved prompts"_t;
+        case PaletteMode::models: return "Try again with another model"_t;
     }
     return {};
 }
 
 std::string_view empty_text(PaletteMode mode, bool searched) {
-    if (searched || mode == PaletteMode::commands) return "No matches";
+    if (searched || mode == PaletteMode::commands) return "No matches"_t;
     return mode == PaletteMode::prompts
-               ? "No saved prompts yet. Write a message, then open this list to save it."
-               : "No other models are connected. Add one in Settings, under Providers.";
+               ? "No saved prompts yet. Write a message, then open this list to save it."_t
+               : "No other models are connected. Add one in Settings, under Providers."_t;
 }
 
 void run_item(MainWindow& window, Cx& cx, const PaletteItem& item) {

@@ -5,30 +5,31 @@
 #include "app/settings/pages.h"
 #include "app/settings/providers_page.h"
 #include "app/state/page.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
 
-constexpr std::string_view kPreferences = "Preferences", kIntelligence = "Intelligence",
-                           kExtensions = "Extensions";
+constexpr std::string_view kPreferences = "Preferences"_t, kIntelligence = "Intelligence"_t,
+                           kExtensions = "Extensions"_t;
 
 constexpr SettingsPage kSettingsPages[] = {
-    {"general", "General", "s-general", kPreferences, general_page, enter_general},
-    {"appearance", "Appearance", "s-appearance", kPreferences, appearance_page},
-    {"memory", "Memory", "mem-leaf", kPreferences, memory_page},
-    {"extras", "Extras", "puzzle", kPreferences, extras_page},
-    {"pets", "Pet", "cat", kPreferences, pets_page},
-    {"import", "Import", "download", kPreferences, import_page},
-    {"shortcuts", "Shortcuts", "s-shortcuts", kPreferences, shortcuts_page},
-    {kProvidersPage, "Providers", "s-providers", kIntelligence, providers_page, enter_providers},
-    {"runtime", "Agent & Runtime", "s-runtime", kIntelligence, runtime_page, nullptr, "Beta"},
-    {"usage", "Usage", "s-usage", kIntelligence, usage_page, enter_usage_page},
-    {"connectors", "Connectors", "plug", kExtensions, connectors_page},
-    {"servers", "MCP servers", "s-mcp", kExtensions, servers_page},
-    {"skills", "Skills", "s-skills", kExtensions, skills_page, read_skills},
-    {"subagents", "Subagents and rules", "agent", kExtensions, helpers_page},
-    {"plugins", "Plugins", "s-hooks", kExtensions, hooks_page},
-    {"about", "About", "s-about", "", about_page}};
+    {"general", "General"_t, "s-general", kPreferences, general_page, enter_general},
+    {"appearance", "Appearance"_t, "s-appearance", kPreferences, appearance_page},
+    {"memory", "Memory"_t, "mem-leaf", kPreferences, memory_page},
+    {"extras", "Extras"_t, "puzzle", kPreferences, extras_page},
+    {"pets", "Pet"_t, "cat", kPreferences, pets_page},
+    {"import", "Import"_t, "download", kPreferences, import_page},
+    {"shortcuts", "Shortcuts"_t, "s-shortcuts", kPreferences, shortcuts_page},
+    {kProvidersPage, "Providers"_t, "s-providers", kIntelligence, providers_page, enter_providers},
+    {"runtime", "Agent & Runtime"_t, "s-runtime", kIntelligence, runtime_page, nullptr, "Beta"},
+    {"usage", "Usage"_t, "s-usage", kIntelligence, usage_page, enter_usage_page},
+    {"connectors", "Connectors"_t, "plug", kExtensions, connectors_page},
+    {"servers", "MCP servers"_t, "s-mcp", kExtensions, servers_page},
+    {"skills", "Skills"_t, "s-skills", kExtensions, skills_page, read_skills},
+    {"subagents", "Subagents and rules"_t, "agent", kExtensions, helpers_page},
+    {"plugins", "Plugins"_t, "s-hooks", kExtensions, hooks_page},
+    {"about", "About"_t, "s-about", "", about_page}};
 
 }  // namespace
 

@@ -12,8 +12,8 @@ ui::Element shortcuts_sheet(Cx& cx) {
                                     "zelk::StopTask", "zelk::ToggleSidebar", "zelk::ToggleRightPanel",
                                     "zelk::OpenFolder", "zelk::OpenSettings", "zelk::ShowShortcuts"})
         keys.emplace_back(shown_keys(command_of(action)), command_of(action).label);
-    keys.emplace_back("/", "Commands");
-    keys.emplace_back("@", "Mention a file or connector");
+    keys.emplace_back("/", "Commands"_t);
+    keys.emplace_back("@", "Mention a file or connector"_t);
     const ui::Theme& theme = cx.theme();
     ui::Element sheet = ui::column()
                             .id("shortcuts")

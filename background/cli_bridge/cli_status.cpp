@@ -7,18 +7,19 @@
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::background {
 namespace {
 
 constexpr AgentCli kAgentClis[] = {
     {"Claude Code", "claude", "claude auth login", "https://docs.claude.com/en/docs/claude-code/setup",
-     "Connect with the official Claude Code CLI", "auth status"},
+     "Connect with the official Claude Code CLI"_t, "auth status"},
     {"Antigravity", "agy", "agy login", "https://antigravity.google/download",
-     "Install and connect with the official Antigravity CLI", "models"},
+     "Install and connect with the official Antigravity CLI"_t, "models"},
     {"OpenCode", "opencode", "opencode auth login", "https://opencode.ai/docs/",
-     "Connect with the official OpenCode CLI", "auth list"},
-    {"Muse Code", "muse", "muse auth set", "", "Connect with the official Muse Code CLI", "auth status"}};
+     "Connect with the official OpenCode CLI"_t, "auth list"},
+    {"Muse Code", "muse", "muse auth set", "", "Connect with the official Muse Code CLI"_t, "auth status"}};
 
 AgentCliStatus ask(const AgentCli& cli, const std::string& path, const Cancel& stop) {
     Command command{.argv = {path}};

@@ -190,9 +190,9 @@ std::string describe_run_failure(std::string_view failure, std::string_view erro
     if (failure == "NonInteractivePermissionRequired")
         return translate(
             read_only ? "This teammate may only read, and tried: {action}. It was blocked, so nothing "
-                        "changed."
+                        "changed."_t
                       : "Your permission mode wants your approval for: {action}. A relay can't stop to "
-                        "ask, so do that step in a task or change the mode.",
+                        "ask, so do that step in a task or change the mode."_t,
             {{"action", action}});
     while (reason.starts_with(kBefore)) reason.remove_prefix(kBefore.size());
     if (!reason.empty()) return std::string(first_characters(reason, 400));

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/json/writer.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::background {
 namespace {
@@ -13,7 +14,7 @@ namespace {
 constexpr size_t kMostLineBytes = 64 << 20;  // a reopened session may come with pictures
 
 std::unexpected<Error> disconnected() {
-    return fail("EngineDisconnected", "Session disconnected. Send again to reconnect.");
+    return fail("EngineDisconnected", "Session disconnected. Send again to reconnect."_t);
 }
 
 EngineConnection::Reply read_reply(json::Document message) {

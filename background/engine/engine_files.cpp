@@ -9,6 +9,7 @@
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::background {
 namespace {
@@ -57,7 +58,7 @@ json::Document read_provider_keys() { return read_object("keys.json", kSecret); 
 
 Result<void> store_provider_key(std::string_view provider, std::string_view key) {
     key = trim(key);
-    if (key.empty()) return fail("EmptyKey", "The key is empty");
+    if (key.empty()) return fail("EmptyKey", "The key is empty"_t);
     return change_keys([&](json::Editor& keys) { return keys.set({provider}, json::quoted(key)); });
 }
 

@@ -5,6 +5,7 @@
 #include "base/files/file.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/letters.h"
 #include "base/text/line_diff.h"
 
@@ -13,9 +14,9 @@ namespace {
 
 Result<std::string_view> checked(std::string_view content) {
     content = trim_white_space(content);
-    if (content.empty()) return fail("EmptyMemory", "Memory content cannot be empty.");
+    if (content.empty()) return fail("EmptyMemory", "Memory content cannot be empty."_t);
     if (looks_like_secret(content))
-        return fail("SecretMemory", "Refused to store sensitive secret, API key, or token in memory.");
+        return fail("SecretMemory", "Refused to store sensitive secret, API key, or token in memory."_t);
     return content;
 }
 

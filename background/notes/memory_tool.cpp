@@ -7,6 +7,7 @@
 #include "background/notes/relevant_memories.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::background {
 namespace {

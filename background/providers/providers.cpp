@@ -13,6 +13,7 @@
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/utf8.h"
 #include "engine/config/connection_checks.h"
 #include "engine/config/environment.h"
@@ -161,9 +162,9 @@ Result<void> save(const config::SettingsChange& change) {
 }
 
 Result<void> check_key(std::string_view key) {
-    if (key.empty()) return fail("EmptyKey", "The key is empty");
+    if (key.empty()) return fail("EmptyKey", "The key is empty"_t);
     if (config::is_key(key)) return {};
-    return fail("InvalidKey", "This can't be a key: it has spaces or characters that no key has");
+    return fail("InvalidKey", "This can't be a key: it has spaces or characters that no key has"_t);
 }
 
 }  // namespace
@@ -263,13 +264,13 @@ Result<void> add_provider(const NewProvider& provider) {
     const bool is_account = contains(kAccounts, known.id, &EngineAccount::id);
     if (auto named = config::check_connection_name(known.id); !named || is_account) {
         if (is_account || named.error() == "ReservedProviderId")
-            return fail("ReservedProviderId", "That name is taken by a built-in provider");
+            return fail("ReservedProviderId", "That name is taken by a built-in provider"_t);
         return fail(named.error().name,
-                    "Begin the name with a letter, then letters, numbers, dash or underscore");
+                    "Begin the name with a letter, then letters, numbers, dash or underscore"_t);
     }
     std::string_view url = trim(known.base_url);
     if (!url.starts_with("http://") && !url.starts_with("https://"))
-        return fail("InvalidBaseUrl", "The base URL must start with http:// or https://");
+        return fail("InvalidBaseUrl", "The base URL must start with http:// or https://"_t);
     TRY(save(config::ConnectionChange{.id = known.id,
                                       .connection = connection_json(known),
                                       .model = std::string(trim(known.model)),

@@ -10,6 +10,7 @@
 #include "base/json/writer.h"
 #include "base/net/loopback_url.h"
 #include "base/test_switches.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 #include "engine/config/service.h"
 
@@ -27,7 +28,7 @@ int64_t interval_of(json::Value answer) {
 
 Result<void> wait(int64_t seconds, const Cancel& cancel) {
     (void)wait_for_fd(cancel.fd(), POLLIN, Deadline::in_ms(seconds * account_places().second_ms), cancel);
-    return cancel.requested() ? fail("Cancelled", "Sign-in was cancelled") : Result<void>();
+    return cancel.requested() ? fail("Cancelled", "Sign-in was cancelled"_t) : Result<void>();
 }
 
 Result<http::Response> post(const std::string& address, std::span<const oauth::Field> fields,
@@ -71,7 +72,7 @@ Result<http::Response> ask_account(const http::Request& request, std::string_vie
     auto answer = http::Client::shared().send(request, cancel);
     if (answer) return *std::move(answer);
     trace("auth", "{}: {}", request.url.host, answer.error().error.name);
-    if (cancel.requested()) return fail("Cancelled", "Sign-in was cancelled");
+    if (cancel.requested()) return fail("Cancelled", "Sign-in was cancelled"_t);
     return fail("AccountUnreachable", std::string(unreachable));
 }
 
@@ -145,11 +146,11 @@ Result<json::Document> sign_in_by_code(const DeviceSignIn& how, const ShowStep& 
         if (!document) continue;
         if ((*document)["access_token"].string()) return *std::move(document);
         const std::string_view error = (*document)["error"].text();
-        if (error == "expired_token") return fail("ExpiredToken", "The code expired. Try again.");
-        if (error == "access_denied") return fail("AccessDenied", "Sign-in was cancelled");
+        if (error == "expired_token") return fail("ExpiredToken", "The code expired. Try again."_t);
+        if (error == "access_denied") return fail("AccessDenied", "Sign-in was cancelled"_t);
         if (error == "slow_down") interval += kSlowerS;
     }
-    return fail("LoginTimedOut", "Sign-in timed out");
+    return fail("LoginTimedOut", "Sign-in timed out"_t);
 }
 
 }  // namespace zelk::background

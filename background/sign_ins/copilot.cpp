@@ -7,13 +7,14 @@
 #include "background/sign_ins/tokens.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
+#include "base/text/interface_language.h"
 #include "engine/config/key_files.h"
 
 namespace zelk::background {
 namespace {
 
-constexpr std::string_view kCopilotFile = "copilot-token.json", kNoGitHub = "Could not reach GitHub",
-                           kUnreadable = "GitHub sent an unexpected reply";
+constexpr std::string_view kCopilotFile = "copilot-token.json", kNoGitHub = "Could not reach GitHub"_t,
+                           kUnreadable = "GitHub sent an unexpected reply"_t;
 constexpr int64_t kCopilotBeforeS = 120;
 
 bool copilot_lasts(json::Value kept, int64_t seconds = kCopilotBeforeS) {
@@ -47,7 +48,7 @@ Result<void> sign_in_copilot(const ShowStep& show, const Cancel& cancel) {
                            .page = places.github + "/login/device",
                            .headers = {},
                            .unreachable = kNoGitHub,
-                           .not_started = "GitHub did not start the sign-in",
+                           .not_started = "GitHub did not start the sign-in"_t,
                            .unreadable = kUnreadable};
     const json::Document answer = TRY(sign_in_by_code(how, show, cancel));
     const std::string_view token = answer["access_token"].text();
@@ -74,7 +75,7 @@ Result<Secret> copilot_token(const Cancel& cancel) {
     if (copilot_lasts(old.root())) return Secret::take(with_expiry(old.root(), true));
     const json::Document keys = read_provider_keys();
     const std::string_view account = keys["copilot"].text();
-    if (!config::is_key(account)) return fail("NotSignedIn", "Not signed in to GitHub Copilot");
+    if (!config::is_key(account)) return fail("NotSignedIn", "Not signed in to GitHub Copilot"_t);
 
     http::Request request;
     request.url = TRY(Url::parse(account_places().github_api + "/copilot_internal/v2/token"));
@@ -89,7 +90,7 @@ Result<Secret> copilot_token(const Cancel& cancel) {
     if (!answer) return fail("InvalidAnswer", std::string(kUnreadable));
     if (!config::is_key((*answer)["token"].text())) {
         const std::string_view why = (*answer)["message"].text();
-        return fail("NoAccess", why.empty() ? "This GitHub account has no Copilot access" : printable(why));
+        return fail("NoAccess", why.empty() ? "This GitHub account has no Copilot access"_t : printable(why));
     }
     const Secret next = Secret::take(with_expiry(answer->root(), false));
     (void)file.write(next.reveal());

@@ -10,13 +10,14 @@
 #include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "engine/config/key_files.h"
 #include "engine/config/provider_keys.h"
 
 namespace zelk::background {
 namespace {
 
-constexpr std::string_view kKimiFile = "kimi-oauth.json", kNoKimi = "Could not reach Kimi",
+constexpr std::string_view kKimiFile = "kimi-oauth.json", kNoKimi = "Could not reach Kimi"_t,
                            kKimiPage = "https://www.kimi.com";
 constexpr int64_t kKimiBeforeS = 300, kUntoldLifeS = 3600;
 
@@ -86,10 +87,10 @@ Result<void> sign_in_kimi(const ShowStep& show, const Cancel& cancel) {
                            .page = std::string(kKimiPage),
                            .headers = identity(),
                            .unreachable = kNoKimi,
-                           .not_started = "Kimi did not start the sign-in",
+                           .not_started = "Kimi did not start the sign-in"_t,
                            .unreadable = {}};
     const json::Document answer = TRY(sign_in_by_code(how, show, cancel));
-    if (!config::is_key(answer["access_token"].text())) return fail("NoToken", "Kimi sent no token");
+    if (!config::is_key(answer["access_token"].text())) return fail("NoToken", "Kimi sent no token"_t);
     {
         TokenFile file = TRY(TokenFile::lock(std::string(kKimiFile), cancel));
         const Secret text = Secret::take(saved(answer.root(), {}));
@@ -112,7 +113,7 @@ Result<Secret> kimi_token(const Cancel& cancel) {
     const json::Document login = file.read();  // another process may have renewed it meanwhile
     if (kimi_lasts(login.root(), kKimiBeforeS)) return printed(login.root());
     const Secret refresh(login["refresh_token"].text());
-    if (refresh.empty()) return fail("NotSignedIn", "Not signed in to Kimi Code");
+    if (refresh.empty()) return fail("NotSignedIn", "Not signed in to Kimi Code"_t);
 
     // What can't be had now says nothing about the sign-in: it goes on as long as it lasts.
     auto later = [&](Error why) -> Result<Secret> {
@@ -127,7 +128,7 @@ Result<Secret> kimi_token(const Cancel& cancel) {
                                    {"refresh_token", refresh.reveal()}};
     const Secret form = oauth::form(fields);
     auto url = Url::parse(places.kimi + "/api/oauth/token");
-    if (!url) return later({"CannotSignIn", "This build cannot sign in to Kimi Code"});
+    if (!url) return later({"CannotSignIn", "This build cannot sign in to Kimi Code"_t});
     http::Request request = oauth::form_request(std::move(*url), form);
     const http::Headers who = identity();
     request.headers.insert(request.headers.end(), who.begin(), who.end());
@@ -140,7 +141,7 @@ Result<Secret> kimi_token(const Cancel& cancel) {
     if (says_nothing)  // overloaded, or a hotel's login page
         return later({"AccountUnreachable", std::string(kNoKimi)});
     if (!answer || !config::is_key((*answer)["access_token"].text()))
-        return fail("ExpiredToken", "Kimi Code connection expired. Connect again in Settings.");
+        return fail("ExpiredToken", "Kimi Code connection expired. Connect again in Settings."_t);
     const Secret text = Secret::take(saved(answer->root(), refresh.reveal()));
     (void)file.write(text.reveal());
     auto renewed = json::Document::parse(std::string(text.reveal()), {.secret = true});

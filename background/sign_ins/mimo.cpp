@@ -8,6 +8,7 @@
 #include "base/net/browser_call.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "engine/config/key_files.h"
 
 namespace zelk::background {
@@ -45,7 +46,7 @@ Result<void> sign_in_mimo(const ShowStep& show, const Cancel& cancel) {
     const SealedAnswer sealed;
     auto listener = http::Listener::open();
     if (!listener || sealed.public_key().empty())
-        return fail("SignInNotStarted", "Could not start the sign-in");
+        return fail("SignInNotStarted", "Could not start the sign-in"_t);
     const std::string back = "http://localhost:" + std::to_string(listener->port()) + "/", name = key_name(),
                       our_key = sealed.public_key();
     const oauth::Field query[] = {
@@ -55,18 +56,18 @@ Result<void> sign_in_mimo(const ShowStep& show, const Cancel& cancel) {
     auto call = oauth::wait_for_browser(
         *listener, {}, [](std::string_view target) { return !payload_of(target).empty(); },
         Deadline::in_ms(kMiMoPatienceMs), cancel);
-    if (!call && call.error() == "Timeout") return fail("LoginTimedOut", "Sign-in timed out");
-    if (!call) return fail(call.error().name, "Sign-in was cancelled");
+    if (!call && call.error() == "Timeout") return fail("LoginTimedOut", "Sign-in timed out"_t);
+    if (!call) return fail(call.error().name, "Sign-in was cancelled"_t);
     const Secret text = sealed.open(payload_of(call->target));
     auto answer = json::Document::parse(std::string(text.reveal()), {.secret = true});
     const bool read = !text.empty() && answer;
     call->browser.send_to(origin + "/authorize/callback?" +
                           (read ? "status=success" : "status=error&message=decrypt_failed"));
-    if (!read) return fail("InvalidAnswer", "MiMo sent an unreadable reply");
+    if (!read) return fail("InvalidAnswer", "MiMo sent an unreadable reply"_t);
     const std::string_view key = (*answer)["sk"].text(), url = (*answer)["url"].text();
     if (!config::is_key(key))
         return fail("NoKey",
-                    "MiMo did not send a key. Check that your account has the API platform turned on.");
+                    "MiMo did not send a key. Check that your account has the API platform turned on."_t);
     return connect_provider(
         {.id = "mimo",
          .connection = {},

@@ -1,6 +1,7 @@
 #include "background/sign_ins/accounts.h"
 #include "base/json/writer.h"
 #include "base/net/browser_call.h"
+#include "base/text/interface_language.h"
 #include "engine/config/key_files.h"
 
 namespace zelk::background {
@@ -21,11 +22,11 @@ std::string_view result_query(std::string_view target, const Secret& state) {
 }  // namespace
 
 Result<void> sign_in_openrouter(const ShowStep& show, const Cancel& cancel) {
-    constexpr std::string_view kUnreachable = "Could not reach OpenRouter";
+    constexpr std::string_view kUnreachable = "Could not reach OpenRouter"_t;
     const std::string origin = account_places().openrouter;
     const Secret verifier = Secret::take(oauth::random_token()), state = Secret::take(oauth::random_token());
     auto listener = http::Listener::open();
-    if (!listener) return fail(listener.error().name, "Could not start the sign-in");
+    if (!listener) return fail(listener.error().name, "Could not start the sign-in"_t);
     const std::string back = "http://localhost:" + std::to_string(listener->port()) + "/callback";
     const std::string challenge = oauth::pkce_challenge(verifier.reveal());
     const oauth::Field query[] = {{"callback_url", back},
@@ -37,13 +38,13 @@ Result<void> sign_in_openrouter(const ShowStep& show, const Cancel& cancel) {
     auto call = oauth::wait_for_browser(
         *listener, {}, [&](std::string_view target) { return !result_query(target, state).empty(); },
         Deadline::in_ms(kPatienceMs), cancel);
-    if (!call && call.error() == "Timeout") return fail("LoginTimedOut", "Sign-in timed out");
-    if (!call) return fail(call.error().name, "Sign-in was cancelled");
+    if (!call && call.error() == "Timeout") return fail("LoginTimedOut", "Sign-in timed out"_t);
+    if (!call) return fail(call.error().name, "Sign-in was cancelled"_t);
     const Secret target = Secret::take(std::move(call->target));
     const std::string_view answer = result_query(target.reveal(), state);
     const Secret code = Secret::take(oauth::query_value(answer, "code").value_or(""));
     if (code.empty() || oauth::query_value(answer, "error"))
-        return fail("AccessDenied", "Sign-in was cancelled");
+        return fail("AccessDenied", "Sign-in was cancelled"_t);
 
     std::string body;
     body.reserve(512 + 6 * code.reveal().size());
@@ -60,7 +61,7 @@ Result<void> sign_in_openrouter(const ShowStep& show, const Cancel& cancel) {
     const http::Response reply = TRY(ask_account(request, kUnreachable, cancel));
     auto document = json::Document::parse(reply.body, {.secret = true});
     if (!document || !config::is_key((*document)["key"].text()))
-        return fail("NoKey", "OpenRouter did not return a key");
+        return fail("NoKey", "OpenRouter did not return a key"_t);
     TRY(connect_provider({.id = "openrouter",
                           .connection = {},
                           .base_url = {},

@@ -8,6 +8,7 @@
 #include "base/process/child.h"
 #include "base/process/environment.h"
 #include "base/test_switches.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 #include "engine/config/provider_keys.h"
 #include "engine/config/service.h"
@@ -21,13 +22,13 @@ constexpr int64_t kLongestMs = 600'000;
 // The account of the server on this machine: its own program signs in, and opens the browser itself.
 Result<void> sign_in_ollama(const ShowStep&, const Cancel& cancel) {
     auto ran = run({.argv = {"ollama", "signin"}}, {.deadline = Deadline::in_ms(kLongestMs)}, cancel);
-    if (!ran) return fail("OllamaMissing", "Install Ollama first from ollama.com");
+    if (!ran) return fail("OllamaMissing", "Install Ollama first from ollama.com"_t);
     const std::string said = ran->out + ran->err;
-    if (ran->stop == RunResult::Stop::cancelled) return fail("Cancelled", "Sign-in was cancelled");
+    if (ran->stop == RunResult::Stop::cancelled) return fail("Cancelled", "Sign-in was cancelled"_t);
     if (!ran->end.ok() && !said.contains("already signed in")) {
         if (said.contains("connect") || said.contains("refused"))
-            return fail("OllamaNotRunning", "Start the Ollama app, then try again");
-        return fail("OllamaSignInFailed", "Ollama sign-in did not finish");
+            return fail("OllamaNotRunning", "Start the Ollama app, then try again"_t);
+        return fail("OllamaSignInFailed", "Ollama sign-in did not finish"_t);
     }
     return connect_provider(
         {.id = "ollama-cloud",
@@ -42,14 +43,14 @@ Result<void> sign_in_ollama(const ShowStep&, const Cancel& cancel) {
 
 // Our own program does it, which opens the browser, and uses the account from then on.
 Result<void> sign_in_by_engine(std::string_view account, const Cancel& cancel) {
-    const std::string failed = "Could not sign in";
+    const std::string failed = "Could not sign in"_t;
     auto ran =
         run({.argv = {own_program_to_keep(), "login", std::string(account)}, .out = Command::Stream::null},
             {.deadline = Deadline::in_ms(kLongestMs)}, cancel);
     if (!ran) return fail("SignInFailed", failed);
     if (ran->end.ok()) return {};
     trace("auth", "login {}: {}", account, ran->err);
-    if (ran->stop == RunResult::Stop::cancelled) return fail("Cancelled", "Sign-in was cancelled");
+    if (ran->stop == RunResult::Stop::cancelled) return fail("Cancelled", "Sign-in was cancelled"_t);
     return fail("SignInFailed", failed);
 }
 
@@ -83,12 +84,12 @@ bool can_sign_in(std::string_view id) {
 Result<void> sign_in(std::string_view provider, const ShowStep& show, const Cancel& cancel) {
     const auto* found = std::ranges::find(kSignIns, provider, &SignIn::id);
     const bool of_engine = contains(kOfEngine, provider);
-    if (found == std::end(kSignIns) && !of_engine) return fail("UnknownProvider", "Could not sign in");
+    if (found == std::end(kSignIns) && !of_engine) return fail("UnknownProvider", "Could not sign in"_t);
     if (!can_sign_in(provider))
         return fail("CannotSignIn",
                     provider == "google"
-                        ? "This build cannot sign in with Google. Paste a Google AI Studio key instead."
-                        : "This build cannot sign in there. Paste an API key instead.");
+                        ? "This build cannot sign in with Google. Paste a Google AI Studio key instead."_t
+                        : "This build cannot sign in there. Paste an API key instead."_t);
     return of_engine ? sign_in_by_engine(provider, cancel) : found->run(show, cancel);
 }
 

@@ -140,7 +140,7 @@ std::string title_from_message(std::string_view message) {
     if (title.empty()) title = subjects.title();
     if (title.empty() && !spoke && !subjects.skill.empty()) title = title_of_line(subjects.skill);
     if (!title.empty()) return std::string(first_characters(title, kLongestTitle));
-    return translate(has_code ? "Code review" : spoke ? "New task" : "Quick chat");
+    return translate(has_code ? "Code review"_t : spoke ? "New task"_t : "Quick chat"_t);
 }
 
 std::string title_from_exchange(std::string_view message, std::string_view reply) {

@@ -157,8 +157,8 @@ void show_restored(App& app, ThreadState& thread, uint64_t ord, RestoreOutcome o
     if (const auto* why = std::get_if<NotRestored>(&outcome)) {
         thread.restore_states.emplace(
             ord, translate(*why == NotRestored::expired
-                               ? "The saved files for this turn have expired."
-                               : "Nothing was changed. The project folder could not be opened."));
+                               ? "The saved files for this turn have expired."_t
+                               : "Nothing was changed. The project folder could not be opened."_t));
         return;
     }
     auto& restored = std::get<Restored>(outcome);

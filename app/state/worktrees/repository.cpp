@@ -61,7 +61,7 @@ Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& f
     if (!result) return cant_run(result.error());
     if (result->stop == RunResult::Stop::cancelled) return fail("Cancelled");
     if (result->stop == RunResult::Stop::timeout) return cant_run({"Timeout", {}});
-    if (result->out_cut) return fail("TooLarge", "Git gave an unexpected answer.");
+    if (result->out_cut) return fail("TooLarge", "Git gave an unexpected answer."_t);
     return GitOutput{std::move(result->out), std::move(result->err),
                      result->end.kind == ChildEnd::Kind::exited ? result->end.value : -1};
 }
@@ -106,7 +106,7 @@ std::string git_failure_message(const GitOutput& output) {
         if (chosen.empty() && (line.starts_with("fatal:") || line.starts_with("error:"))) chosen = line;
     }
     if (chosen.empty()) chosen = first;
-    if (chosen.empty()) return "Git stopped without saying why.";
+    if (chosen.empty()) return "Git stopped without saying why."_t;
     for (std::string_view mark : {"fatal: ", "error: "})
         while (chosen.starts_with(mark)) chosen.remove_prefix(mark.size());
     return std::string(chosen);
@@ -152,7 +152,7 @@ Result<uint64_t> count_commits(const GitCaller& caller, const std::string& folde
     revisions.insert(revisions.begin(), {"rev-list", "--count"});
     const std::string text = TRY(worktree_git_text(caller, folder, std::move(revisions)));
     const auto count = read_number<uint64_t>(trim(text));
-    if (!count) return fail("GitUnclear", "Git gave an unexpected answer.");
+    if (!count) return fail("GitUnclear", "Git gave an unexpected answer."_t);
     return *count;
 }
 
@@ -204,12 +204,13 @@ Result<RepositoryState> inspect_repository(const std::string& folder, const Canc
 
 std::string_view words_of(WorktreeBlock block) {
     switch (block) {
-        case WorktreeBlock::not_repository: return "This folder isn't a Git repository.";
-        case WorktreeBlock::no_commit: return "Make a first commit to use worktrees.";
-        case WorktreeBlock::detached_head: return "Switch to a branch first, so there is somewhere to merge.";
+        case WorktreeBlock::not_repository: return "This folder isn't a Git repository."_t;
+        case WorktreeBlock::no_commit: return "Make a first commit to use worktrees."_t;
+        case WorktreeBlock::detached_head:
+            return "Switch to a branch first, so there is somewhere to merge."_t;
         case WorktreeBlock::folder_not_committed: break;
     }
-    return "Commit this folder first. A worktree only has committed files.";
+    return "Commit this folder first. A worktree only has committed files."_t;
 }
 
 std::string worktree_slug(std::string_view text, size_t most) {

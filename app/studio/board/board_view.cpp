@@ -45,10 +45,10 @@ struct ToolRow {
     char letter;
 };
 constexpr ToolRow kTools[] = {
-    {"st-select", "Select", Tool::select, 'v'},  {"st-pen", "Pen", Tool::pen, 'p'},
-    {"st-box", "Box", Tool::box, 'r'},           {"st-ellipse", "Ellipse", Tool::ellipse, 'o'},
-    {"st-arrow", "Arrow", Tool::arrow, 'a'},     {"st-text", "Text", Tool::text, 't'},
-    {"st-note", "Sticky note", Tool::note, 's'},
+    {"st-select", "Select"_t, Tool::select, 'v'},  {"st-pen", "Pen"_t, Tool::pen, 'p'},
+    {"st-box", "Box"_t, Tool::box, 'r'},           {"st-ellipse", "Ellipse"_t, Tool::ellipse, 'o'},
+    {"st-arrow", "Arrow"_t, Tool::arrow, 'a'},     {"st-text", "Text"_t, Tool::text, 't'},
+    {"st-note", "Sticky note"_t, Tool::note, 's'},
 };
 
 void focus_canvas(const BoardView& view, const BoardCx& cx) {
@@ -418,17 +418,17 @@ Element more_menu(BoardView& view, BoardCx& cx) {
             now.notify();
         })));
     };
-    add("b-fit", "Show everything", [](BoardView& in, BoardCx&) { in.board.show_everything(); });
-    add("b-one", "Actual size",
+    add("b-fit", "Show everything"_t, [](BoardView& in, BoardCx&) { in.board.show_everything(); });
+    add("b-one", "Actual size"_t,
         [](BoardView& in, BoardCx&) { in.board.zoom_about_middle(1 / in.board.zoom()); });
     if (!view.board.selection().empty()) {
         const BoardItem* only = view.board.only_selected();
-        add("b-dup", "Duplicate", [](BoardView& in, BoardCx&) { in.board.duplicate(); });
-        add("b-fill", "Fill", [](BoardView& in, BoardCx&) { in.board.toggle_fill(); }, only && only->fill);
-        add("b-del", "Delete", [](BoardView& in, BoardCx&) { in.board.remove(); });
+        add("b-dup", "Duplicate"_t, [](BoardView& in, BoardCx&) { in.board.duplicate(); });
+        add("b-fill", "Fill"_t, [](BoardView& in, BoardCx&) { in.board.toggle_fill(); }, only && only->fill);
+        add("b-del", "Delete"_t, [](BoardView& in, BoardCx&) { in.board.remove(); });
     }
-    add("b-redo", "Redo", [](BoardView& in, BoardCx&) { in.board.redo(); });
-    add("b-svg", "Export as SVG", export_svg);
+    add("b-redo", "Redo"_t, [](BoardView& in, BoardCx&) { in.board.redo(); });
+    add("b-svg", "Export as SVG"_t, export_svg);
     return ui::menu_popover("bd-menu", std::move(rows), theme, view.menu_scroll, close_menu(cx, "bd-more"),
                             {.of = ui::Overlay::bottom_right, .own = ui::Overlay::top_right, .shift = {0, 2}})
         .min_width(220)
@@ -462,7 +462,7 @@ StudioView open_board_view(const std::string& path) {
     auto view = ui::Entity<BoardView>::make();
     view.update([&](BoardView& in, BoardCx& cx) {
         const ui::Weak<BoardView> weak = cx.weak();
-        in.text = ui::make_text_input({.placeholder = "Type here", .many_lines = true});
+        in.text = ui::make_text_input({.placeholder = "Type here"_t, .many_lines = true});
         in.file = DocumentFile::make(
             path, {.load = [weak] { return reader(weak); },
                    .save = [weak]() -> DocumentWriter {

@@ -262,9 +262,9 @@ std::vector<Element> tools(ModelView& view, ModelCx& cx, MainWindow&, Cx&, float
                               .on_click(act([=](ModelCamera& camera) { look_from(camera, yaw, pitch); })));
     };
     if (width >= kNarrow) {
-        view_button("m3-front", "Front", 0, 0);
-        view_button("m3-side", "Side", kQuarter, 0);
-        view_button("m3-top", "Top", 0, kQuarter);
+        view_button("m3-front", "Front"_t, 0, 0);
+        view_button("m3-side", "Side"_t, kQuarter, 0);
+        view_button("m3-top", "Top"_t, 0, kQuarter);
     }
     buttons.push_back(studio_text_button("m3-up", translate("Z up"), view.camera.z_up, theme)
                           .tooltip(translate("Turn a model that lies on its side"))

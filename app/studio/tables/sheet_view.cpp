@@ -76,19 +76,19 @@ Element more_menu(SheetView& view, SheetCx& cx) {
         bool edits = true;
     };
     static constexpr Item kItems[] = {
-        {"Sort by this column, A to Z", "m-up",
+        {"Sort by this column, A to Z"_t, "m-up",
          [](SheetView& v, SheetCx& cx) { sort_rows(v, cx, SortDirection::ascending); }, false},
-        {"Sort by this column, Z to A", "m-down",
+        {"Sort by this column, Z to A"_t, "m-down",
          [](SheetView& v, SheetCx& cx) { sort_rows(v, cx, SortDirection::descending); }, false},
-        {"Add a row above", "m-ra", [](SheetView& v, SheetCx& cx) { insert_row(v, cx, 0); }},
-        {"Add a row below", "m-rb", [](SheetView& v, SheetCx& cx) { insert_row(v, cx, 1); }},
-        {"Add a column before", "m-cl", [](SheetView& v, SheetCx& cx) { insert_column(v, cx, 0); }},
-        {"Add a column after", "m-cr", [](SheetView& v, SheetCx& cx) { insert_column(v, cx, 1); }},
-        {"Delete rows", "m-dr", delete_selected_rows},
-        {"Delete columns", "m-dc", delete_selected_columns},
-        {"Undo", "m-undo", [](SheetView& v, SheetCx& cx) { undo_redo(v, cx, false); }},
-        {"Redo", "m-redo", [](SheetView& v, SheetCx& cx) { undo_redo(v, cx, true); }},
-        {"First row is a header", "m-head", toggle_header_row, false},
+        {"Add a row above"_t, "m-ra", [](SheetView& v, SheetCx& cx) { insert_row(v, cx, 0); }},
+        {"Add a row below"_t, "m-rb", [](SheetView& v, SheetCx& cx) { insert_row(v, cx, 1); }},
+        {"Add a column before"_t, "m-cl", [](SheetView& v, SheetCx& cx) { insert_column(v, cx, 0); }},
+        {"Add a column after"_t, "m-cr", [](SheetView& v, SheetCx& cx) { insert_column(v, cx, 1); }},
+        {"Delete rows"_t, "m-dr", delete_selected_rows},
+        {"Delete columns"_t, "m-dc", delete_selected_columns},
+        {"Undo"_t, "m-undo", [](SheetView& v, SheetCx& cx) { undo_redo(v, cx, false); }},
+        {"Redo"_t, "m-redo", [](SheetView& v, SheetCx& cx) { undo_redo(v, cx, true); }},
+        {"First row is a header"_t, "m-head", toggle_header_row, false},
     };
     const auto selected = [&](std::string_view id) {
         if (id == "m-head") return view.header_row;
@@ -282,7 +282,7 @@ Element sheet_popover(SheetView& view, SheetCx& cx, std::string_view id, std::ve
 StudioView open_sheet_view(const std::string& path) {
     auto view = ui::Entity<SheetView>::make();
     view.update([&](SheetView& now, SheetCx& cx) {
-        now.filter_input = ui::make_text_input({.placeholder = "Filter, or try price>10"});
+        now.filter_input = ui::make_text_input({.placeholder = "Filter, or try price>10"_t});
         now.cell_editor = ui::make_text_input({.many_lines = true});
         now.typing = grid_typing(cx.weak());
         now.filter_changed = cx.subscribe<ui::TextChanged>(
