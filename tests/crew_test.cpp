@@ -36,8 +36,9 @@ protected:
         home.write("work/a.txt", "one\n");
         store = AppStore::open(home / ".zelk");
         for (RoleKind kind : {RoleKind::maker, RoleKind::tester, RoleKind::critic})
-            relay.mates.push_back(
-                {.id = std::string(role_of(kind).id), .name = std::string(role_of(kind).name), .kind = kind});
+            relay.mates.push_back({.id = std::string(role_of(kind).id),
+                                   .name = std::string(role_of(kind).name.english),
+                                   .kind = kind});
         relay.step = RelayStep{};
         relay.ahead = {{1}, {2}};
     }

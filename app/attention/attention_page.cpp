@@ -147,7 +147,8 @@ void submit_filter(MainWindow& window, Cx& cx) {
 }
 
 struct TabRow {
-    std::string_view id, label;
+    std::string_view id;
+    Phrase label;
     AttentionMemory::Tab tab;
 };
 constexpr TabRow kTabs[] = {{"attn-tab-now", "Now"_t, AttentionMemory::Tab::now},
@@ -239,8 +240,8 @@ Element content(MainWindow& window, Cx& cx) {
     return tables_tab(window, cx);
 }
 
-ui::Entity<ui::TextInput> field(std::string placeholder) {
-    return ui::make_text_input({.placeholder = std::move(placeholder)});
+ui::Entity<ui::TextInput> field(Phrase placeholder) {
+    return ui::make_text_input({.placeholder = placeholder});
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "app/attention/table_rows.h"
 #include "app/parts/main_window.h"
 #include "background/attention/attention.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 
 // The page of what needs the person: tasks, pages and small tables.
@@ -90,7 +91,8 @@ ui::Element segmented_control(std::vector<ui::Element> segments, const ui::Theme
 ui::Element entering(ui::Element element, std::string name, float seconds, float from, float rise);
 
 struct Stage {
-    std::string_view status, label;
+    std::string_view status;
+    Phrase label;
 };
 std::span<const Stage> open_stages();  // in progress, up next
 std::span<const Stage> all_stages();   // and completed

@@ -188,7 +188,7 @@ Element reader(Cx& cx, const AttentionPage& page) {
     auto& read = cx.state<ReadPage>("attn-page-reader");
     read.read(page);
     MarkdownLook look{.theme = cx.theme(), .size = 14, .name = {}};
-    look.translate = [](std::string_view words) { return translate(words); };
+    look.translate = [](Phrase words) { return translate(words); };
     look.open = cx.listen([](MainWindow& in, Cx& now, const std::string& address) {
         open_link(in.app, address);
         now.notify();

@@ -80,7 +80,8 @@ Element header(const AttentionMemory& memory, Cx& cx) {
                   .colour(theme.text_faint));
 
     struct View {
-        std::string_view id, label;
+        std::string_view id;
+        Phrase label;
         AttentionMemory::TableView view;
     };
     std::vector<Element> views;

@@ -199,7 +199,7 @@ Element stage_header(const AttentionMemory& memory, Cx& cx, const Stage& stage) 
         return task.status == status && belongs(task, memory);
     });
     const Columns columns = shown_columns(cx);
-    auto caption = [&](std::string_view words, float width) {
+    auto caption = [&](Phrase words, float width) {
         return ui::text(translate(words)).width(width).rigid().text_size(11.5f, 16).colour(theme.text_faint);
     };
     return ui::row()
@@ -238,20 +238,21 @@ Element input_box(const ui::Entity<ui::TextInput>& input, Cx& cx) {
 Element toolbar(const AttentionMemory& memory, Cx& cx) {
     const Theme& theme = cx.theme();
     struct Choice {
-        std::string_view id, label;
+        std::string_view id;
+        Phrase label;
         AttentionMemory::Source source;
     };
     std::vector<Element> sources;
     for (const Choice& choice : {Choice{"attn-src-all", "All"_t, AttentionMemory::Source::all},
                                  Choice{"attn-src-user", "Mine"_t, AttentionMemory::Source::user},
-                                 Choice{"attn-src-agent", "Zelk", AttentionMemory::Source::agent}})
+                                 Choice{"attn-src-agent", Phrase("Zelk"), AttentionMemory::Source::agent}})
         sources.push_back(segment_button(std::string(choice.id), translate(choice.label),
                                          memory.source == choice.source, theme)
                               .on_click(cx.listen([source = choice.source](MainWindow& in, Cx& now) {
                                   in.memory.of<AttentionMemory>().source = source;
                                   attention_changed(in, now);
                               })));
-    constexpr std::string_view kOrders[] = {"Recent"_t, "Priority"_t, "Title"_t};
+    constexpr Phrase kOrders[] = {"Recent"_t, "Priority"_t, "Title"_t};
     return ui::row()
         .rigid()
         .gap(12)

@@ -29,9 +29,9 @@ namespace {
 constexpr std::chrono::milliseconds kBetweenPictures(30), kBetweenChecks(2000), kMostSilence(20'000),
     kPatience(2500), kKeptWithoutPages(20'000);
 
-constexpr std::string_view kNoBrowser = "Install Chromium to see pages here."_t,
-                           kCannotStart = "Chromium didn't start."_t,
-                           kEnded = "The browser has ended. Reload the page to start it again."_t;
+constexpr Phrase kNoBrowser = "Install Chromium to see pages here."_t,
+                 kCannotStart = "Chromium didn't start."_t,
+                 kEnded = "The browser has ended. Reload the page to start it again."_t;
 
 // A page that takes more ends alone: before the whole machine does.
 uint64_t most_memory() {
@@ -277,7 +277,7 @@ void Browser::State::stop() {
     ending.join();
 }
 
-void Browser::State::end_child(std::unique_lock<std::mutex>& lock, std::string_view why) {
+void Browser::State::end_child(std::unique_lock<std::mutex>& lock, Phrase why) {
     auto gone = std::move(child);
     const std::string folder = std::exchange(profile, {});
     replies.clear();

@@ -9,6 +9,7 @@
 #include "base/error.h"
 #include "base/sync/cancel.h"
 #include "base/sync/thread.h"
+#include "base/text/interface_language.h"
 #include "ui/paint/image.h"
 
 // Web pages, drawn behind the scenes by Chromium where that is installed, for whoever shows them: the panel,
@@ -36,7 +37,7 @@ struct PageState {
     float width = 0, height = 0;       // of the picture, as the page counts
     uint64_t pictures = 0;             // how many there were
     std::vector<std::string> kept_from;  // hosts that it wanted and may not reach, since it was opened
-    std::string problem;                 // why nothing shows, in English words; `open` and `reload` try anew
+    Phrase problem;                      // why nothing shows; `open` and `reload` try anew
 };
 
 // One page, from any thread: all that isn't said to wait returns at once, and what it does shows in `now`.

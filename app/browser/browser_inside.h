@@ -9,6 +9,7 @@
 #include "app/browser/chromium.h"
 #include "base/json/writer.h"
 #include "base/sync/thread.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 
@@ -54,7 +55,7 @@ struct Browser::State {
     bool is_wanted() const;
     void serve();
     void decode_pictures(std::unique_lock<std::mutex>& lock);
-    void end_child(std::unique_lock<std::mutex>& lock, std::string_view why);
+    void end_child(std::unique_lock<std::mutex>& lock, Phrase why);
 
 private:
     Moment next_picture() const;
@@ -125,7 +126,7 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     void take_history();
     void go_to_entry(int64_t entry);
     void log(std::string line);
-    void fail_with(std::string_view problem);
+    void fail_with(Phrase problem);
     void scroll_on();
     // The value of a script that runs beside the page's own, which can't meddle with it; empty where it
     // fails.

@@ -25,8 +25,7 @@ namespace {
 using Wish = BrowserPage::Inside::Wish;
 
 constexpr size_t kMostLines = 200, kKeptLines = 160, kToldLines = 80, kMostAskedFor = 32, kMostHosts = 20;
-constexpr std::string_view kCrashed = "This page has crashed."_t,
-                           kRefused = "The browser couldn't open a page."_t;
+constexpr Phrase kCrashed = "This page has crashed."_t, kRefused = "The browser couldn't open a page."_t;
 
 // Nobody listens there.
 constexpr std::string_view kDeadEnd = "127.0.0.1:1",
@@ -146,7 +145,7 @@ void BrowserPage::Inside::log(std::string line) {
     change();
 }
 
-void BrowserPage::Inside::fail_with(std::string_view problem) {
+void BrowserPage::Inside::fail_with(Phrase problem) {
     // Reloaded, it goes on where it was.
     if (!session.empty() && wish.kind == Wish::address && can_show(state.url)) wish.text = state.url;
     session.clear();
@@ -281,7 +280,7 @@ void BrowserPage::Inside::begin(Wish::Kind kind, std::string text) {
     ++visits;
     started = arrived = false;
     state.kept_from.clear();
-    if (!browser->program.empty()) state.problem.clear(), state.loading = true;
+    if (!browser->program.empty()) state.problem = {}, state.loading = true;
     if (!session.empty())
         expect_answer(), go();
     else if (browser->child && !attaching)

@@ -140,7 +140,7 @@ Element toggle(std::string id, std::string_view icon, float size, bool on, const
 
 Element full_bar(BrowserMemory& memory, Cx& cx, const TaskPages::Known& known, const PageState& now) {
     const Theme& theme = cx.theme();
-    auto step = [&](std::string_view id, std::string_view icon, std::string_view tip, bool possible,
+    auto step = [&](std::string_view id, std::string_view icon, Phrase tip, bool possible,
                     void (BrowserPage::*go)()) {
         return ui::icon_button(id, icon, 14, theme)
             .opacity(possible ? 1 : 0.35f)

@@ -30,27 +30,27 @@ constexpr WearingPlace kPlaces[] = {
     {"Neck"_t, kForNeck}, {"Feet"_t, kForFeet}, {"Face"_t, kForFace}, {"Head"_t, kForHead}};
 
 // What the roles wear; each is drawn with things of its own, too.
-constexpr NamedLook kRoles[] = {{"zelk", "fur-ink"},
-                                {"scout", "fur-orange+goggles"},
-                                {"maker", "fur-blue+headphones"},
-                                {"critic", "fur-snow+glasses"},
-                                {"tester", "fur-lime+antenna"},
-                                {"writer", "fur-red+beret"},
-                                {"keeper", "fur-violet+cap"}};
+constexpr std::pair<std::string_view, std::string_view> kRoles[] = {{"zelk", "fur-ink"},
+                                                                    {"scout", "fur-orange+goggles"},
+                                                                    {"maker", "fur-blue+headphones"},
+                                                                    {"critic", "fur-snow+glasses"},
+                                                                    {"tester", "fur-lime+antenna"},
+                                                                    {"writer", "fur-red+beret"},
+                                                                    {"keeper", "fur-violet+cap"}};
 
-constexpr NamedLook kNamed[] = {{"zelk", "Zelk"},
+constexpr NamedLook kNamed[] = {{"zelk", Phrase("Zelk")},
                                 {"scout", "Scout"_t},
                                 {"maker", "Maker"_t},
                                 {"critic", "Critic"_t},
                                 {"tester", "Tester"_t},
                                 {"writer", "Writer"_t},
                                 {"keeper", "Keeper"_t},
-                                {"fur-gold+bowtie+monocle+tophat", "Duke"},
-                                {"fur-teal+cape+wizard", "Merlin"},
-                                {"fur-pink+scarf+flower", "Rosie"},
-                                {"fur-cocoa+scarf+beanie", "Biscuit"},
-                                {"fur-mint+medal+shoes+shades", "Ace"},
-                                {"fur-violet+cape+crown", "Queenie"}};
+                                {"fur-gold+bowtie+monocle+tophat", Phrase("Duke")},
+                                {"fur-teal+cape+wizard", Phrase("Merlin")},
+                                {"fur-pink+scarf+flower", Phrase("Rosie")},
+                                {"fur-cocoa+scarf+beanie", Phrase("Biscuit")},
+                                {"fur-mint+medal+shoes+shades", Phrase("Ace")},
+                                {"fur-violet+cape+crown", Phrase("Queenie")}};
 
 }  // namespace
 

@@ -66,7 +66,7 @@ Element chip(const Picker& picker, std::string_view part, const std::string& loo
         .child(ui::text(std::move(label)).text_size(11.5f, 15).colour(picker.theme.text_soft).ellipsis());
 }
 
-Element section(std::string_view title, Element content, const Theme& theme) {
+Element section(Phrase title, Element content, const Theme& theme) {
     return ui::column()
         .gap(6)
         .child(
@@ -98,7 +98,7 @@ Element furs(const Picker& picker, const Look& now) {
 
 Element things(const Picker& picker, const Look& now, size_t place) {
     Element row = ui::row().wrap().gap(4);
-    const auto add = [&](std::string_view thing, std::string_view label) {
+    const auto add = [&](std::string_view thing, Phrase label) {
         Look look = now;
         look.worn[place] = thing;
         row.add(chip(picker, std::to_string(place) + "-", look_text(look), translate(label),

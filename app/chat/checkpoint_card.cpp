@@ -19,7 +19,7 @@ using ui::Element;
 
 constexpr size_t kMostRows = 50;
 
-std::string_view words_of(CaptureProblem why) {
+Phrase words_of(CaptureProblem why) {
     switch (why) {
         case CaptureProblem::no_git: return "Undo needs Git, which is not installed."_t;
         case CaptureProblem::home_folder:
@@ -31,7 +31,7 @@ std::string_view words_of(CaptureProblem why) {
     return "Files could not be saved for Undo."_t;
 }
 
-std::string counted(size_t count, std::string_view one, std::string_view many) {
+std::string counted(size_t count, Phrase one, Phrase many) {
     return count == 1 ? translate(one) : translate(many, {{"n", std::to_string(count)}});
 }
 
@@ -79,7 +79,7 @@ private:
         return state_ ? std::get_if<State>(state_) : nullptr;
     }
 
-    Element button(const std::string& id, std::string_view label, RestoreMode mode, bool primary) {
+    Element button(const std::string& id, Phrase label, RestoreMode mode, bool primary) {
         return ui::text_button(id + key_, translate(label), primary, theme_)
             .on_click(cx_.listen(
                 [thread = thread_, ord = ord_, mode](MainWindow& window, Cx& now, ui::PointerEvent& event) {
@@ -129,9 +129,7 @@ private:
         Element rows = detail_panel(theme_).gap(3);
         for (size_t i = 0; i < std::min(record_.changes.size(), kMostRows); ++i) {
             const FileChange& change = record_.changes[i];
-            const std::string_view what = !change.before  ? "Added"_t
-                                          : !change.after ? "Deleted"_t
-                                                          : "Edited"_t;
+            const Phrase what = !change.before ? "Added"_t : !change.after ? "Deleted"_t : "Edited"_t;
             rows.add(ui::row()
                          .gap(8)
                          .child(ui::text(translate(what))
@@ -159,7 +157,7 @@ private:
         return rows;
     }
 
-    Element files(std::string_view title, const std::vector<std::string>& paths) const {
+    Element files(Phrase title, const std::vector<std::string>& paths) const {
         return ui::column()
             .gap(2)
             .child(ui::text(translate(title)).text_size(13, 20))

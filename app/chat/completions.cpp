@@ -20,7 +20,8 @@ namespace {
 constexpr size_t kMostServers = 4;
 
 struct BuiltIn {
-    std::string_view name, description;
+    std::string_view name;
+    Phrase description;
     std::string_view page = {};  // of the settings, which it opens; else it goes with the prompt
     bool beta = false;
 };
@@ -44,7 +45,7 @@ std::vector<Completion> commands(const App& app) {
     const std::string& query = app.composer.list_query;
     std::vector<Completion> found;
     for (const BuiltIn& command : kBuiltIn)
-        if (fits(query, command.name, command.description))
+        if (fits(query, command.name, command.description.english))
             found.push_back({.name = std::string(command.name),
                              .description = translate(command.description),
                              .beta = command.beta});

@@ -35,7 +35,7 @@ struct Dictation {
     std::string words;
     std::shared_ptr<std::vector<uint8_t>> levels;  // the oldest first; what is drawn has them, too
     ui::Task ear, meter, patience;
-    std::string notice;
+    Phrase notice;
 };
 Dictation& dictation_of(MainWindow& window) { return window.memory.of<Dictation>(); }
 
@@ -48,9 +48,9 @@ void add_words(Dictation& dictation, std::string_view words) {
     dictation.words += words;
 }
 
-void end_with_notice(MainWindow& window, Cx& cx, std::string notice) {
+void end_with_notice(MainWindow& window, Cx& cx, Phrase notice) {
     stop_dictation(window, cx, false);
-    dictation_of(window).notice = std::move(notice);
+    dictation_of(window).notice = notice;
 }
 
 void finish_dictation(MainWindow& window, Cx& cx) {
@@ -159,9 +159,7 @@ void toggle_dictation(MainWindow& window, Cx& cx, std::string_view language) {
                             .heard = cx.listen([](MainWindow& in, Cx&, const std::string& words) {
                                 add_words(dictation_of(in), words);
                             }),
-                            .ended = cx.listen([](MainWindow& in, Cx& now, std::string why) {
-                                end_with_notice(in, now, std::move(why));
-                            })});
+                            .ended = cx.listen(end_with_notice)});
     dictation.meter = cx.every(kBar, add_level);
 }
 
@@ -207,10 +205,10 @@ Element voice_composer(MainWindow& window, Cx& cx) {
                    .on_click(cx.listen(accept)));
 }
 
-void clear_dictation_notice(MainWindow& window) { dictation_of(window).notice.clear(); }
+void clear_dictation_notice(MainWindow& window) { dictation_of(window).notice = {}; }
 
 std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {
-    const std::string& notice = dictation_of(window).notice;
+    const Phrase notice = dictation_of(window).notice;
     if (notice.empty()) return std::nullopt;
     const Theme& theme = cx.theme();
     return ui::row()
@@ -223,7 +221,7 @@ std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {
         .text_size(12.5f, 20)
         .colour(theme.text_muted)
         .child(ui::text(translate(notice)).fill_rest())
-        .when(notice.contains("recognition unavailable") && interface_language() != "en",
+        .when(notice.english.contains("recognition unavailable") && interface_language() != "en",
               [&] {
                   return ui::text_button("dictate-english", as_written("English"), false, theme)
                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
@@ -233,12 +231,12 @@ std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {
               })
         .when(!voice_models_installed(),
               [&] {
-                  return ui::text_button("dictate-install", "Glide", false, theme)
+                  return ui::text_button("dictate-install", as_written("Glide"), false, theme)
                       .on_click(cx.listen(page_of(Page::Kind::glide).open));
               })
         .child(ui::icon_button("dismiss-dictation", "close", 12, theme)
                    .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                       dictation_of(in).notice.clear();
+                       dictation_of(in).notice = {};
                        now.notify();
                    })));
 }

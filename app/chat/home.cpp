@@ -108,8 +108,8 @@ Element title(std::string words, bool low, const Theme& theme) {
 }
 
 // For those who have no project yet.
-Element project_card(Cx& cx, std::string id, std::string_view icon, std::string_view name,
-                     std::string_view about, void (*ask)(Cx&)) {
+Element project_card(Cx& cx, std::string id, std::string_view icon, Phrase name, Phrase about,
+                     void (*ask)(Cx&)) {
     const Theme& theme = cx.theme();
     return ui::column()
         .id(std::move(id))

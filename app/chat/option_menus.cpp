@@ -72,11 +72,11 @@ std::string heading(std::string group) {
 
 // Modes and levels are words, all else that an engine offers are names.
 std::string shown_choice(const ConfigChoice& choice) {
-    constexpr std::string_view kWords[] = {"Ask"_t,     "Auto"_t,        "Default"_t, "Extra"_t,
-                                           "High"_t,    "Low"_t,         "Max"_t,     "Medium"_t,
-                                           "Minimal"_t, "Full access"_t, "None"_t};
+    constexpr Phrase kWords[] = {"Ask"_t, "Auto"_t,   "Default"_t, "Extra"_t,       "High"_t, "Low"_t,
+                                 "Max"_t, "Medium"_t, "Minimal"_t, "Full access"_t, "None"_t};
     std::string name = choice.name.contains(' ') ? choice.name : ui::effort_name(choice.name);
-    if (contains(kWords, name)) return translate(name);
+    const auto known = std::ranges::find(kWords, name, &Phrase::english);
+    if (known != std::end(kWords)) return translate(*known);
     return choice.name;
 }
 

@@ -94,7 +94,7 @@ std::optional<Element> worktree_status(const App& app, const Theme& theme) {
                        .align(ui::Align::center)
                        .text_size(12)
                        .colour(theme.text_faint);
-    const auto say = [&](std::string_view words) {
+    const auto say = [&](Phrase words) {
         return std::move(line).child(ui::text(translate(words)).ellipsis());
     };
     if (app.worktrees.starting > 0) {

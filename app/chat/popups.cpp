@@ -77,8 +77,8 @@ Element row_of(const Completion& entry, Composer::List list, bool chosen, const 
         .child(about(printable(path.substr(0, last))).shrink(4));
 }
 
-constexpr std::pair<std::string_view, SkillPart> kParts[] = {
-    {"All"_t, SkillPart::all}, {"Skills"_t, SkillPart::skills}, {"MCP", SkillPart::servers}};
+constexpr std::pair<Phrase, SkillPart> kParts[] = {
+    {"All"_t, SkillPart::all}, {"Skills"_t, SkillPart::skills}, {Phrase("MCP"), SkillPart::servers}};
 
 void show_part(MainWindow& window, Cx& cx, SkillPart part) {
     window.memory.of<ComposerMemory>().skill_part = part;

@@ -29,7 +29,7 @@ bool takes_own_words(const PermissionRequest& request) {
            });
 }
 
-std::string_view heading_of(std::string_view kind) {
+Phrase heading_of(std::string_view kind) {
     if (kind == "edit") return "Allow Zelk to edit this file?"_t;
     if (kind == "delete") return "Allow Zelk to delete this?"_t;
     if (kind == "execute") return "Allow Zelk to run this command?"_t;

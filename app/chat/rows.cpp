@@ -326,7 +326,7 @@ Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place) {
         return thought(window, cx, *thinking, item, place.thread);
     if (const auto* list = std::get_if<PlanItem>(&shown)) return plan(*list, theme);
     if (const auto* error = std::get_if<ErrorNotice>(&shown))
-        return notice("alert", 14, translate(error->text), 13, theme.red);
+        return notice("alert", 14, translate_if_known(error->text), 13, theme.red);
     if (const auto* said = std::get_if<Notice>(&shown)) {
         bool serious = said->severity == "error" || said->severity == "warning";
         std::string text = said->detail.empty() ? said->title : said->title + "  " + said->detail;
@@ -349,7 +349,7 @@ MarkdownLook markdown_look(MainWindow& window, Cx& cx, std::string name, const s
     const std::string font = window.store ? window.store->text("reply_font") : "";
     if (font == "mono") look.font = ui::kMono;
     if (font == "system") look.font = ui::font_named("Sans Serif");  // whatever the desktop takes for it
-    look.translate = [](std::string_view words) { return translate(words); };
+    look.translate = [](Phrase words) { return translate(words); };
     look.open = cx.listen([folder](MainWindow& in, Cx& now, const std::string& link) {
         const std::string target = linked_path(link, folder).value_or(link);
         if (!open_in_viewer(in, now, target)) open_link(in.app, target);

@@ -14,7 +14,8 @@ namespace zelk::app {
 namespace {
 
 struct Words {
-    std::string_view title, prompt;  // {about}: the project, or a file
+    Phrase title;  // {about}: the project, or a file
+    std::string_view prompt;
 };
 
 constexpr Words kRoleIdeas[][2] = {
@@ -140,8 +141,7 @@ StarterIdea idea_for(const std::string& file, std::string_view stem) {
         words = {"Try a narrow screen with {about}"_t,
                  "Check the updated UI with long labels and larger text. Show the first clipped or "
                  "overlapping control and a minimal fix."};
-    return {std::string(words.title),
-            "Review the local changes in `" + file + "`. " + std::string(words.prompt), file};
+    return {words.title, "Review the local changes in `" + file + "`. " + std::string(words.prompt), file};
 }
 
 void add_for_changes(std::vector<StarterIdea>& ideas, const std::vector<ChangedFile>& changed) {
@@ -192,7 +192,7 @@ void add_for_topics(std::vector<StarterIdea>& ideas, const std::vector<std::stri
     std::ranges::stable_sort(found, std::greater(), [](const auto& entry) { return entry.first; });
     for (size_t i = 0; i < std::min<size_t>(found.size(), 2); ++i) {
         const Words& words = found[i].second->words;
-        ideas.push_back({std::string(words.title), "In " + project + ": " + std::string(words.prompt)});
+        ideas.push_back({words.title, "In " + project + ": " + std::string(words.prompt)});
     }
 }
 
@@ -210,12 +210,11 @@ std::vector<StarterIdea> starter_ideas(const IdeaFacts& facts) {
         titles.push_back(lower_letters(facts.recent_titles[i]));
     if (facts.known && is_for_phones(facts, titles))
         for (const Words& words : kPhoneIdeas)
-            ideas.push_back({std::string(words.title), "In " + project + ", " + std::string(words.prompt)});
+            ideas.push_back({words.title, "In " + project + ", " + std::string(words.prompt)});
     add_for_topics(ideas, titles, project);
 
     auto add = [&](const Words& words) {
-        ideas.push_back(
-            {std::string(words.title), "In " + project + ": " + std::string(words.prompt), project});
+        ideas.push_back({words.title, "In " + project + ": " + std::string(words.prompt), project});
     };
     const int role = facts.role == "designer"     ? 1
                      : facts.role == "founder"    ? 2

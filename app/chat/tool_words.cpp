@@ -13,7 +13,9 @@ namespace zelk::app {
 namespace {
 
 struct Words {
-    std::string_view kind, live, done, icon;
+    std::string_view kind;
+    Phrase live, done;
+    std::string_view icon;
 };
 constexpr Words kWords[] = {
     {"read", "Reading"_t, "Read"_t, "read"},        {"search", "Searching"_t, "Searched"_t, "search"},
@@ -35,7 +37,7 @@ std::string in_words(std::string name) {
     return name;
 }
 
-std::string with_detail(std::string_view label, const std::string& detail) {
+std::string with_detail(Phrase label, const std::string& detail) {
     return detail.empty() ? translate(label) : translate(label) + " · " + detail;
 }
 
@@ -57,7 +59,7 @@ std::string desktop_label(const ToolCallItem& call) {
         return with_detail("Focus window"_t, app.empty() ? text_at(input, "title") : app);
     }
     const DesktopAction* known = desktop_action(action);
-    if (!known || known->title.empty()) return with_detail("Desktop", in_words(action));
+    if (!known || known->title.empty()) return with_detail(Phrase("Desktop"), in_words(action));
     return with_detail(known->title, known->detail.empty() ? std::string() : text_at(input, known->detail));
 }
 
@@ -141,7 +143,7 @@ std::string tool_call_label(const ToolCallItem& call) {
     }
     if (const Words* words = words_of(call.kind))
         return translate(call.status == "failed" ? "Failed"_t : live ? words->live : words->done);
-    constexpr std::string_view kRunning = "Running"_t;
+    constexpr std::string_view kRunning = "Running";  // as the engine says it
     if (live || !call.title.starts_with(kRunning)) return call.title;
     const std::string_view rest = std::string_view(call.title).substr(kRunning.size());
     if (rest.empty()) return translate("Tool finished");

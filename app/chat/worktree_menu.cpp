@@ -21,7 +21,7 @@ using Paths = std::vector<std::string>;
 constexpr size_t kNamed = 6;
 constexpr float kWidth = 320;
 
-std::string counted(uint64_t count, std::string_view one, std::string_view many) {
+std::string counted(uint64_t count, Phrase one, Phrase many) {
     return count == 1 ? translate(one) : translate(many, {{"n", std::to_string(count)}});
 }
 

@@ -39,7 +39,7 @@ void note_kept_from(json::Writer& out, const std::vector<std::string>& hosts) {
 }
 
 std::string dom_of(BrowserPage& page, const PageState& now, const Cancel& stop) {
-    if (!now.problem.empty()) return json::quoted(now.problem);
+    if (!now.problem.empty()) return json::quoted(now.problem.english);
     const auto summary = page.summary(Deadline::in(kAnswers), stop);
     if (!summary) return json::quoted("");
     return json::Document::parse(*summary) ? *summary : json::quoted(*summary);

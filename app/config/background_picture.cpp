@@ -12,7 +12,8 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kLargestPicture = 64 << 20;
-constexpr std::string_view kFolder = "backgrounds", kWrongKind = "Choose a PNG, JPEG, WebP or GIF image"_t;
+constexpr std::string_view kFolder = "backgrounds";
+constexpr Phrase kWrongKind = "Choose a PNG, JPEG, WebP or GIF image"_t;
 
 }  // namespace
 
@@ -21,13 +22,13 @@ bool is_picture_name(std::string_view path) {
 }
 
 Result<void> use_background_picture(background::AppStore& store, const std::string& file) {
-    if (!is_picture_name(file)) return fail("NotAnImage", std::string(kWrongKind));
+    if (!is_picture_name(file)) return fail("NotAnImage", kWrongKind);
     auto not_copied = [](const Error& error) {
         return fail(error.name, "The picture could not be copied: " + error_notice(error.name));
     };
     const auto content = read_file(file, kLargestPicture);
     if (!content) return not_copied(content.error());
-    if (!ui::Image::decode(*content, 512)) return fail("NotAnImage", std::string(kWrongKind));
+    if (!ui::Image::decode(*content, 512)) return fail("NotAnImage", kWrongKind);
     auto state = open_state_folder(StateUse::write);
     auto folder = state ? state->folder.folder(kFolder, Folder::Mode::any, true)
                         : Result<Folder>(std::unexpected(state.error()));

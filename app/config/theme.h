@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "background/store/app_store.h"
+#include "base/text/interface_language.h"
 #include "ui/theme.h"
 
 // The colours of the window: three of a theme give all the others.
@@ -15,7 +16,8 @@ struct ThemeColours {
     uint32_t bg = 0, text = 0, accent = 0;  // 0xRRGGBB
 };
 struct ThemePreset {
-    std::string_view name, label;  // as the preference has it, and for people
+    std::string_view name;  // as the preference has it
+    Phrase label;
     ThemeColours colours;
     bool is_dark;
 };

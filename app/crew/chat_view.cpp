@@ -211,8 +211,8 @@ Element welcome(MainWindow& window, Cx& cx, CrewRoom room) {
     for (size_t i = 0; i < std::min(crew.files.roster.size(), kMostFigures); ++i)
         figures.add(teammate_figure(window, cx, crew.files.roster[i], FigurePose::portrait, {}, figure));
     Element hints = ui::row().wrap().gap(8).justify(ui::Justify::center).margin(ui::Edges{0, 14, 0, 0});
-    constexpr std::string_view kHints[] = {"What changed lately?"_t, "What should I do next?"_t,
-                                           "Where does this app start?"_t};
+    constexpr Phrase kHints[] = {"What changed lately?"_t, "What should I do next?"_t,
+                                 "Where does this app start?"_t};
     for (size_t i = 0; i < std::size(kHints); ++i)
         hints.add(ui::text_button("crew-hint/" + std::to_string(i), translate(kHints[i]), false, theme)
                       .on_click(cx.listen([hint = kHints[i]](MainWindow& in, Cx& now) {
@@ -249,13 +249,14 @@ std::optional<Element> mention_list(const CrewMemory& crew, Cx& cx) {
     const size_t chosen = std::min(crew.mention, names.size() - 1);
     for (size_t i = 0; i < names.size(); ++i) {
         const auto teammate = std::ranges::find(crew.files.roster, names[i], &CrewTeammate::name);
-        list.add(ui::menu_row("crew-name/" + std::to_string(i), names[i], i == chosen, theme)
-                     .height(30)
-                     .on_click(names_them(cx, names[i]))
-                     .child(ui::text(teammate == crew.files.roster.end() ? "" : translate(teammate->role))
-                                .text_size(12, 17)
-                                .colour(theme.text_muted)
-                                .ellipsis()));
+        list.add(
+            ui::menu_row("crew-name/" + std::to_string(i), names[i], i == chosen, theme)
+                .height(30)
+                .on_click(names_them(cx, names[i]))
+                .child(ui::text(teammate == crew.files.roster.end() ? "" : translate_if_known(teammate->role))
+                           .text_size(12, 17)
+                           .colour(theme.text_muted)
+                           .ellipsis()));
     }
     return list;
 }
@@ -274,7 +275,7 @@ std::optional<Element> reply_quote(MainWindow& window, Cx& cx) {
                    .on_click(cx.listen(forget_reply)));
 }
 
-Element setting(std::string_view title, std::string_view about, Element control, const Theme& theme) {
+Element setting(Phrase title, Phrase about, Element control, const Theme& theme) {
     return ui::row()
         .gap(14)
         .align(ui::Align::start)

@@ -169,7 +169,7 @@ Element crew_composer(MainWindow& window, Cx& cx, std::vector<Element> above, bo
     const std::string_view text = crew.input->text();
     const bool many_lines = text.contains('\n');
     crew.input.cell().value.options.placeholder =
-        translate(crew.relay_view ? "What should the crew get done?"_t : "Message the crew"_t);
+        crew.relay_view ? "What should the crew get done?"_t : "Message the crew"_t;
 
     Element column = ui::column().width(ui::percent(100)).max_width(720).padding(28, 0).gap(8);
     if (!crew.error.empty())

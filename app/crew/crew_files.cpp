@@ -61,16 +61,15 @@ void CrewMemory::replace_conversation(background::CrewConversation& other) {
     placed = 0;
 }
 
-void save_crew(MainWindow& window, Cx& cx, std::function<Result<void>()> work, std::string complaint) {
-    crew_of(window).queue.add(
-        cx, [work = std::move(work), complaint = std::move(complaint)]() -> CrewFileQueue::Then {
-            const Result<void> done = work();
-            if (done) return {};
-            return [complaint, why = error_notice(done.error())](MainWindow& in, Cx& now) {
-                crew_of(in).error = translate(complaint, {{"error", why}});
-                now.notify();
-            };
-        });
+void save_crew(MainWindow& window, Cx& cx, std::function<Result<void>()> work, Phrase complaint) {
+    crew_of(window).queue.add(cx, [work = std::move(work), complaint]() -> CrewFileQueue::Then {
+        const Result<void> done = work();
+        if (done) return {};
+        return [complaint, why = error_notice(done.error())](MainWindow& in, Cx& now) {
+            crew_of(in).error = translate(complaint, {{"error", why}});
+            now.notify();
+        };
+    });
 }
 
 void reload_crew(MainWindow& window, Cx& cx, CrewFileQueue::Then then) {
@@ -165,7 +164,7 @@ void close_teammate_editor(MainWindow& window, Cx& cx) {
         if (name.empty()) name = teammate->name;
         const bool character = is_character(*teammate), same_role = character || role == teammate->role;
         if (name != teammate->name || !same_role || extra != teammate->personality) {
-            const bool own_name = !character || name != role_of(role_kind(*teammate)).name;
+            const bool own_name = !character || name != role_of(role_kind(*teammate)).name.english;
             CrewFields fields{{"name", json::quoted(own_name ? name : "")}};
             if (!character) fields.emplace_back("role", json::quoted(role));
             fields.emplace_back(character ? "extra" : "personality", json::quoted(extra));

@@ -4,13 +4,14 @@
 #include <string_view>
 
 #include "app/crew/crew_memory.h"
+#include "base/text/interface_language.h"
 
 // What people change of the crew itself. It shows at once, and is saved behind the scenes.
 namespace zelk::app {
 
 // `complaint` tells of a failure, with {error} in it.
 void save_crew(MainWindow& window, Cx& cx, std::function<Result<void>()> change,
-               std::string complaint = "{error}");
+               Phrase complaint = Phrase("{error}"));
 // Once all is saved, the files are read again, and `then` runs.
 void reload_crew(MainWindow& window, Cx& cx, CrewFileQueue::Then then = {});
 void read_relay_list(MainWindow& window, Cx& cx);

@@ -37,8 +37,7 @@ void choose_project(MainWindow& window) {
         project.clear();
 }
 
-Element crew_row(std::string_view id, std::string_view icon, std::string_view label, bool active,
-                 const Theme& theme) {
+Element crew_row(std::string_view id, std::string_view icon, Phrase label, bool active, const Theme& theme) {
     Element row = nav_row(id, icon, label, theme);
     return active ? std::move(row).fill(theme.tint_soft).colour(theme.text) : std::move(row);
 }

@@ -78,12 +78,12 @@ std::string status_of(const Stage& stage, const CrewTeammate& teammate, bool wor
         for (size_t i = stage.relay->legs.size(); i-- > 0;) {
             const RelayLeg& leg = stage.relay->legs[i];
             if (stage.relay->mates[leg.mate].id != teammate.id) continue;
-            constexpr std::string_view kVerdicts[] = {"Passed"_t, "No verdict"_t, "Found a problem"_t,
-                                                      "Failed"_t, "Stopped"_t};
+            constexpr Phrase kVerdicts[] = {"Passed"_t, "No verdict"_t, "Found a problem"_t, "Failed"_t,
+                                            "Stopped"_t};
             return translate(kVerdicts[static_cast<size_t>(leg.state)]);
         }
-    return translate(is_character(teammate) ? background::role_of(role_kind(teammate)).line
-                                            : std::string_view(teammate.role));
+    return is_character(teammate) ? translate(background::role_of(role_kind(teammate)).line)
+                                  : translate_if_known(teammate.role);
 }
 
 void click_figure(MainWindow& window, Cx& cx, const std::string& id) {
@@ -165,7 +165,7 @@ void add_zelk(Element& box, MainWindow& window, Cx& cx, const Stage& stage) {
                    cx)
                 .absolute(stage.x(stage.count) - size / 2, stage.floor - 0.88f * size));
     box.add(label(stage, stage.count,
-                  ui::text("Zelk")
+                  ui::text(as_written("Zelk"))
                       .height(22)
                       .padding(0, 1)
                       .text_size(13, 20)

@@ -21,9 +21,9 @@ std::string mate_doing_text(const CrewRelay& relay) {
     if (relay.step->pass == RelayPass::fix)
         return translate("{name} is fixing what {from} found",
                          {{"name", mate.name}, {"from", relay.handoff ? relay.handoff->from : ""}});
-    constexpr std::string_view kDoing[] = {
-        "{name} is finding the code"_t,  "{name} is making the change"_t, "{name} is reviewing the diff"_t,
-        "{name} is running the check"_t, "{name} is updating the docs"_t, "{name} is checking the scope"_t};
+    constexpr Phrase kDoing[] = {"{name} is finding the code"_t,   "{name} is making the change"_t,
+                                 "{name} is reviewing the diff"_t, "{name} is running the check"_t,
+                                 "{name} is updating the docs"_t,  "{name} is checking the scope"_t};
     return translate(kDoing[static_cast<size_t>(mate.kind)], {{"name", mate.name}});
 }
 
@@ -33,10 +33,11 @@ std::string tool_step_text(std::string_view tool, std::string_view target, std::
         while (target.starts_with('/')) target.remove_prefix(1);
     }
     const std::string subject = background::clip_chars(collapse_white_space(target), 90);
-    struct Phrase {
-        std::string_view tool, words;
+    struct Step {
+        std::string_view tool;
+        Phrase words;
     };
-    constexpr Phrase kPhrases[] = {
+    constexpr Step kSteps[] = {
         {"shell", "Running {x}"_t},
         {"read_file", "Reading {x}"_t},
         {"file_outline", "Reading {x}"_t},
@@ -51,8 +52,8 @@ std::string tool_step_text(std::string_view tool, std::string_view target, std::
         {"find_symbol", "Searching for {x}"_t},
         {"regex_search", "Searching for {x}"_t},
     };
-    const auto known = std::ranges::find(kPhrases, tool, &Phrase::tool);
-    if (known != std::end(kPhrases)) return translate(known->words, {{"x", subject}});
+    const auto known = std::ranges::find(kSteps, tool, &Step::tool);
+    if (known != std::end(kSteps)) return translate(known->words, {{"x", subject}});
     std::string words(tool);
     std::ranges::replace(words, '_', ' ');
     return std::string(trim(words + " " + subject));

@@ -99,7 +99,7 @@ Element reaction_picker(const CrewMessage& message, Cx& cx, size_t index) {
     return strip;
 }
 
-Element action(std::string_view id, size_t index, std::string_view label, const Theme& theme) {
+Element action(std::string_view id, size_t index, Phrase label, const Theme& theme) {
     return ui::row()
         .id(numbered(id, index))
         .height(24)

@@ -145,9 +145,9 @@ Element running_leg(MainWindow& window, Cx& cx, const CrewRelay& relay) {
     const CrewMemory& crew = crew_of(window);
     Element said = ui::column().fill_rest().gap(5);
     if (const auto& baton = relay.handoff)
-        said.add(paragraph(translate("{from}:", {{"from", baton->from}}) + " " +
-                               (baton->pass == background::RelayPass::fix ? baton->problem : baton->note),
-                           theme.text_soft));
+        said.add(paragraph(
+            baton->from + ": " + (baton->pass == background::RelayPass::fix ? baton->problem : baton->note),
+            theme.text_soft));
     const auto& steps = crew.leg.steps;
     const size_t first = crew.all_steps || steps.size() <= kFewSteps ? 0 : steps.size() - kFewSteps;
     for (size_t i = first; i < steps.size(); ++i)
@@ -173,8 +173,7 @@ Element running_leg(MainWindow& window, Cx& cx, const CrewRelay& relay) {
 }
 
 Element verdict(const RelayLeg& leg, const Theme& theme) {
-    constexpr std::string_view kLabels[] = {"Passed"_t, "No verdict"_t, "Found a problem"_t, "Failed"_t,
-                                            "Stopped"_t};
+    constexpr Phrase kLabels[] = {"Passed"_t, "No verdict"_t, "Found a problem"_t, "Failed"_t, "Stopped"_t};
     const bool bad = leg.state == LegVerdict::blocked || leg.state == LegVerdict::failed;
     const bool fixed = leg.pass == background::RelayPass::fix && leg.state == LegVerdict::passed;
     return ui::text(translate(fixed ? "Fixed"_t : kLabels[static_cast<size_t>(leg.state)]))

@@ -12,7 +12,7 @@ namespace {
 using background::RoleKind;
 using ui::Element, ui::Theme;
 
-Element field(std::string_view label, Element control, const Theme& theme) {
+Element field(Phrase label, Element control, const Theme& theme) {
     return ui::column()
         .gap(6)
         .rigid()

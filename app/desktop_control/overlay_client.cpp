@@ -53,8 +53,8 @@ bool show_on_overlay(std::string_view name, json::Value input) {
     std::string command;
     json::Writer out(command);
     out.begin_object().member("op", op);
-    const std::string label =
-        fill_desktop_words(translate(action && !action->label.empty() ? action->label : "Zelk"), input);
+    const std::string label = fill_desktop_words(
+        translate(action && !action->label.empty() ? action->label : Phrase("Zelk")), input);
     out.member("status", first_characters(label, kLabel));
     if (op == "pill" || op == "callout" || op == "highlight" || op == "point") {
         const std::string_view text = input["text"].text();

@@ -14,7 +14,9 @@ using ui::Element, ui::Theme;
 
 // Services with an MCP server of their own that anybody can sign in to.
 struct Connector {
-    std::string_view name, id, category, endpoint;
+    std::string_view name, id;
+    Phrase category;
+    std::string_view endpoint;
 };
 constexpr Connector kConnectors[] = {
     {"GitHub", "github", "Developer"_t, "https://api.githubcopilot.com/mcp/"},
@@ -35,7 +37,7 @@ constexpr Connector kConnectors[] = {
 
 Element state_of(Cx& cx, const ExtensionsMemory& memory, const Connector& connector) {
     const Theme& theme = cx.theme();
-    auto words = [&](std::string_view text) {
+    auto words = [&](Phrase text) {
         return ui::text(translate(text)).text_size(12.5f, 18).colour(theme.text_muted);
     };
     if (memory.busy == connector.name || memory.busy == connector.id) return words("Connecting"_t);
@@ -76,9 +78,9 @@ Element connectors_page(MainWindow& window, Cx& cx) {
     const size_t above = page.children.size();
     if (std::string_view("telegram").contains(words)) page.add(telegram_card(window, cx));
     for (size_t i = 0; i < std::size(kConnectors);) {
-        const std::string_view category = kConnectors[i].category;
+        const Phrase category = kConnectors[i].category;
         std::vector<Element> rows;
-        for (; i < std::size(kConnectors) && kConnectors[i].category == category; ++i)
+        for (; i < std::size(kConnectors) && kConnectors[i].category.english == category.english; ++i)
             if (lower_letters(kConnectors[i].name).contains(words))
                 rows.push_back(settings_icon_row("brands/" + std::string(kConnectors[i].id),
                                                  std::string(kConnectors[i].name), {}, "",

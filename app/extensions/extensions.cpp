@@ -82,7 +82,7 @@ bool McpServerRow::is_connected() const {
 }
 
 Result<std::string> run_own_command(const background::AppStore& store, const std::vector<std::string>& words,
-                                    const std::string& folder, std::string_view otherwise) {
+                                    const std::string& folder, Phrase otherwise) {
     Command command = background::engine_command(store, words);
     command.cwd = folder;
     const auto run = zelk::run(std::move(command), {});
@@ -118,7 +118,7 @@ void read_hooks(MainWindow& window, Cx& cx) {
 }
 
 void change_extensions(MainWindow& window, Cx& cx, std::string busy, std::vector<std::string> words,
-                       std::string_view success, void (*then)(MainWindow&, Cx&, const std::string&)) {
+                       Phrase success, void (*then)(MainWindow&, Cx&, const std::string&)) {
     ExtensionsMemory& memory = memory_of(window);
     if (!memory.busy.empty()) return;
     memory.busy = busy;
@@ -185,7 +185,7 @@ void check_server(MainWindow& window, Cx& cx, const std::string& name) {
                   break;
               }
               if (found && !found->error.empty())
-                  say_on_page(in, name + ": " + translate(found->error), true);
+                  say_on_page(in, name + ": " + translate_if_known(found->error), true);
               else if (found)
                   say_on_page(in, translate("{name}: {status} ({count} tools)",
                                             {{"name", name},

@@ -54,11 +54,10 @@ bool comes_into_sight(Cx& cx, std::string_view page);
 // The program's own command line, in the project. Its answer; else its last word on what went wrong.
 Result<std::string> run_own_command(const background::AppStore& store, const std::vector<std::string>& words,
                                     const std::string& folder,
-                                    std::string_view otherwise = "Could not complete that"_t);
-// One at a time; `busy` names it. All lists are read again behind it. `success` is English.
+                                    Phrase otherwise = "Could not complete that"_t);
+// One at a time; `busy` names it. All lists are read again behind it.
 void change_extensions(MainWindow& window, Cx& cx, std::string busy, std::vector<std::string> words,
-                       std::string_view success,
-                       void (*then)(MainWindow&, Cx&, const std::string& busy) = nullptr);
+                       Phrase success, void (*then)(MainWindow&, Cx&, const std::string& busy) = nullptr);
 void sign_in_to_server(MainWindow& window, Cx& cx, const std::string& name);
 void check_server(MainWindow& window, Cx& cx, const std::string& name);
 void add_server(MainWindow& window, Cx& cx, const NamedServer& server);  // and signs in to it
@@ -72,7 +71,7 @@ ui::Element hooks_page(MainWindow& window, Cx& cx);
 ui::Element telegram_card(MainWindow& window, Cx& cx);
 
 // A file that people write themselves: it opens in their editor, after it was made where it is missing.
-ui::Element file_row(std::string id, std::string_view title, const std::string& path, const ui::Theme& theme);
+ui::Element file_row(std::string id, Phrase title, const std::string& path, const ui::Theme& theme);
 
 void connect_extensions(MainWindow& window, Cx& cx);  // once
 

@@ -85,7 +85,7 @@ void open_or_create(const std::string& path) {
 
 }  // namespace
 
-Element file_row(std::string id, std::string_view title, const std::string& path, const Theme& theme) {
+Element file_row(std::string id, Phrase title, const std::string& path, const Theme& theme) {
     std::string shown = path;
     if (const std::string home = home_folder(); !home.empty() && shown.starts_with(home))
         shown.replace(0, home.size(), "~");

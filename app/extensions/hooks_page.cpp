@@ -17,13 +17,13 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-std::string_view status_label(std::string_view status) {
+Phrase status_label(std::string_view status) {
     if (status == "trusted") return "Runs"_t;
     if (status == "waiting") return "Waits for trust"_t;
     return status == "changed" ? "Changed, trust it again"_t : "Off"_t;
 }
 
-Element call_out(std::string_view title, std::string_view about, Element button, const Theme& theme) {
+Element call_out(Phrase title, Phrase about, Element button, const Theme& theme) {
     return ui::row()
         .rigid()
         .gap(14)
@@ -38,7 +38,7 @@ Element call_out(std::string_view title, std::string_view about, Element button,
 
 auto runs(Cx& cx, std::vector<std::string> words) {
     return cx.listen([words = std::move(words)](MainWindow& in, Cx& now) {
-        change_extensions(in, now, "hooks", words, "");
+        change_extensions(in, now, "hooks", words, {});
     });
 }
 
@@ -69,7 +69,7 @@ Element hooks_page(MainWindow& window, Cx& cx) {
     if (!hooks)
         return std::move(page).child(ui::row().centred().padding(0, 30).child(
             ui::pulse(ui::icon("loading", 18, theme.text_muted), "hooks-spin", 0.3f, 0.9f)));
-    if (!*hooks) return std::move(page).child(settings_hint(translate(hooks->error().text), theme));
+    if (!*hooks) return std::move(page).child(settings_hint(translate_if_known(hooks->error().text), theme));
     const HooksListing& listing = **hooks;
     for (const std::string& problem : listing.problems)
         page.add(

@@ -280,7 +280,8 @@ std::vector<MarketItem> read_registry(json::Value answer) {
             .name = shown(server["displayName"].text()),
             .description =
                 shown(server["description"].string().value_or("MCP server from Smithery registry.")),
-            .category = server["remote"].boolean().value_or(false) ? "Remote"_t : Phrase("Smithery"),
+            .category =
+                std::string(server["remote"].boolean().value_or(false) ? "Remote"_t.english : "Smithery"),
             .from_registry = true};
         if (item.id.empty()) continue;
         if (item.name.empty()) item.name = humanized(item.id);
@@ -303,38 +304,40 @@ std::vector<MarketItem> read_registry(json::Value answer) {
 
 std::vector<MarketItem> starter_skills() {
     struct Starter {
-        std::string_view name, category, description;
+        std::string_view name;
+        Phrase category;
+        std::string_view description;
     };
     constexpr Starter kStarters[] = {
         {"release-review", "Developer"_t,
          "Compare the current diff to the changelog, flag migration risks and missing tests. Report findings "
          "by "
-         "file and line without publishing."_t},
+         "file and line without publishing."},
         {"trace-a-bug", "Debugging"_t,
          "Find a minimal reproduction, trace inputs through the failing path, add a focused regression test, "
          "and "
-         "apply the smallest fix."_t},
+         "apply the smallest fix."},
         {"brief-me", "Research"_t,
          "Read the supplied documents and summarize decisions, owners, and open questions. Cite the source "
          "for "
-         "each claim and flag contradictions."_t},
-        {"accessibility-review", "UI & UX",
+         "each claim and flag contradictions."},
+        {"accessibility-review", Phrase("UI & UX"),
          "Check keyboard navigation, focus order, accessible names, contrast, and reduced motion. Separate "
-         "verified failures from untested cases."_t},
+         "verified failures from untested cases."},
         {"cost-audit", "Performance"_t,
          "Trace model requests and retries to separate cached tokens, fresh input, and output. Identify "
          "duplicate "
-         "context and unnecessary spend."_t},
+         "context and unnecessary spend."},
         {"handover", "Documentation"_t,
          "Summarize changed files, tests, known risks, and remaining work cleanly without modifying files or "
-         "exposing private paths."_t}};
+         "exposing private paths."}};
     std::vector<MarketItem> items;
     for (const Starter& starter : kStarters)
         items.push_back({.id = std::string(starter.name),
                          .name = std::string(starter.name),
                          .author = "zelk",
                          .description = std::string(starter.description),
-                         .category = std::string(starter.category),
+                         .category = std::string(starter.category.english),
                          .github_url = std::string(config::kSourcePage),
                          .rating = 5,
                          .featured = true,

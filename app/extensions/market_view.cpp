@@ -73,7 +73,8 @@ std::vector<MarketItem> all_items(const MarketMemory& market, MarketKind kind) {
 }
 
 std::vector<std::string> tags_of(const std::vector<MarketItem>& items) {
-    std::vector<std::string> tags{"All"_t, "Featured"_t, "Top rated"_t};
+    std::vector<std::string> tags;
+    for (Phrase of_all : {"All"_t, "Featured"_t, "Top rated"_t}) tags.emplace_back(of_all.english);
     for (const MarketItem& item : items)
         if (tags.size() < kMostTags && !item.category.empty() && !contains(tags, item.category))
             tags.push_back(item.category);
@@ -167,7 +168,7 @@ Element avatar(MainWindow& window, Cx& cx, const MarketItem& item, float size) {
 
 Element install_control(MainWindow& window, Cx& cx, const MarketItem& item, MarketKind kind, std::string id) {
     const Theme& theme = cx.theme();
-    auto state = [&](std::string_view words) {
+    auto state = [&](Phrase words) {
         return ui::text(translate(words)).rigid().text_size(12.5f, 18).colour(theme.text_muted);
     };
     if (is_installed(window, item, kind)) return state("Installed"_t);
@@ -182,7 +183,7 @@ Element install_control(MainWindow& window, Cx& cx, const MarketItem& item, Mark
 Element github_button(Cx& cx, const MarketItem& item, std::string id) {
     return ui::icon_button(id, "brands/github", 14, cx.theme())
         .id(std::move(id))
-        .tooltip("GitHub")
+        .tooltip(as_written("GitHub"))
         .on_click(cx.listen([url = item.github_url](MainWindow& in, Cx&, ui::PointerEvent& event) {
             event.stop();
             open_link(in.app, url);
@@ -254,7 +255,7 @@ Element preview(MainWindow& window, Cx& cx, const MarketItem& item, MarketKind k
                           .align(ui::Align::center)
                           .child(install_control(window, cx, item, kind, "prev-install"));
     if (!item.github_url.empty())
-        buttons.add(ui::text_button("prev-github", "GitHub", false, theme)
+        buttons.add(ui::text_button("prev-github", as_written("GitHub"), false, theme)
                         .on_click(cx.listen(
                             [url = item.github_url](MainWindow& in, Cx&) { open_link(in.app, url); })));
     return ui::column()
@@ -288,11 +289,12 @@ Element tag_chips(Cx& cx, const MarketMemory::List& list, const std::vector<std:
     const Theme& theme = cx.theme();
     Element chips = ui::row().wrap().gap(2).rigid();
     for (size_t i = 0; i < tags.size(); ++i) {
-        Element chip = text_action(fmt::format("mkt-tag-{}/{}", number(kind), i), translate(tags[i]), theme)
-                           .on_click(cx.listen([kind, tag = tags[i]](MainWindow& in, Cx& now) {
-                               market_of(in).lists[number(kind)].tag = tag;
-                               now.notify();
-                           }));
+        Element chip =
+            text_action(fmt::format("mkt-tag-{}/{}", number(kind), i), translate_if_known(tags[i]), theme)
+                .on_click(cx.listen([kind, tag = tags[i]](MainWindow& in, Cx& now) {
+                    market_of(in).lists[number(kind)].tag = tag;
+                    now.notify();
+                }));
         chips.add(tags[i] == list.tag ? std::move(chip).colour(theme.text).fill(theme.tint_soft)
                                       : std::move(chip));
     }
@@ -303,10 +305,10 @@ Element load_button(const MarketMemory& market, Cx& cx, MarketKind kind) {
     const Theme& theme = cx.theme();
     const MarketMemory::List& list = market.lists[number(kind)];
     const bool registry = shows_registry(market, kind), busy = registry ? market.searching : list.loading;
-    const std::string_view label = busy              ? "Loading..."_t
-                                   : registry        ? "Refresh Smithery"_t
-                                   : list.pages == 0 ? "Load marketplace"_t
-                                                     : "Load more"_t;
+    const Phrase label = busy              ? "Loading..."_t
+                         : registry        ? "Refresh Smithery"_t
+                         : list.pages == 0 ? "Load marketplace"_t
+                                           : "Load more"_t;
     return ui::row().rigid().centred().padding(0, 10).child(
         ui::text_button(registry ? "mkt-more-smithery" : named("mkt-more", kind), translate(label), false,
                         theme)

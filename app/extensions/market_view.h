@@ -17,7 +17,7 @@ struct MarketMemory {
         size_t pages = 0;  // that were read
         bool loading = false;
         bool shows_installed = false;
-        std::string tag = "All"_t, selected;  // an item's id
+        std::string tag = "All", selected;  // an item's id
     } lists[2];
     std::vector<MarketItem> results;  // of the registry's last search
     bool registry = false, searching = false, searched = false;

@@ -19,9 +19,9 @@ using ui::Element, ui::Theme;
 std::string facts_of(const McpServerRow& server) {
     std::string text = translate(server.is_of_project() ? "Project"_t : "Global"_t);
     if (server.tools) text += fmt::format(" · {} {}", *server.tools, translate("tools"));
-    std::string_view status = server.status;
-    if (status.empty()) status = server.tools ? "Ready"_t : "Idle"_t;
-    return text + " · " + translate(status);
+    return text + " · " +
+           (!server.status.empty() ? translate_if_known(server.status)
+                                   : translate(server.tools ? "Ready"_t : "Idle"_t));
 }
 
 Element server_row(Cx& cx, const ExtensionsMemory& memory, const McpServerRow& server, size_t i) {
@@ -31,7 +31,7 @@ Element server_row(Cx& cx, const ExtensionsMemory& memory, const McpServerRow& s
         actions.add(ui::pulse(ui::icon("loading", 12, theme.accent), "srv-spin", 0.35f, 0.9f));
         actions.add(ui::text(translate("Working")).text_size(12.5f, 18).colour(theme.text_muted));
     } else {
-        auto action = [&](std::string_view id, std::string_view label,
+        auto action = [&](std::string_view id, Phrase label,
                           void (*act)(MainWindow&, Cx&, const std::string&)) {
             actions.add(text_action(fmt::format("{}/{}", id, i), translate(label), theme)
                             .on_click(cx.listen(

@@ -70,10 +70,10 @@ Result<std::string> import_skills(const std::string& source, const Cancel& stop)
                                        : translate("A skill named {name} is already installed",
                                                    {{"name", names.error().text}}));
     if (!names)
-        return fail(names.error().name, !names.error().text.empty() ? names.error().text
-                                        : names.error() == "InvalidSkillInstallSource"
-                                            ? "Use an https or git address"_t
-                                            : "Could not download the skill"_t);
+        return !names.error().text.empty() ? std::unexpected(names.error())
+               : names.error() == "InvalidSkillInstallSource"
+                   ? fail(names.error().name, "Use an https or git address"_t)
+                   : fail(names.error().name, "Could not download the skill"_t);
     if (names->empty()) return fail("NoSkill", "That repository has no SKILL.md"_t);
     return join(*names, ", ");
 }

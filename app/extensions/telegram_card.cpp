@@ -19,8 +19,9 @@ using ui::Element, ui::Theme;
 struct TelegramMemory {
     bool open = false, allow_all = false, all_models = true;
     bool busy = false;  // the service is asked
-    ui::Entity<ui::TextInput> token = ui::make_text_input({.placeholder = "123456:ABC…", .masked = true}),
-                              owner = ui::make_text_input({.placeholder = "123456789"}),
+    ui::Entity<ui::TextInput> token =
+                                  ui::make_text_input({.placeholder = Phrase("123456:ABC…"), .masked = true}),
+                              owner = ui::make_text_input({.placeholder = Phrase("123456789")}),
                               models = ui::make_text_input({.placeholder = "Search models"_t});
     std::vector<std::string> chosen;  // models that the bot offers
 
@@ -46,7 +47,7 @@ TelegramSettings settings_of(const TelegramMemory& memory, bool enabled) {
 }
 
 // What the bot is told, and what is kept, change together, beside the UI thread.
-void apply(MainWindow& window, Cx& cx, TelegramSettings settings, std::string_view success) {
+void apply(MainWindow& window, Cx& cx, TelegramSettings settings, Phrase success) {
     clear_outcome(window);
     window.memory.of<TelegramMemory>().busy = true;
     cx.run(
@@ -90,7 +91,7 @@ void stop(MainWindow& window, Cx& cx) {
     apply(window, cx, settings_of(window.memory.of<TelegramMemory>(), false), "Telegram bot stopped"_t);
 }
 
-Element labelled(std::string_view label, Element field, const Theme& theme) {
+Element labelled(Phrase label, Element field, const Theme& theme) {
     return ui::column()
         .gap(6)
         .rigid()
@@ -101,7 +102,7 @@ Element labelled(std::string_view label, Element field, const Theme& theme) {
         .child(std::move(field));
 }
 
-Element switch_line(Cx& cx, std::string id, std::string_view label, bool TelegramMemory::* flag, bool on) {
+Element switch_line(Cx& cx, std::string id, Phrase label, bool TelegramMemory::* flag, bool on) {
     const Theme& theme = cx.theme();
     return settings_row(
         translate(label), {},

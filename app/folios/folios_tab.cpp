@@ -134,7 +134,7 @@ Element folio_chip(const FoliosMemory& memory, const Folio& folio, Cx& cx) {
 
 Element buttons(Cx& cx, const Folio& folio) {
     const Theme& theme = cx.theme();
-    auto button = [&](std::string_view id, std::string_view icon, std::string_view label, auto act) {
+    auto button = [&](std::string_view id, std::string_view icon, Phrase label, auto act) {
         return ui::icon_button(id, icon, 13, theme)
             .size(26, 26)
             .tooltip(translate(label))

@@ -39,7 +39,8 @@ bool is_pointing(const std::string& action) {
 // One step on the desktop; nothing where it went well.
 std::optional<std::string> do_step(const std::string& action, const Cancel& cancel) {
     const auto read = json::Document::parse(action);
-    if (!read) return "Linux action failed"_t;
+    constexpr Phrase kFailed = "Linux action failed"_t;
+    if (!read) return std::string(kFailed.english);
     std::string request;
     json::Writer out(request);
     out.begin_object().member("action", (*read)["op"].text());
@@ -48,8 +49,7 @@ std::optional<std::string> do_step(const std::string& action, const Cancel& canc
     out.end_object();
     const auto answer = json::Document::parse(use_desktop(json::Document::parse(request)->root(), cancel));
     if (answer && (*answer)["ok"].boolean() == true) return std::nullopt;
-    return std::string(answer ? (*answer)["error"].string().value_or("Linux action failed"_t)
-                              : "Linux action failed"_t);
+    return std::string(answer ? (*answer)["error"].string().value_or(kFailed.english) : kFailed.english);
 }
 
 Outcome answer_question(const background::AppStore& store, const GlideQuestion& question,
@@ -157,7 +157,7 @@ void toggle_talk_live(MainWindow& window, Cx& cx) {
                             heard.append(heard.empty() ? "" : " ").append(words);
                             answer_what_was_heard(in, now);
                         }),
-                        .ended = cx.listen([](MainWindow& in, Cx& now, const std::string& why) {
+                        .ended = cx.listen([](MainWindow& in, Cx& now, Phrase why) {
                             Glide& then = glide_of(in);
                             stop_hearing(then);
                             if (!why.empty()) then.error = translate(why);

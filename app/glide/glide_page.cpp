@@ -31,8 +31,7 @@ Element card(float x, float y, float corner, const Theme& theme) {
         .align(ui::Align::center);
 }
 
-Element header_button(std::string id, std::string_view label, bool on, void (*toggle)(MainWindow&, Cx&),
-                      Cx& cx) {
+Element header_button(std::string id, Phrase label, bool on, void (*toggle)(MainWindow&, Cx&), Cx& cx) {
     return ui::text_button(std::move(id), translate(label), on, cx.theme())
         .height(30)
         .padding(13, 0)
@@ -50,7 +49,10 @@ Element header(const Glide& glide, Cx& cx) {
             .gap(8)
             .align(ui::Align::center)
             .child(ui::icon("glide", 18, theme.text))
-            .child(ui::text("Glide").text_size(15.5f, 22).weight(ui::Weight::semibold).colour(theme.text))
+            .child(ui::text(as_written("Glide"))
+                       .text_size(15.5f, 22)
+                       .weight(ui::Weight::semibold)
+                       .colour(theme.text))
             .child(ui::row().fill_rest())
             .child(header_button("glide-voice",
                                  glide.voice ? "Speaking"_t
@@ -89,8 +91,11 @@ Element permission_card(Cx& cx) {
 Element screen_notice(const std::string& problem, Cx& cx) {
     const Theme& theme = cx.theme();
     return card(14, 10, 12, theme)
-        .child(
-            ui::text(translate(problem)).id("glide-perm").fill_rest().text_size(12.5f, 18).colour(theme.red));
+        .child(ui::text(translate_if_known(problem))
+                   .id("glide-perm")
+                   .fill_rest()
+                   .text_size(12.5f, 18)
+                   .colour(theme.red));
 }
 
 Element preview(const ui::Image& image, const Theme& theme) {
@@ -248,7 +253,7 @@ struct Presence {
 
 Element glide_page(MainWindow& window, Cx& cx) {
     Glide& glide = glide_of(window);
-    glide.input.cell().value.options.placeholder = translate("Talk live or type a desktop instruction");
+    glide.input.cell().value.options.placeholder = "Talk live or type a desktop instruction"_t;
     if (std::function<void()>& left = cx.state<Presence>("glide-view").left; !left)
         left = cx.listen([](MainWindow& in, Cx&) {
             if (shown_page(in.app).kind != Page::Kind::glide) leave_glide(in);
@@ -281,7 +286,7 @@ Element glide_button(MainWindow& window, Cx& cx) {
             .centred()
             .radius(ui::kRound)
             .cursor(ui::Cursor::hand)
-            .tooltip("Glide")
+            .tooltip(as_written("Glide"))
             .child(ui::icon(open ? "glide-filled" : "glide", 18, open ? theme.text : theme.text_soft));
     return open ? std::move(button) : std::move(button).hover({.fill = theme.tint_faint});
 }

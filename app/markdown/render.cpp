@@ -21,7 +21,8 @@ using Block = MarkdownBlock;
 constexpr size_t kFewColumns = 4;  // they fit, if need be with broken words
 
 struct Alert {
-    std::string_view name, label;
+    std::string_view name;
+    Phrase label;
     Colour dark, light;
 };
 constexpr Alert kAlerts[] = {{"note", "Note"_t, ui::rgb(0x8cbaff), ui::rgb(0x1758b7)},
@@ -151,8 +152,8 @@ private:
     }
 
     float line_height() const { return 1.62f * look_.size; }
-    std::string translated(std::string_view words) const {
-        return look_.translate ? look_.translate(words) : std::string(words);
+    std::string translated(Phrase words) const {
+        return look_.translate ? look_.translate(words) : std::string(words.english);
     }
     std::string next_name(std::string_view kind) {
         return std::string(kind).append("-").append(look_.name).append("-").append(std::to_string(++named_));

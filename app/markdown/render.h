@@ -8,6 +8,7 @@
 #include "app/markdown/code_block.h"
 #include "app/markdown/document.h"
 #include "app/state/references.h"
+#include "base/text/interface_language.h"
 #include "ui/element.h"
 #include "ui/theme.h"
 
@@ -35,7 +36,7 @@ struct MarkdownLook {
     ui::Font font = ui::kInherited;
     std::string name;    // of the document: keeps the names of its elements apart from others'
     std::string folder;  // where relative paths begin; empty: they lead nowhere
-    std::function<std::string(std::string_view)> translate;
+    std::function<std::string(Phrase)> translate;
     // A click on a link: a web address, or an absolute path.
     std::function<void(const std::string& target)> open;
     // A picture or a film in the text, under that name. None: a chip with its address stands there.

@@ -181,14 +181,14 @@ Element local_picture(MainWindow& window, Cx& cx, const std::string& path, std::
 // A film that plays inside its card.
 struct InlineFilm {
     std::shared_ptr<BrowserPage> page;  // null: it doesn't play
-    std::string problem;
+    Phrase problem;
     ui::Task patience;
 };
 using KeptFilm = std::shared_ptr<InlineFilm>;
 
 void play_inside(Cx& cx, const KeptFilm& film, const std::string& address) {
     constexpr std::chrono::seconds kPatience(8);
-    film->problem.clear();
+    film->problem = {};
     film->page = Browser::of_window().open(address.starts_with("file:") ? Reach::nothing : Reach::everywhere);
     film->page->film(address);
     film->patience = cx.after(kPatience, [film = std::weak_ptr(film)](MainWindow&, Cx& now) {
@@ -272,7 +272,7 @@ Element web_picture(MainWindow& window, Cx& cx, const std::string& address, std:
     const auto url = Url::parse(address);
     const std::string words = picture.problem.empty() ? translate("Show the image from {host}",
                                                                   {{"host", url ? url->host : address}})
-                                                      : translate(picture.problem);
+                                                      : translate_if_known(picture.problem);
     return std::move(card)
         .cursor(ui::Cursor::hand)
         .hover({.fill = theme.surface_high})

@@ -120,7 +120,7 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     event.stop();
 }
 
-Element header_button(std::string id, std::string_view label) {
+Element header_button(std::string id, Phrase label) {
     return ui::row()
         .id(std::move(id))
         .height(30)
@@ -195,7 +195,7 @@ Element play_badge() {
 }
 
 // A film that can't be played here, and who else could.
-Element other_player(MainWindow& window, Cx& cx, const std::string& path, std::string_view why) {
+Element other_player(MainWindow& window, Cx& cx, const std::string& path, Phrase why) {
     Element all = ui::column().centred().gap(16);
     if (const auto poster = poster_for(window, cx, path))
         if (ui::Image image = picture_of(window, cx, *poster, 1120)) {

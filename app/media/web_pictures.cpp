@@ -23,10 +23,10 @@ constexpr float kShownWidth = 1120, kShownHeight = 520;
 
 struct Fetched {
     std::string body;
-    std::string_view problem;  // empty: none
+    Phrase problem;  // empty: none
 };
 Fetched fetch(const std::string& address, const Cancel& stop) {
-    constexpr std::string_view kUnavailable = "Image unavailable"_t;
+    constexpr Phrase kUnavailable = "Image unavailable"_t;
     auto url = Url::parse(address);
     if (!url) return {{}, kUnavailable};
     http::Request request;
@@ -65,7 +65,7 @@ Found& found() {
 
 Result<ui::Image> load_web_picture(const std::string& address, const Cancel& stop) {
     Fetched fetched = fetch(address, stop);
-    if (!fetched.problem.empty()) return fail("PictureUnavailable", std::string(fetched.problem));
+    if (!fetched.problem.empty()) return fail("PictureUnavailable", fetched.problem);
     if (!has_picture_signature(fetched.body)) return fail("NotAnImage", "Invalid image"_t);
     const auto refused = fail("NotAnImage", "Unsupported or oversized image"_t);
     float scale = 1;

@@ -77,7 +77,7 @@ size_t count_pages(std::string_view bytes) {
 
 Error with_words(Error error) {
     if (error == "FileTooBig" || error == "StreamTooLong")
-        error.text = "This file is too large to open here"_t;
+        error.text = "This file is too large to open here"_t.english;
     else if (error.text.empty())
         error.text = error_reason(error.name);
     return error;

@@ -117,7 +117,7 @@ Element word_page(const std::shared_ptr<const OfficeDocument>& document, const W
 
 // -- slides
 
-Element paging_button(std::string id, std::string_view label, bool can, const Theme& theme) {
+Element paging_button(std::string id, Phrase label, bool can, const Theme& theme) {
     return ui::row()
         .id(std::move(id))
         .rigid()

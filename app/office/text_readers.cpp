@@ -62,7 +62,7 @@ DocBlock read_paragraph(std::string_view xml) {
 Result<WordDocument> load_word_document(ZipArchive archive) {
     auto damaged = [](const Error& error) {
         return error == "ZipDamaged" || error == "FileNotFound"
-                   ? Error{"ZipDamaged", "Could not read word/document.xml"_t}
+                   ? fail("ZipDamaged", "Could not read word/document.xml"_t).error()
                    : error;
     };
     auto member = archive.open("word/document.xml");

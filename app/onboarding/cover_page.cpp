@@ -23,7 +23,8 @@ constexpr CrewPlace kCrew[] = {{"scout", 0.10f, 0.03f, 0.88f},    {"writer", 0.9
                                {"critic", 0.33f, 0, 1},           {"keeper", 0.67f, 0, 1}};
 
 struct SellingPoint {
-    std::string_view icon, words;
+    std::string_view icon;
+    Phrase words;
 };
 constexpr SellingPoint kPoints[] = {
     {"plug", "60 model providers"_t}, {"retry", "Undo any turn"_t}, {"tides", "Works on a schedule"_t}};
@@ -41,7 +42,7 @@ Element selling_points(const Theme& theme, float room) {
     return points;
 }
 
-Element plain_button(std::string id, std::string_view label, const Theme& theme) {
+Element plain_button(std::string id, Phrase label, const Theme& theme) {
     return ui::text_button(std::move(id), translate(label), false, theme)
         .height(42)
         .padding(18, 0)

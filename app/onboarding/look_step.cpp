@@ -38,8 +38,7 @@ Element theme_swatch(ThemeColours colours, ui::Corners corners, ui::Colour edge)
         .child(ui::row().size(16, 16).rigid().radius(4).fill(ui::rgb(colours.accent)));
 }
 
-Element theme_card_of(Cx& cx, std::string_view chosen, std::string_view id, std::string_view label,
-                      Element swatch) {
+Element theme_card_of(Cx& cx, std::string_view chosen, std::string_view id, Phrase label, Element swatch) {
     const Theme& theme = cx.theme();
     const bool selected = chosen == id;
     const auto screen = cx.window();

@@ -90,7 +90,7 @@ Element spinner(Cx& cx, float size) {
     return icon;
 }
 
-std::string_view about(const Offer& offer) {
+Phrase about(const Offer& offer) {
     if (offer.connected) return "Connected"_t;
     switch (offer.way) {
         case Offer::Way::program: return "Use this computer's sign-in"_t;
@@ -141,7 +141,7 @@ Element card(MainWindow& window, Cx& cx, const Offer& offer, bool tall, bool lar
 
 Element key_panel(MainWindow& window, Cx& cx, const Offer& offer) {
     const Theme& theme = cx.theme();
-    auto big = [&](std::string id, std::string_view label, bool primary) {
+    auto big = [&](std::string id, Phrase label, bool primary) {
         return ui::text_button(std::move(id), translate(label), primary, theme).height(36).padding(16, 0);
     };
     return ui::column()

@@ -14,7 +14,9 @@ namespace {
 using ui::Element, ui::Theme;
 
 struct Role {
-    std::string_view id, label, about, look;
+    std::string_view id;
+    Phrase label, about;
+    std::string_view look;
 };
 constexpr Role kRoles[] = {
     {"developer", "Software developer"_t, "Code, bugs, builds"_t, "maker"},
@@ -42,7 +44,7 @@ void note_role(const background::AppStore& store, std::string_view label) {
 
 void choose_role(MainWindow& window, Cx& cx, const Role& role) {
     (void)window.store->set_text("profile_role", role.id);
-    note_role(*window.store, role.label);
+    note_role(*window.store, role.label.english);
     cx.notify();
 }
 

@@ -15,7 +15,7 @@ namespace {
 using ui::Element, ui::Theme;
 
 struct StepWords {
-    std::string_view title, about;
+    Phrase title, about;
 };
 constexpr StepWords kWords[] = {
     {},

@@ -146,7 +146,7 @@ Element picker(MainWindow& window, Cx& cx, const SimulatorMemory& memory, const 
     return pill;
 }
 
-Element power_button(Cx& cx, std::string id, std::string_view label, bool primary, bool on) {
+Element power_button(Cx& cx, std::string id, Phrase label, bool primary, bool on) {
     return ui::text_button(std::move(id), translate(label), primary, cx.theme())
         .on_click(cx.listen([on](MainWindow& in, Cx& now) { set_power(in, now, on); }));
 }
@@ -285,7 +285,7 @@ Element simulator_tab(MainWindow& window, Cx& cx, std::string_view) {
     const float width = std::min({460.f, std::max(280.f, wide - 36), kAspect * room});
     Element tab = ui::column().id("simulator").fill_rest().child(toolbar(window, cx, memory, device));
     if (!memory.error.empty())
-        tab.add(ui::text(translate(memory.error))
+        tab.add(ui::text(translate_if_known(memory.error))
                     .id("sim-error")
                     .rigid()
                     .padding(ui::Edges{14, 0, 14, 8})

@@ -27,7 +27,7 @@ Element words_of(Element label, std::optional<std::string> description, const Th
 
 }  // namespace
 
-Element settings_header(std::string_view title, std::string_view subtitle, const Theme& theme) {
+Element settings_header(Phrase title, Phrase subtitle, const Theme& theme) {
     return ui::column()
         .gap(5)
         .padding(ui::Edges{0, 0, 0, 22})
@@ -35,7 +35,7 @@ Element settings_header(std::string_view title, std::string_view subtitle, const
         .child(ui::text(translate(subtitle)).text_size(13, 19).colour(theme.text_muted));
 }
 
-Element settings_section(std::string_view title, std::vector<Element> rows, const Theme& theme) {
+Element settings_section(Phrase title, std::vector<Element> rows, const Theme& theme) {
     Element card = ui::column().padding(18, 0).radius(14).fill(theme.tint_faint);
     for (Element& row : rows) card.add(std::move(row));
     return ui::column()

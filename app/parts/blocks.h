@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/text/interface_language.h"
 #include "ui/element.h"
 #include "ui/input/text_input.h"
 #include "ui/state/cx.h"
@@ -16,9 +17,9 @@ namespace zelk::app {
 struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
 
-// Both translate the texts themselves; the section is a title over a card with its rows.
-ui::Element settings_header(std::string_view title, std::string_view subtitle, const ui::Theme& theme);
-ui::Element settings_section(std::string_view title, std::vector<ui::Element> rows, const ui::Theme& theme);
+// The section is a title over a card with its rows.
+ui::Element settings_header(Phrase title, Phrase subtitle, const ui::Theme& theme);
+ui::Element settings_section(Phrase title, std::vector<ui::Element> rows, const ui::Theme& theme);
 
 // Words at the left, which shrink, and what they are about at the right.
 ui::Element settings_row(std::string label, std::optional<std::string> description, ui::Element control,

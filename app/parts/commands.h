@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "app/parts/main_window.h"
+#include "base/text/interface_language.h"
 #include "ui/window/focus.h"
 
 namespace zelk::app {
@@ -12,10 +13,10 @@ namespace zelk::app {
 // What the window can be told to do. Its keys, its menus, the palette and the lists of shortcuts all read
 // one table: a new command is a row of app/window/commands.cpp.
 struct Command {
-    std::string_view action;   // "zelk::NewThread"
-    std::string_view keys{};   // "ctrl-n"; none: it has no key
-    std::string_view label{};  // English
-    std::string_view icon{};   // in the palette
+    std::string_view action;  // "zelk::NewThread"
+    std::string_view keys{};  // "ctrl-n"; none: it has no key
+    Phrase label{};
+    std::string_view icon{};  // in the palette
     enum Offer : uint8_t {
         never,
         always,

@@ -19,8 +19,8 @@ struct OutcomeMemory {
 
 std::string outcome_sentence(const Error& error) {
     const std::string told = error_notice(error);
-    if (told.empty() || !is_lower(told.front())) return translate(told);
-    return translate("That could not be saved: {reason}", {{"reason", translate(told)}});
+    if (told.empty() || !is_lower(told.front())) return translate_if_known(told);
+    return translate("That could not be saved: {reason}", {{"reason", translate_if_known(told)}});
 }
 
 const std::optional<SettingsOutcome>& shown_outcome(const MainWindow& window) {
@@ -33,7 +33,7 @@ void say_on_page(MainWindow& window, std::string text, bool failed) {
     window.memory.of<OutcomeMemory>().shown = SettingsOutcome{failed, std::move(text)};
 }
 
-void show_outcome(MainWindow& window, const Result<void>& done, std::string_view success) {
+void show_outcome(MainWindow& window, const Result<void>& done, Phrase success) {
     auto& shown = window.memory.of<OutcomeMemory>().shown;
     shown.reset();
     if (!done)
@@ -42,7 +42,7 @@ void show_outcome(MainWindow& window, const Result<void>& done, std::string_view
         shown = SettingsOutcome{false, translate(success)};
 }
 
-void show_engine_outcome(MainWindow& window, const Result<void>& done, std::string_view success) {
+void show_engine_outcome(MainWindow& window, const Result<void>& done, Phrase success) {
     show_outcome(window, done, success);
     read_providers(window);
     if (done) renew_new_task(window.app);

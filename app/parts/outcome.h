@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/error.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 
@@ -22,10 +23,10 @@ void say_on_page(MainWindow& window, std::string text, bool failed = false);
 // An error tells a sentence, or only the reason: that begins with a small letter.
 std::string outcome_sentence(const Error& error);
 
-// `success` is English; empty: nothing needs to be said.
-void show_outcome(MainWindow& window, const Result<void>& done, std::string_view success = {});
+// Without `success` nothing needs to be said.
+void show_outcome(MainWindow& window, const Result<void>& done, Phrase success = {});
 // The same for what engines read when they start: the one that waits for the next task begins anew.
-void show_engine_outcome(MainWindow& window, const Result<void>& done, std::string_view success);
+void show_engine_outcome(MainWindow& window, const Result<void>& done, Phrase success);
 // The same for one of background::preferences(), which says when it counts.
 void show_preference_outcome(MainWindow& window, std::string_view key, const Result<void>& saved);
 

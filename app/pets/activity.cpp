@@ -30,9 +30,7 @@ std::string host(std::string_view address) {
 
 std::string call_line(const ToolCallItem& call) {
     const std::string subject = tool_call_subject(call);
-    const auto say = [](std::string_view text, const std::string& what) {
-        return translate(text, {{"x", what}});
-    };
+    const auto say = [](Phrase text, const std::string& what) { return translate(text, {{"x", what}}); };
     if (call.kind == "execute")
         return subject.empty() || background::looks_like_secret(subject)
                    ? translate("Running a command")

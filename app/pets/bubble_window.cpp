@@ -32,7 +32,7 @@ struct Bubble {
     }
 };
 
-Element button(const Bubble& bubble, std::string id, std::string_view label, bool primary, auto act) {
+Element button(const Bubble& bubble, std::string id, Phrase label, bool primary, auto act) {
     return ui::text_button(std::move(id), translate(label), primary, bubble.theme)
         .on_click(bubble.listen(act));
 }

@@ -223,7 +223,7 @@ void show_bubble(PetHome& home, PetCx& cx, PetWindow& pet, const std::optional<B
     bubble.above = place.above;
     bubble.has_shadow = ui::windows_blend();
     bubble.tail = place.tail;
-    bubble.reply = ui::make_text_input({.placeholder = hint, .many_lines = true});
+    bubble.reply = ui::make_text_input({.translated_placeholder = hint, .many_lines = true});
     bubble.hint = std::move(hint);
     if (content->kind == Kind::compose) {
         bubble.reply.cell().value.set_text(std::exchange(pet.draft.text, {}));

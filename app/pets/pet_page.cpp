@@ -17,8 +17,8 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-constexpr std::string_view kSizes[] = {"Small"_t, "Medium"_t, "Large"_t},
-                           kTones[] = {"Cheerful"_t, "Calm"_t, "Cheeky"_t, "Brief"_t};
+constexpr Phrase kSizes[] = {"Small"_t, "Medium"_t, "Large"_t},
+                 kTones[] = {"Cheerful"_t, "Calm"_t, "Cheeky"_t, "Brief"_t};
 
 // A click that changes the pets.
 template <typename Act>
@@ -39,7 +39,7 @@ Element muted(std::string words, const Theme& theme) {
 
 Element desktop(MainWindow& window, Cx& cx, const PetsConfig& config) {
     const Theme& theme = cx.theme();
-    const auto row = [&](std::string id, std::string_view label, std::optional<std::string> about, bool on,
+    const auto row = [&](std::string id, Phrase label, std::optional<std::string> about, bool on,
                          void (*change)(PetsConfig&)) {
         return settings_row(
             translate(label), std::move(about),
@@ -134,7 +134,7 @@ Element list(MainWindow& window, Cx& cx, const PetsConfig& config) {
     return settings_section("Your pets"_t, std::move(rows), theme);
 }
 
-Element choice_chip(std::string id, std::string_view label, bool selected, const Theme& theme) {
+Element choice_chip(std::string id, Phrase label, bool selected, const Theme& theme) {
     Element chip = ui::row()
                        .id(std::move(id))
                        .height(28)
@@ -151,8 +151,8 @@ Element choice_chip(std::string id, std::string_view label, bool selected, const
 }
 
 template <typename Value, size_t N>
-Element choices(MainWindow& window, Cx& cx, std::string_view prefix, const std::string_view (&labels)[N],
-                Value now, Value PetRecord::* member) {
+Element choices(MainWindow& window, Cx& cx, std::string_view prefix, const Phrase (&labels)[N], Value now,
+                Value PetRecord::* member) {
     Element row = ui::row().gap(4);
     for (size_t i = 0; i < N; ++i)
         row.add(choice_chip(std::string(prefix) + std::to_string(i), labels[i], size_t(now) == i, cx.theme())

@@ -106,13 +106,13 @@ PetRecord new_pet(std::string_view look) {
     constexpr size_t kIdBytes = 8;
     PetRecord pet{.id = random_hex(kIdBytes), .look = std::string(look)};
     for (const NamedLook& role : named_looks().first(kRoleLooks))
-        if (role.look == look) pet.name = role.label;
+        if (role.look == look) pet.name = role.label.english;
     return pet;
 }
 
 std::string_view usual_pet_name(std::string_view look) {
     const auto named = std::ranges::find(named_looks(), look, &NamedLook::look);
-    return named == named_looks().end() ? std::string_view() : named->label;
+    return named == named_looks().end() ? std::string_view() : named->label.english;
 }
 
 void show_pet(PetsConfig& config, std::string_view id, bool shown) {

@@ -14,7 +14,7 @@ namespace zelk::app {
 namespace {
 
 // By event (a stroke has three lines), then by manner: cheerful, calm, cheeky, brief.
-constexpr std::string_view kLines[][4] = {
+constexpr Phrase kLines[][4] = {
     {"All done!"_t, "That is finished."_t, "Done. You may clap."_t, "Done."_t},
     {"Hmm, that one got stuck."_t, "This did not work out."_t, "It broke. Not me, it."_t, "It failed."_t},
     {"Can I run this?"_t, "I need your OK first."_t, "Psst, permission please."_t, "OK to run?"_t},

@@ -30,7 +30,7 @@ const CliKind* linkable(std::string_view program) {
 }
 
 bool has_words(const AgentCli& cli, std::string_view query) {
-    for (std::string_view words : {cli.name, cli.login_command, cli.description})
+    for (std::string_view words : {cli.name, cli.login_command, cli.description.english})
         if (lower_ascii(words).contains(query)) return true;
     return false;
 }

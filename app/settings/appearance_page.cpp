@@ -167,7 +167,7 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     const std::string chosen = theme_name(*window.store);
     Element page =
         ui::column().child(settings_header("Appearance"_t, "Themes, colors, and window layout."_t, theme));
-    auto add = [&](std::string_view title, std::vector<Element> rows) {
+    auto add = [&](Phrase title, std::vector<Element> rows) {
         page.add(settings_section(title, std::move(rows), theme));
     };
     std::vector<Element> themes, colours, picture, crew, frame;

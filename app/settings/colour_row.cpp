@@ -117,7 +117,7 @@ void apply_theme(MainWindow& window) {
     application.set_theme(build_theme(*window.store, application.desktop_is_dark()));
 }
 
-Element colour_row(MainWindow& window, Cx& cx, ThemePart part, std::string_view label, uint32_t colour) {
+Element colour_row(MainWindow& window, Cx& cx, ThemePart part, Phrase label, uint32_t colour) {
     const Theme& theme = cx.theme();
     const std::string_view key = key_of(part);
     const bool open = window.memory.of<ColourMemory>().open == key;

@@ -28,8 +28,9 @@ namespace {
 using ui::Element, ui::Theme;
 
 struct GeneralMemory {
-    ui::Entity<ui::TextInput> proxy = ui::make_text_input({.placeholder = "http://127.0.0.1:8080"}),
-                              exceptions = ui::make_text_input({.placeholder = "localhost, 127.0.0.1"});
+    ui::Entity<ui::TextInput> proxy = ui::make_text_input({.placeholder = Phrase("http://127.0.0.1:8080")}),
+                              exceptions =
+                                  ui::make_text_input({.placeholder = Phrase("localhost, 127.0.0.1")});
     ui::Task clearing;
     size_t remembered = 0;  // lines of what is kept for later tasks
 };
@@ -93,7 +94,7 @@ void clear_cache(MainWindow& window, Cx& cx) {
     window.memory.of<GeneralMemory>().clearing =
         cx.run([](const Cancel& stop) { return clear_local_cache(stop); },
                [](MainWindow& in, Cx& now, uint64_t bytes) {
-                   show_outcome(in, {}, cleared_text(bytes));
+                   say_on_page(in, cleared_text(bytes));
                    now.notify();
                });
 }
@@ -109,7 +110,7 @@ void save_proxy(MainWindow& window) {
                                   "http:// one."_t));
 }
 
-Element proxy_field(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx& cx) {
+Element proxy_field(Phrase label, const ui::Entity<ui::TextInput>& input, Cx& cx) {
     return ui::column()
         .gap(6)
         .child(ui::text(translate(label)).text_size(12, 16).colour(cx.theme().text_muted))

@@ -52,8 +52,7 @@ void start_import(MainWindow& window, Cx& cx, const HistorySource* source) {
     cx.notify();
 }
 
-Element import_button(Cx& cx, std::string id, std::string_view label, bool primary,
-                      const HistorySource* source) {
+Element import_button(Cx& cx, std::string id, Phrase label, bool primary, const HistorySource* source) {
     return ui::text_button(std::move(id), translate(label), primary, cx.theme())
         .on_click(cx.listen([source](MainWindow& in, Cx& now) { start_import(in, now, source); }));
 }

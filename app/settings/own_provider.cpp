@@ -15,13 +15,13 @@ namespace {
 
 using ui::Element, ui::Theme;
 
-Element labelled(std::string_view label, Element field, Cx& cx) {
+Element labelled(Phrase label, Element field, Cx& cx) {
     return ui::column()
         .gap(6)
         .child(ui::text(translate(label)).text_size(12, 16).colour(cx.theme().text_muted))
         .child(std::move(field));
 }
-Element written(std::string_view label, const ui::Entity<ui::TextInput>& input, Cx& cx) {
+Element written(Phrase label, const ui::Entity<ui::TextInput>& input, Cx& cx) {
     return labelled(label, ui::text_field_box(ui::text_input(input, cx), cx.theme()), cx);
 }
 
@@ -33,7 +33,7 @@ Element form(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<ProvidersMemory>();
     std::vector<SettingsChoice> protocols;
-    for (std::string_view label : {"OpenAI compatible", "Anthropic", "OpenAI Responses"}) {
+    for (Phrase label : {Phrase("OpenAI compatible"), Phrase("Anthropic"), Phrase("OpenAI Responses")}) {
         const size_t i = protocols.size();
         protocols.push_back(
             {"proto-" + std::to_string(i), std::string(background::kProtocols[i]), translate(label)});

@@ -34,8 +34,8 @@ struct SettingsListMemory {
     ui::Scroll scroll;
 };
 
-bool has_words(std::string_view label, std::string_view words) {
-    return lower_letters(label).contains(words) || lower_letters(translate(label)).contains(words);
+bool has_words(Phrase label, std::string_view words) {
+    return lower_letters(label.english).contains(words) || lower_letters(translate(label)).contains(words);
 }
 
 // What stands on the page under a name that was searched for.
@@ -202,14 +202,14 @@ Element settings_list(MainWindow& window, Cx& cx) {
                      sought.cell().value.clear();
                      now.notify();
                  })));
-    std::string_view group;
+    Phrase group;
     bool any = false;
     for (const SettingsPage& page : settings_pages()) {
         const std::vector<const Preference*> found = found_on(page, words);
         if (found.empty() && !has_words(page.label, words)) continue;
         if (page.group.empty())
             list.add(ui::row().height(8).rigid());
-        else if (page.group != group)
+        else if (page.group.english != group.english)
             list.add(ui::text(translate(page.group))
                          .text_size(12, 16)
                          .weight(ui::Weight::medium)

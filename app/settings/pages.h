@@ -2,6 +2,7 @@
 #include <span>
 #include <string_view>
 
+#include "base/text/interface_language.h"
 #include "ui/element.h"
 #include "ui/state/cx.h"
 
@@ -10,11 +11,12 @@ namespace zelk::app {
 struct MainWindow;
 using Cx = ui::Cx<MainWindow>;
 
-// One page of the settings: a new one is a row in window/settings_pages.cpp and a file of its own. Labels are
-// English.
+// One page of the settings: a new one is a row in window/settings_pages.cpp and a file of its own.
 struct SettingsPage {
     std::string_view word;  // Page::part
-    std::string_view label, icon, group;
+    Phrase label;
+    std::string_view icon;
+    Phrase group;
     ui::Element (*view)(MainWindow&, Cx&);
     void (*entered)(MainWindow&) = nullptr;  // looks anew at what others may have changed
     std::string_view badge = {};             // in the list, under the pointer

@@ -68,9 +68,8 @@ void show_step(const ui::Weak<MainWindow>& self, const std::string& provider,
             if (window.memory.of<ProvidersMemory>().signing_in != provider) return;
             if (!step.code.empty()) {
                 ui::Application::current().copy(step.code);
-                const std::string_view words = provider == "copilot"
-                                                   ? "Enter code {code} on GitHub. It is copied."_t
-                                                   : "Enter code {code}. It is copied."_t;
+                const Phrase words = provider == "copilot" ? "Enter code {code} on GitHub. It is copied."_t
+                                                           : "Enter code {code}. It is copied."_t;
                 say_on_page(window, translate(words, {{"code", step.code}}));
             }
             if (!step.address.empty() && !open_with_system(step.address)) {
@@ -105,7 +104,7 @@ Element spinner(const std::string& id, const Theme& theme) {
         ui::pulse(ui::icon("loading", 15, theme.text_muted), "si-" + id, 0.35f, 0.9f));
 }
 
-Element key_button(Cx& cx, const std::string& id, std::string_view label, bool primary) {
+Element key_button(Cx& cx, const std::string& id, Phrase label, bool primary) {
     return ui::text_button("key-" + id, translate(label), primary, cx.theme())
         .on_click(cx.listen(
             [id](MainWindow& in, Cx& now) { write_key_of(in, now, std::string(key_instead(id))); }));

@@ -26,9 +26,10 @@ struct ProvidersMemory {
     bool adds_own = false;  // the form for a provider of one's own is open
     std::string protocol{background::kProtocols[0]};
     bool needs_key = true;
-    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "my-server"});
+    ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = Phrase("my-server")});
     ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "The first that it lists"_t});
-    ui::Entity<ui::TextInput> url = ui::make_text_input({.placeholder = "https://models.example.com/v1"});
+    ui::Entity<ui::TextInput> url =
+        ui::make_text_input({.placeholder = Phrase("https://models.example.com/v1")});
 };
 
 // Its maker's icon, or its first letter.

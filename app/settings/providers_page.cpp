@@ -128,7 +128,7 @@ Element providers_page(MainWindow& window, Cx& cx) {
         "Providers"_t, "Connect accounts or add API keys. Keys stay on this device."_t, theme));
     if (settings.damaged) page.add(damaged_settings(cx));
     page.add(settings_search("provider-search", memory.search, cx).margin(ui::Edges{0, 0, 0, 22}));
-    auto add = [&](std::string_view title, std::vector<Element>& rows) {
+    auto add = [&](Phrase title, std::vector<Element>& rows) {
         if (!rows.empty()) page.add(settings_section(title, std::move(rows), theme));
     };
     add("Connect"_t, accounts);

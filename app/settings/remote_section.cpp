@@ -25,7 +25,7 @@ struct RemoteMemory {
     ui::Entity<ui::TextInput> password = ui::make_text_input(
                                   {.placeholder = "Set server password"_t, .masked = true}),
                               name = ui::make_text_input({.placeholder = "Home server"_t}),
-                              url = ui::make_text_input({.placeholder = "https://zelk.example.com"}),
+                              url = ui::make_text_input({.placeholder = Phrase("https://zelk.example.com")}),
                               token = ui::make_text_input(
                                   {.placeholder = "Paste passkey or bearer token"_t, .masked = true});
     bool protects = false;  // a password stands
@@ -39,7 +39,7 @@ struct RemoteMemory {
 RemoteMemory& memory_of(MainWindow& window) { return window.memory.of<RemoteMemory>(); }
 RemoteServer& server_of(MainWindow& window) { return window.app.backstage->remote; }
 
-void show_done(MainWindow& window, const Result<void>& done, std::string_view success) {
+void show_done(MainWindow& window, const Result<void>& done, Phrase success) {
     memory_of(window).working = false;
     read_remote_settings(window);
     show_outcome(window, done, success);
@@ -47,8 +47,7 @@ void show_done(MainWindow& window, const Result<void>& done, std::string_view su
 
 // What takes a moment, beside the window. One at a time: a second click waits for nothing.
 template <typename Act>
-void act(MainWindow& window, Cx& cx, std::string_view success, Act act,
-         void (*then)(RemoteMemory&) = nullptr) {
+void act(MainWindow& window, Cx& cx, Phrase success, Act act, void (*then)(RemoteMemory&) = nullptr) {
     RemoteMemory& memory = memory_of(window);
     if (std::exchange(memory.working, true)) return;
     clear_outcome(window);
@@ -62,11 +61,11 @@ void act(MainWindow& window, Cx& cx, std::string_view success, Act act,
 }
 
 template <typename Act>
-Element button(std::string id, std::string_view label, bool primary, Cx& cx, Act act) {
+Element button(std::string id, Phrase label, bool primary, Cx& cx, Act act) {
     return ui::text_button(std::move(id), translate(label), primary, cx.theme()).on_click(cx.listen(act));
 }
 
-Element words(std::string_view title, std::string about, const Theme& theme) {
+Element words(Phrase title, std::string about, const Theme& theme) {
     return ui::column()
         .gap(2)
         .child(ui::text(translate(title)).text_size(13.5f, 19).weight(ui::Weight::medium).colour(theme.text))
@@ -114,7 +113,7 @@ void make_link(MainWindow& window, Cx& cx, bool shows_code) {
             return make_pair_link(server, port);
         },
         [shows_code](MainWindow& in, Cx& now, Result<std::string> link) {
-            if (!link) return show_done(in, std::unexpected(link.error()), ""), now.notify();
+            if (!link) return show_done(in, std::unexpected(link.error()), {}), now.notify();
             ui::Application::current().copy(*link);
             show_done(in, {}, "Mobile pair link copied"_t);
             if (shows_code) {

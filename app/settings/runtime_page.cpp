@@ -16,7 +16,8 @@ namespace {
 using ui::Element, ui::Theme;
 
 struct RunBudget {
-    std::string_view id, label, about;
+    std::string_view id;
+    Phrase label, about;
 };
 constexpr RunBudget kBudgets[] = {
     {"quick", "Quick"_t, "6 steps and 32k estimated input tokens per turn."_t},
@@ -87,7 +88,7 @@ Element runtime_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     Element page = ui::column().child(settings_header(
         "Agent & Runtime"_t, "Choose how much work a turn can do and which tools it can use."_t, theme));
-    auto add = [&](std::string_view title, std::vector<Element> rows) {
+    auto add = [&](Phrase title, std::vector<Element> rows) {
         page.add(settings_section(title, std::move(rows), theme));
     };
     std::vector<Element> budget;
@@ -117,7 +118,7 @@ Element runtime_page(MainWindow& window, Cx& cx) {
                                  {"imgm-", "openrouter/black-forest-labs/flux.2-pro", "Flux 2 Pro"}}));
     media.push_back(
         media_model(window, cx, {"audio_model", "mic"},
-                    {{"audm-", "local/kokoro", "Local Neural"_t}, {"audm-", "openai/tts-1", "OpenAI TTS"}}));
+                    {{"audm-", "local/kokoro", "Local Neural"}, {"audm-", "openai/tts-1", "OpenAI TTS"}}));
     media.push_back(media_model(window, cx, {"video_model", "cube"},
                                 {{"vidm-", "", translate("Off")},
                                  {"vidm-", "gemini/veo-2", "Veo"},

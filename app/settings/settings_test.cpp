@@ -37,7 +37,7 @@ TEST_F(SettingsTest, EveryPageOpensAndSaysWhatItIs) {
     for (const SettingsPage& page : settings_pages()) {
         if (page.word == "about") continue;  // has a picture in place of a title
         open_page(page.word);
-        EXPECT_TRUE(window->text_of("settings-page").starts_with(page.label)) << page.word;
+        EXPECT_TRUE(window->text_of("settings-page").starts_with(page.label.english)) << page.word;
     }
     open_page("extras");
     ASSERT_TRUE(window->click("nav-back-app"));

@@ -8,11 +8,11 @@ namespace zelk::app {
 ui::Element shortcuts_page(MainWindow& window, Cx& cx) {
     const ui::Theme& theme = cx.theme();
     std::vector<ui::Element> rows;
-    auto add = [&](std::string keys, std::string_view what) {
+    auto add = [&](std::string keys, Phrase what) {
         rows.push_back(settings_row(
             translate(what), {}, ui::text(std::move(keys)).text_size(12.5f).colour(theme.text_muted), theme));
     };
-    auto add_command = [&](std::string_view action, std::string_view what) {
+    auto add_command = [&](std::string_view action, Phrase what) {
         add(shown_keys(command_of(action)), what);
     };
     add_command("zelk::NewThread", "New task"_t);

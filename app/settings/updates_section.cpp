@@ -17,7 +17,7 @@ namespace {
 using ui::Element, ui::Theme;
 using Kind = UpdateState::Kind;
 
-Element check_button(Cx& cx, std::string_view label) {
+Element check_button(Cx& cx, Phrase label) {
     return ui::text_button("update-check", translate(label), false, cx.theme())
         .on_click(cx.listen([](MainWindow& in, Cx& now) {
             check_for_updates(in.app, false);

@@ -43,8 +43,7 @@ void look_again(MainWindow& window, Cx& cx) {
         });
 }
 
-Element summary(std::string_view title, std::string value, std::string note, bool divider,
-                const Theme& theme) {
+Element summary(Phrase title, std::string value, std::string note, bool divider, const Theme& theme) {
     return ui::column()
         .fill_rest()
         .gap(3)

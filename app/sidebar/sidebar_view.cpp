@@ -94,7 +94,7 @@ Element top_bar(MainWindow& window, Cx& cx) {
         .padding(ui::Edges{16, 0, 10, 0})
         .align(ui::Align::center)
         .drags_window()
-        .child(ui::text("Zelk").text_size(15).weight(ui::Weight::semibold).colour(theme.text))
+        .child(ui::text(as_written("Zelk")).text_size(15).weight(ui::Weight::semibold).colour(theme.text))
         .child(ui::row().fill_rest())
         .when(page.sidebar_button, [&] { return page.sidebar_button(cx); })
         .child(navigation_buttons(window, cx))
@@ -208,15 +208,13 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
     whole.add(projects_header(window, cx));
     whole.add(std::move(list));
     if (window.app.update.kind == UpdateState::Kind::ready)
-        whole.add(
-            ui::row()
-                .rigid()
-                .padding(ui::Edges{8, 8, 8, 0})
-                .child(nav_row("update", "download",
-                               translate("Update to {version}", {{"version", window.app.update.version}}),
-                               theme)
-                           .fill_rest()
-                           .on_click(open_settings_page("about"))));
+        whole.add(ui::row()
+                      .rigid()
+                      .padding(ui::Edges{8, 8, 8, 0})
+                      .child(nav_row("update", "download", "Update to {version}"_t, theme,
+                                     {{"version", window.app.update.version}})
+                                 .fill_rest()
+                                 .on_click(open_settings_page("about"))));
     Element foot = ui::row().rigid().padding(8).gap(4).align(ui::Align::center);
     add_page_links(foot, window, cx, true);
     whole.add(std::move(foot));
@@ -224,7 +222,8 @@ void add_tasks(Element& whole, MainWindow& window, Cx& cx) {
 
 }  // namespace
 
-Element nav_row(std::string_view id, std::string_view icon, std::string_view label, const Theme& theme) {
+Element nav_row(std::string_view id, std::string_view icon, Phrase label, const Theme& theme,
+                PhraseArguments arguments) {
     return ui::row()
         .id("nav-" + std::string(id))
         .height(30)
@@ -238,7 +237,7 @@ Element nav_row(std::string_view id, std::string_view icon, std::string_view lab
         .colour(theme.text_soft)
         .hover({.fill = theme.tint_faint, .text = theme.text})
         .child(ui::row().size(18, 18).rigid().centred().child(ui::icon(icon, 17)))
-        .child(ui::text(translate(label)).ellipsis());
+        .child(ui::text(translate(label, arguments)).ellipsis());
 }
 
 void connect_sidebar(MainWindow& window, Cx& cx) {

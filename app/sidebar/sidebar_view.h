@@ -39,9 +39,9 @@ struct SidebarMemory {
 ui::Element sidebar_view(MainWindow& window, Cx& cx, float share);
 constexpr float kSidebarWidth = 260;
 
-// A row that leads somewhere. The label is translated.
-ui::Element nav_row(std::string_view id, std::string_view icon, std::string_view label,
-                    const ui::Theme& theme);
+// A row that leads somewhere.
+ui::Element nav_row(std::string_view id, std::string_view icon, Phrase label, const ui::Theme& theme,
+                    PhraseArguments arguments = {});
 
 // Back and forward, between the places that were shown.
 ui::Element navigation_buttons(MainWindow& window, Cx& cx);

@@ -347,7 +347,7 @@ private:
     }
 
     // A row that closes the menu.
-    void add_item(std::vector<Element>& rows, std::string id, std::string_view icon, std::string_view label,
+    void add_item(std::vector<Element>& rows, std::string id, std::string_view icon, Phrase label,
                   std::function<void(MainWindow&)> act) {
         rows.push_back(menu_item(std::move(id), icon, label, theme_)
                            .on_click(listen_to(cx_, [act = std::move(act)](MainWindow& in) {
@@ -552,7 +552,7 @@ private:
 
 }  // namespace
 
-Element menu_item(std::string id, std::string_view icon, std::string_view label, const Theme& theme) {
+Element menu_item(std::string id, std::string_view icon, Phrase label, const Theme& theme) {
     return ui::row()
         .id(std::move(id))
         .height(30)

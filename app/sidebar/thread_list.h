@@ -1,5 +1,6 @@
 #pragma once
 #include "app/parts/main_window.h"
+#include "base/text/interface_language.h"
 #include "ui/element.h"
 
 namespace zelk::app {
@@ -8,7 +9,7 @@ namespace zelk::app {
 ui::Element thread_list(MainWindow& window, Cx& cx);
 
 // A row of the sidebar's menus.
-ui::Element menu_item(std::string id, std::string_view icon, std::string_view label, const ui::Theme& theme);
+ui::Element menu_item(std::string id, std::string_view icon, Phrase label, const ui::Theme& theme);
 
 void save_project_name(MainWindow& window);
 

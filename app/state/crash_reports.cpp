@@ -28,7 +28,7 @@ std::optional<CrashReport> newest_crash_report() {
 
 std::string crash_age(const CrashReport& report) {
     const int64_t age = std::max<int64_t>(wall_ms() / 1000 - report.seconds, 0);
-    auto say = [](std::string_view words, int64_t n) { return translate(words, {{"n", std::to_string(n)}}); };
+    auto say = [](Phrase words, int64_t n) { return translate(words, {{"n", std::to_string(n)}}); };
     if (age >= 86'400) return say("{n} days ago"_t, age / 86'400);
     if (age >= 3'600) return say("{n} h ago"_t, age / 3'600);
     return say("{n} min ago"_t, std::max<int64_t>(age / 60, 1));

@@ -43,14 +43,14 @@ constexpr DesktopAction kActions[] = {
     {"scroll", acts, "scroll", "Scrolling"_t, "Scroll"_t},
     {"clipboard_get", acts, "show", "Clipboard"_t, "Read the clipboard"_t},
     {"clipboard_set", acts, "show", "Clipboard"_t, "Put on the clipboard: {text}"_t},
-    {"pill", shows, "pill", "Zelk"},
+    {"pill", shows, "pill", Phrase("Zelk")},
     {"callout", shows, "callout", "Showing"_t},
     {"highlight", shows, "highlight", "Showing"_t},
     {"point", shows, "point", "Showing"_t},
     {"circle", shows, "point", "Showing"_t},
-    {"wait", shows, "show", "Waiting"_t, "", "Wait for desktop"_t},
+    {"wait", shows, "show", "Waiting"_t, {}, "Wait for desktop"_t},
     {"hide_overlay", shows, "hide"},
-    {"applescript", acts, "show", "Zelk", "Run a script: {script}"_t}};
+    {"applescript", acts, "show", Phrase("Zelk"), "Run a script: {script}"_t}};
 
 std::string place_words(json::Value input, std::string_view x, std::string_view y) {
     const auto read = [&](std::string_view key) { return input[key].number().value_or(0.5); };

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "base/json/json.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 
@@ -12,9 +13,9 @@ struct DesktopAction {
     std::string_view name;
     Kind kind;
     std::string_view cue = {};     // how the overlay shows it; empty: "show"
-    std::string_view label = {};   // beside the overlay's pointer
-    std::string_view words = {};   // on the card that asks for it: "Click at {place}"
-    std::string_view title = {};   // once it was done; empty: its name
+    Phrase label = {};             // beside the overlay's pointer
+    Phrase words = {};             // on the card that asks for it: "Click at {place}"
+    Phrase title = {};             // once it was done; empty: its name
     std::string_view detail = {};  // the member that follows the title
 };
 std::span<const DesktopAction> desktop_actions();

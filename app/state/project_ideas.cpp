@@ -21,13 +21,14 @@ namespace {
 constexpr size_t kMostIdeas = 6, kLongestTitle = 42, kMostManifestBytes = 1 << 20;
 
 struct Idea {
-    std::string_view title, prompt;  // {about} and {} are where the subject stands
+    Phrase title;  // {about} and {} are where the subject stands
+    std::string_view prompt;
 };
 
 class Ideas {
 public:
     void add(const Idea& idea, std::string_view subject = {}) {
-        StarterIdea made{std::string(idea.title), filled(idea.prompt, subject), std::string(subject)};
+        StarterIdea made{idea.title, filled(idea.prompt, subject), std::string(subject)};
         if (all.size() < kMostIdeas && !has_idea(all, made)) all.push_back(std::move(made));
     }
     std::vector<StarterIdea> all;
@@ -169,7 +170,8 @@ std::string StarterIdea::shown_title() const { return translate(title, {{"about"
 
 bool has_idea(const std::vector<StarterIdea>& ideas, const StarterIdea& idea) {
     return std::ranges::any_of(ideas, [&](const StarterIdea& known) {
-        return known.title == idea.title && (known.about == idea.about || !idea.title.contains("{about}"));
+        return known.title.english == idea.title.english &&
+               (known.about == idea.about || !idea.title.english.contains("{about}"));
     });
 }
 

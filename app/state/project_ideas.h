@@ -4,12 +4,14 @@
 #include <vector>
 
 #include "base/sync/cancel.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 
 // A task that could be begun: the words on its card, and what the card puts into the composer.
 struct StarterIdea {
-    std::string title, prompt;  // the title in English, about what stands for {about}
+    Phrase title;  // about what stands for {about}
+    std::string prompt;
     std::string about{};
     std::string shown_title() const;  // in the person's language
 };

@@ -210,7 +210,7 @@ std::string relative_age(uint64_t time) {
     constexpr uint64_t kMinute = 60'000, kHour = 60 * kMinute, kDay = 24 * kHour, kMonth = 30 * kDay,
                        kYear = 365 * kDay;
     const uint64_t age = now > then ? now - then : 0;
-    auto in = [&](std::string_view text, uint64_t unit) {
+    auto in = [&](Phrase text, uint64_t unit) {
         return translate(text, {{"n", std::to_string(age / unit)}});
     };
     if (age < kMinute) return translate("now");

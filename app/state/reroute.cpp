@@ -32,8 +32,8 @@ std::string label_of(const ConfigOption& option, const std::string& value) {
 }
 
 // The trouble by its cause, in a word or two.
-std::string_view trouble(std::string_view cause) {
-    constexpr std::pair<std::string_view, std::string_view> kCauses[] = {
+Phrase trouble(std::string_view cause) {
+    constexpr std::pair<std::string_view, Phrase> kCauses[] = {
         {"offline", "it could not be reached"_t},
         {"dropped", "the connection broke off"_t},
         {"server", "the provider is unavailable"_t},
@@ -47,8 +47,7 @@ std::string_view trouble(std::string_view cause) {
         {"unreadable", "its answer ended early"_t},
         {"refused", "the key was refused"_t},
         {"", "it does not answer"_t}};
-    const auto found =
-        std::ranges::find(kCauses, cause, &std::pair<std::string_view, std::string_view>::first);
+    const auto found = std::ranges::find(kCauses, cause, &std::pair<std::string_view, Phrase>::first);
     return (found == std::end(kCauses) ? std::prev(found) : found)->second;
 }
 

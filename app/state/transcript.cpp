@@ -162,7 +162,7 @@ void apply_update(ThreadState& thread, json::Value update) {
         const bool by_person = end == "Cancelled";
         finish_thoughts(thread);
         add_item(thread, Notice{.severity = by_person ? "info" : "warning",
-                                .title = translate(by_person ? "Stopped"_t : end),
+                                .title = by_person ? translate("Stopped") : translate_if_known(end),
                                 .detail = {}});
     } else if (kind == "agent_message_chunk") {
         append_chunk(thread, Speaker::agent, block_text(update["content"]), update["messageId"].text());
@@ -325,7 +325,7 @@ ToolCallItem read_tool_call(json::Value call) {
     ToolCallItem item;
     item.id = string_at(call, "toolCallId");
     item.name = string_at(call, "name");
-    item.title = string_at(call, "title", item.name.empty() ? "Tool"_t : std::string_view(item.name));
+    item.title = string_at(call, "title", item.name.empty() ? "Tool" : std::string_view(item.name));
     item.kind = string_at(call, "kind", "other");
     item.status = string_at(call, "status", "pending");
     item.raw_input = raw_json(call["rawInput"]);

@@ -25,7 +25,7 @@ bool wants_dev_builds() {
     return settings && settings->settings.update_channel == config::Settings::Channel::dev;
 }
 
-std::string_view words_for(const Error& error) {
+Phrase words_for(const Error& error) {
     if (error == "FetchFailed") return "Could not check for updates"_t;
     if (error == "ChecksumMismatch" || error == "SignatureInvalid")
         return "The update did not match its checksum, so it was not installed"_t;
@@ -40,7 +40,7 @@ std::string_view words_for(const Error& error) {
 UpdateState look(const Cancel& stop) {
     const Source source = config::release_source();
     const auto newest = upgrade::newest_release(source, wants_dev_builds(), stop);
-    if (!newest) return {.kind = Kind::failed, .error = std::string(words_for(newest.error()))};
+    if (!newest) return {.kind = Kind::failed, .error = words_for(newest.error())};
     if (!upgrade::is_newer(newest->build, upgrade::this_build())) return {.kind = Kind::up_to_date};
     return {.kind = Kind::ready,
             .version = upgrade::release_label(newest->build),
@@ -92,7 +92,7 @@ void install_update(App& app) {
         },
         [](App& state, Result<bool> installed) {
             if (!installed)
-                state.update = {.kind = Kind::failed, .error = std::string(words_for(installed.error()))};
+                state.update = {.kind = Kind::failed, .error = words_for(installed.error())};
             else
                 state.update.kind = *installed ? Kind::installed : Kind::up_to_date;
             restart_when_idle(state);

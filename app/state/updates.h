@@ -2,6 +2,8 @@
 #include <cstdint>
 #include <string>
 
+#include "base/text/interface_language.h"
+
 namespace zelk::app {
 
 struct App;
@@ -11,7 +13,7 @@ struct UpdateState {
     enum class Kind : uint8_t { idle, checking, up_to_date, ready, downloading, failed, installed } kind{};
     std::string version, notes;  // of `ready`; the notes may be empty
     bool by_hand = false;        // this build tells of it, and can't install it
-    std::string error;           // of `failed`, in English
+    Phrase error;                // of `failed`
     bool restarts = false;       // the window goes for it, and comes back as it
 };
 

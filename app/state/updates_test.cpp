@@ -25,7 +25,7 @@ protected:
 
 TEST_F(UpdatingWindow, TellsOfNewVersionsAndInstallsNoneWhileTasksRun) {
     open();
-    EXPECT_EQ(look().error, "Could not check for updates");
+    EXPECT_EQ(look().error.english, "Could not check for updates");
     server.publish("0.0.1", "");
     EXPECT_EQ(look().kind, Kind::up_to_date);
     server.publish("99.0.0", "");
@@ -41,7 +41,7 @@ TEST_F(UpdatingWindow, TellsOfNewVersionsAndInstallsNoneWhileTasksRun) {
     app->update.by_hand = false;
     shown().running = true;
     install_update(*app);
-    EXPECT_EQ(app->update.error, "Wait for running tasks to finish, then update");
+    EXPECT_EQ(app->update.error.english, "Wait for running tasks to finish, then update");
     shown().running = false;
 
     // An old release, once proven, is proven for good: it must not come back by its name alone.

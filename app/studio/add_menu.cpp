@@ -30,7 +30,8 @@ using ui::Element, ui::Theme;
 
 struct Template {
     DocumentKind kind;
-    std::string_view label, name, ending, content;
+    Phrase label;
+    std::string_view name, ending, content;
 };
 constexpr std::string_view kDesign =
     R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 800 500">

@@ -18,7 +18,7 @@ using ui::Element, ui::Theme;
 constexpr float kTurnSeconds = 0.9f;
 
 Element status(const DocumentFileState& file, const Theme& theme) {
-    const auto label = [](std::string_view words, ui::Colour colour) {
+    const auto label = [](Phrase words, ui::Colour colour) {
         return ui::text(translate(words)).rigid().text_size(11.5f).colour(colour);
     };
     if (file.load_state != LoadState::loaded) return {};
@@ -81,7 +81,7 @@ Element banner(const StudioView& view, const Theme& theme) {
     if (!words.empty() && !error.empty()) words += "\n";
     words += error;
     if (words.empty()) return {};
-    const auto button = [&](std::string id, std::string_view label, bool primary) {
+    const auto button = [&](std::string id, Phrase label, bool primary) {
         return ui::text_button(std::move(id), translate(label), primary, theme).height(26).text_size(12);
     };
     const std::weak_ptr<DocumentFile> weak = view.file;

@@ -196,7 +196,7 @@ std::vector<Element> text_tools(TextView& view, TextCx& cx, MainWindow&, Cx& in_
     }
     const bool is_picture = view.kind == TextKind::svg;
     const TextMode shown = shown_mode(view, width);
-    const auto add = [&](std::string id, std::string_view label, TextMode mode) {
+    const auto add = [&](std::string id, Phrase label, TextMode mode) {
         tools.push_back(
             studio_text_button(std::move(id), translate(label), shown == mode, theme)
                 .on_click(cx.listen([mode](TextView& in, TextCx& now) { choose_mode(in, now, mode); })));

@@ -34,7 +34,7 @@ constexpr WorkOption kWork[] = {
     {"Daily inbox & tasks brief"_t,
      "Summarize pending tasks, open issues, and key updates into a crisp brief"_t},
     {"Monitor site uptime"_t, "Check site health, endpoints, and error logs and flag any regressions"_t},
-    {"Custom prompt..."_t, ""}};
+    {"Custom prompt..."_t, {}}};
 
 }  // namespace
 

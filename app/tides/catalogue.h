@@ -2,7 +2,9 @@
 #include <span>
 #include <string_view>
 
-// What a tide can be begun from. Texts are English; they are translated where they show.
+#include "base/text/interface_language.h"
+
+// What a tide can be begun from.
 namespace zelk::app {
 
 // As the form shows a schedule: each so many units, or at a time of the day.
@@ -15,19 +17,20 @@ struct TideWhen {
 inline constexpr std::string_view kTideUnits = "mhd";
 
 struct StarterTemplate {
-    std::string_view name, prompt;
+    Phrase name, prompt;
     TideWhen when;
 };
 std::span<const StarterTemplate> starter_templates();
 
 // The two choices of a sentence: "every DAY to CHECK BUILD & TESTS".
 struct IntervalOption {
-    std::string_view label, schedule;
+    Phrase label;
+    std::string_view schedule;
     TideWhen when;
 };
 std::span<const IntervalOption> interval_options();
 struct WorkOption {
-    std::string_view title, prompt;  // no prompt: the person writes one
+    Phrase title, prompt;  // no prompt: the person writes one
 };
 std::span<const WorkOption> work_options();
 

@@ -21,7 +21,7 @@ using ui::Element, ui::Theme;
 
 constexpr size_t kNameCharacters = 50;
 
-Element block(std::string_view caption, Element content, const Theme& theme) {
+Element block(Phrase caption, Element content, const Theme& theme) {
     return ui::column()
         .gap(6)
         .child(ui::text(translate(caption)).text_size(12, 16).colour(theme.text_faint))
@@ -29,7 +29,7 @@ Element block(std::string_view caption, Element content, const Theme& theme) {
 }
 
 // Of several, one is chosen.
-Element choice(std::string id, std::string_view label, bool chosen, const Theme& theme) {
+Element choice(std::string id, Phrase label, bool chosen, const Theme& theme) {
     return tide_chip(std::move(id), translate(label), chosen ? theme.text : theme.text_muted, theme.text)
         .fill(chosen ? theme.tint_strong : ui::Colour{})
         .padding(9, 4)
@@ -80,7 +80,8 @@ Element when_row(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     auto& memory = window.memory.of<TidesMemory>();
     struct Kind {
-        std::string_view id, label;
+        std::string_view id;
+        Phrase label;
         TideTimes times;
     };
     Element line = ui::row().gap(6).align(ui::Align::center).wrap();
@@ -94,7 +95,7 @@ Element when_row(MainWindow& window, Cx& cx) {
         return line;
     }
     line.add(small_field(memory.amount, cx));
-    constexpr std::string_view kLabels[] = {"minutes", "hours", "days"};
+    constexpr Phrase kLabels[] = {"minutes"_t, "hours"_t, "days"_t};
     for (size_t i = 0; i < std::size(kLabels); ++i)
         line.add(choice(std::string("tide-u-") + kTideUnits[i], kLabels[i], memory.unit == i, theme)
                      .on_click(setter(cx, &TidesMemory::unit, i)));
@@ -108,9 +109,9 @@ Element access_rows(MainWindow& window, Cx& cx) {
     constexpr std::string_view kLevels[] = {"read", "edit", "full"};
     for (size_t i = 0; i < std::size(kLevels); ++i) {
         const std::string_view level = kLevels[i];
-        const std::string_view label = level == "full"   ? "Full access"_t
-                                       : level == "edit" ? "Can edit files"_t
-                                                         : "Read only"_t;
+        const Phrase label = level == "full"   ? "Full access"_t
+                             : level == "edit" ? "Can edit files"_t
+                                               : "Read only"_t;
         line.add(choice("tide-a-" + std::string(level), label, chosen == i, theme)
                      .on_click(setter(cx, &TidesMemory::access, i)));
     }
@@ -338,7 +339,7 @@ Element tide_form(MainWindow& window, Cx& cx) {
 
 Element tide_sentence(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
-    auto words = [&](std::string_view text) {
+    auto words = [&](Phrase text) {
         return ui::text(translate(text)).text_size(14, 20).colour(theme.text_soft).rigid();
     };
     Element sentence = ui::row().gap(8).wrap().align(ui::Align::center);

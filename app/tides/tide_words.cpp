@@ -21,7 +21,7 @@ std::string duration_text(int64_t ms) {
 
 struct Unit {
     char letter;
-    std::string_view one, many;
+    Phrase one, many;
 };
 constexpr Unit kUnits[] = {{'d', "Every day"_t, "Every {n} days"_t},
                            {'h', "Every hour"_t, "Every {n} hours"_t},
@@ -31,9 +31,8 @@ constexpr Unit kUnits[] = {{'d', "Every day"_t, "Every {n} days"_t},
 }  // namespace
 
 std::string schedule_description(std::string_view schedule) {
-    for (const auto& [word, text] :
-         {std::pair<std::string_view, std::string_view>{"daily ", "Every day at {time}"_t},
-          {"weekdays ", "Weekdays at {time}"_t}})
+    for (const auto& [word, text] : {std::pair<std::string_view, Phrase>{"daily ", "Every day at {time}"_t},
+                                     {"weekdays ", "Weekdays at {time}"_t}})
         if (schedule.starts_with(word))
             return translate(text, {{"time", std::string(schedule.substr(word.size()))}});
     if (schedule.empty()) return {};

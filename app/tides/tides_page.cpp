@@ -115,8 +115,7 @@ Element header(MainWindow& window, Cx& cx) {
 }
 
 // A title and what it means, with a switch.
-Element switch_row(std::string id, std::string_view title, std::string_view about, Element control,
-                   const Theme& theme) {
+Element switch_row(std::string id, Phrase title, Phrase about, Element control, const Theme& theme) {
     return ui::row()
         .id(std::move(id))
         .padding(16, 12)
@@ -166,7 +165,7 @@ Element background_row(Cx& cx) {
 Element tabs(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     Element strip = ui::row().gap(18).padding(ui::Edges{2, 4, 2, 0});
-    constexpr std::string_view kTabs[] = {"Tides"_t, "Templates"_t, "Run history"_t};
+    constexpr Phrase kTabs[] = {"Tides"_t, "Templates"_t, "Run history"_t};
     for (size_t i = 0; i < std::size(kTabs); ++i) {
         const bool active = i == window.memory.of<TidesMemory>().tab;
         strip.add(ui::text(translate(kTabs[i]))
@@ -184,7 +183,7 @@ Element tabs(MainWindow& window, Cx& cx) {
     return strip;
 }
 
-Element empty_state(Element figure, std::string_view title, std::string_view about, const Theme& theme) {
+Element empty_state(Element figure, Phrase title, Phrase about, const Theme& theme) {
     return ui::column()
         .align(ui::Align::center)
         .gap(6)
@@ -274,7 +273,7 @@ void run_tide_operation(Cx& cx, std::function<Result<void>(const background::App
                memory.creating &= !creates;
                memory.error = done                        ? ""
                               : done.error().text.empty() ? error_notice(done.error().name)
-                                                          : translate(done.error().text);
+                                                          : translate_if_known(done.error().text);
                memory.form_open &= !(creates && done);
                read_tides(in, now);
                now.notify();

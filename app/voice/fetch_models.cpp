@@ -17,7 +17,7 @@
 namespace zelk::app {
 namespace {
 
-using Step = std::function<void(std::string_view, int)>;
+using Step = std::function<void(Phrase, int)>;
 
 bool runs(std::vector<std::string> program, const Cancel& cancel) {
     const std::string name = program[0] + " " + program[1];
@@ -61,7 +61,8 @@ std::string address_of(std::string_view file) {
 }
 
 struct ModelFile {
-    std::string_view name, step, failure;
+    std::string_view name;
+    Phrase step, failure;
 };
 
 Result<void> download(const Folder& folder, const ModelFile& model, const Step& show, const Cancel& cancel) {
@@ -105,7 +106,7 @@ Result<void> fetch_voice_models(const Step& show, const Cancel& cancel) {
         if (const auto done = download(folder, model, show, cancel); !done) {
             trace("voice", "{}: {}", model.name, done.error().name);
             (void)folder.remove_file(std::string(model.name) + ".part");
-            return fail(done.error().name, std::string(model.failure));
+            return fail(done.error().name, model.failure);
         }
     }
     return {};

@@ -26,12 +26,10 @@ namespace {
 
 using std::chrono::milliseconds, std::chrono::seconds;
 
-constexpr std::string_view kNoRecorder =
-                               "Could not open Linux microphone (parecord/pw-record/arecord missing)."_t,
-                           kNoMicrophone = "Microphone disconnected or unavailable."_t,
-                           kNotUnderstood =
-                               "Local speech recognition failed. Check the voice model installation."_t,
-                           kUnknownLanguage = "On-device speech recognition unavailable for this language."_t;
+constexpr Phrase kNoRecorder = "Could not open Linux microphone (parecord/pw-record/arecord missing)."_t,
+                 kNoMicrophone = "Microphone disconnected or unavailable."_t,
+                 kNotUnderstood = "Local speech recognition failed. Check the voice model installation."_t,
+                 kUnknownLanguage = "On-device speech recognition unavailable for this language."_t;
 
 // Understands one utterance after the other, while the microphone hears the next.
 class Understanding {
@@ -46,7 +44,7 @@ public:
         changed_.notify_one();
     }
     // When all is understood. Answers what went wrong, if anything.
-    std::string_view finish() {
+    Phrase finish() {
         {
             const std::lock_guard lock(mutex_);
             all_said_ = true;
@@ -101,7 +99,7 @@ private:
     std::condition_variable changed_;
     std::deque<Samples> waiting_;
     bool all_said_ = false;
-    std::string_view failure_;
+    Phrase failure_;
     Thread thread_;  // last: it uses all of the above
 };
 
@@ -150,13 +148,13 @@ bool record(Fd& sound, const Hearing& hearing, Understanding& understanding) {
 
 }  // namespace
 
-std::string_view hear(const Hearing& hearing) {
+Phrase hear(const Hearing& hearing) {
     static const std::vector<std::vector<std::string>> kRecorders{
         {"parecord", "--format=s16le", "--rate=16000", "--channels=1", "--raw", "--latency-msec=20"},
         {"pw-record", "--format=s16", "--rate=16000", "--channels=1", "--raw", "-"},
         {"arecord", "-q", "-f", "S16_LE", "-r", "16000", "-c", "1", "-t", "raw"}};
     Understanding understanding(hearing);
-    std::string_view why = kNoRecorder;
+    Phrase why = kNoRecorder;
     for (const auto& program : kRecorders) {
         auto recorder = Child::start({.argv = program, .err = Command::Stream::null});
         if (!recorder) continue;
@@ -166,8 +164,8 @@ std::string_view hear(const Hearing& hearing) {
         if (heard || hearing.finish.requested())
             break;  // others may reach a microphone where this one doesn't
     }
-    if (const std::string_view failure = understanding.finish(); !failure.empty()) return failure;
-    return hearing.finish.requested() ? std::string_view() : why;
+    if (const Phrase failure = understanding.finish(); !failure.empty()) return failure;
+    return hearing.finish.requested() ? Phrase() : why;
 }
 
 }  // namespace zelk::app

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/sync/cancel.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 
@@ -16,7 +17,7 @@ struct Hearing {
     Cancel stop, finish;  // at once; and when the last words are understood, which `stop` ends too
 };
 // Listens to the microphone and understands what is said, until it is told to end. Answers what went wrong,
-// as a sentence for people, if anything did.
-std::string_view hear(const Hearing& hearing);
+// if anything did.
+Phrase hear(const Hearing& hearing);
 
 }  // namespace zelk::app

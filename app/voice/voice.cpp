@@ -19,7 +19,7 @@
 namespace zelk::app {
 namespace {
 
-constexpr std::string_view kNotInstalled = "Open Glide to install the local voice models first."_t;
+constexpr Phrase kNotInstalled = "Open Glide to install the local voice models first."_t;
 
 // Each token ends with the one before it: the owner drops the task, somebody else wants the microphone or
 // silence, the last words are still to be understood.
@@ -107,18 +107,18 @@ ui::Task listen(Listening listening) {
     voice().ear = ear;
     voice().level = 0;
     ui::redraw();
-    const auto finish = [ear](std::string_view why) {
+    const auto finish = [ear](Phrase why) {
         if (voice().ear == ear) voice().ear = nullptr;
         if (ear->stop.requested()) return;
         ui::redraw();
-        if (ear->to.ended) ear->to.ended(std::string(why));
+        if (ear->to.ended) ear->to.ended(why);
     };
     if (!voice_models_installed())
         ui::post([finish] { finish(kNotInstalled); });
     else
         ui::run_in_background([ear, finish](const Cancel& end) -> std::function<void()> {
             const Cancel::Callback at_end(end, [&] { ear->stop.request(); });
-            const std::string_view why = hear(hearing_of(ear));
+            const Phrase why = hear(hearing_of(ear));
             return [finish, why] { finish(why); };
         }).detach();
     return ui::Task(ear->task);
@@ -169,7 +169,7 @@ void install_voice_models() {
     voice().setup = {.running = true, .status = "Creating voice environment..."_t};
     ui::redraw();
     ui::run_in_background([](const Cancel& stop) -> std::function<void()> {
-        const auto show = [](std::string_view step, int percent) {
+        const auto show = [](Phrase step, int percent) {
             ui::post([step, percent] {
                 voice().setup.status = step;
                 voice().setup.percent = percent;

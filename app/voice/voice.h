@@ -2,13 +2,14 @@
 #include <functional>
 #include <string>
 
+#include "base/text/interface_language.h"
 #include "ui/state/task.h"
 
 namespace zelk::app {
 
 // Ears and a voice. Models on this computer hear and speak: no sound leaves it. Before the first use there is
 // no process, no thread and no wake-up. All of this belongs to the thread of the windows, and so does what is
-// called back; nothing comes from a task that was dropped. Texts for people are English, for `translate`.
+// called back; nothing comes from a task that was dropped.
 
 // Both models and their Python are there (three looks at files).
 bool voice_models_installed();
@@ -23,7 +24,7 @@ struct Listening {
     std::function<void(std::string)> heard;
     // The last call, where the task wasn't dropped before: a sentence that says what went wrong, or nothing
     // after `finish_listening` and when another began to listen.
-    std::function<void(std::string)> ended;
+    std::function<void(Phrase)> ended;
 };
 // Listens until the task is dropped; what is being said then is lost. There is one microphone: who listened
 // before ends.
@@ -49,9 +50,9 @@ VoiceState voice_state();
 // offers it: app/voice/voice_setup.h.
 struct VoiceSetup {
     bool running = false;
-    std::string status;  // the present step, or "Voice models ready"
-    int percent = -1;    // of what is downloaded; -1: nothing is
-    std::string error;   // why the last one failed
+    Phrase status;      // the present step, or "Voice models ready"
+    int percent = -1;   // of what is downloaded; -1: nothing is
+    std::string error;  // why the last one failed
 };
 void install_voice_models();  // nothing where it runs already
 VoiceSetup voice_setup();

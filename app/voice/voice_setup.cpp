@@ -12,14 +12,14 @@ namespace {
 using ui::Element, ui::Theme;
 
 // How far it is, or why it failed; `otherwise` before the first time.
-std::string setup_words(const VoiceSetup& setup, std::string_view otherwise) {
-    if (!setup.running) return translate(setup.error.empty() ? otherwise : std::string_view(setup.error));
+std::string setup_words(const VoiceSetup& setup, Phrase otherwise) {
+    if (!setup.running) return setup.error.empty() ? translate(otherwise) : translate_if_known(setup.error);
     std::string words = translate(setup.status);
     if (setup.percent >= 0) words += " " + std::to_string(setup.percent) + " %";
     return words;
 }
 
-Element install_button(std::string id, std::string_view label, bool primary, Cx& cx) {
+Element install_button(std::string id, Phrase label, bool primary, Cx& cx) {
     const bool running = voice_setup().running;
     return ui::text_button(std::move(id), translate(running ? "Installing..."_t : label), primary && !running,
                            cx.theme())

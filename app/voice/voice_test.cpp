@@ -104,7 +104,7 @@ protected:
         task = listen({.language = "en",
                        .level = [this](float level) { loudest = std::max(loudest, level); },
                        .heard = [this](std::string words) { heard.push_back(std::move(words)); },
-                       .ended = [this](std::string why) { ended.push_back(std::move(why)); }});
+                       .ended = [this](Phrase why) { ended.emplace_back(why.english); }});
     }
     // Python and speech take their time where many tests run at once.
     bool soon(const std::function<bool()>& condition) {
@@ -193,7 +193,7 @@ TEST_F(VoiceTest, ModelsAreFetchedAndAFailureNamesItsStep) {
         install_voice_models();
         EXPECT_TRUE(voice_setup().running);
         EXPECT_TRUE(soon([] { return !voice_setup().running; }));
-        return voice_setup().error + voice_setup().status;
+        return voice_setup().error.append(voice_setup().status.english);
     };
     EXPECT_EQ(fetched(), "Could not download Kokoro voices.");
     EXPECT_FALSE(voice_models_installed());

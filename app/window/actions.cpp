@@ -12,7 +12,7 @@ namespace zelk::app {
 namespace {
 
 // A command under the name that it has everywhere, or under its own.
-ui::MenuItem item(std::string_view action, std::string_view label = {}) {
+ui::MenuItem item(std::string_view action, Phrase label = {}) {
     return {translate(label.empty() ? command_of(action).label : label), std::string(action)};
 }
 

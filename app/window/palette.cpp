@@ -110,7 +110,7 @@ std::vector<PaletteItem> items_of(const MainWindow& window, PaletteMode mode) {
     return items;
 }
 
-std::string_view title_of(PaletteMode mode) {
+Phrase title_of(PaletteMode mode) {
     switch (mode) {
         case PaletteMode::commands: return {};
         case PaletteMode::prompts: return "Saved prompts"_t;
@@ -119,7 +119,7 @@ std::string_view title_of(PaletteMode mode) {
     return {};
 }
 
-std::string_view empty_text(PaletteMode mode, bool searched) {
+Phrase empty_text(PaletteMode mode, bool searched) {
     if (searched || mode == PaletteMode::commands) return "No matches"_t;
     return mode == PaletteMode::prompts
                ? "No saved prompts yet. Write a message, then open this list to save it."_t
@@ -254,7 +254,7 @@ std::optional<Element> palette(MainWindow& window, Cx& cx) {
         event.stop();
         now.notify();
     }));
-    if (std::string_view title = title_of(*window.palette); !title.empty())
+    if (const Phrase title = title_of(*window.palette); !title.empty())
         panel.add(ui::text(translate(title))
                       .text_size(12.5f)
                       .weight(ui::Weight::medium)

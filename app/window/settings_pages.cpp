@@ -10,8 +10,8 @@
 namespace zelk::app {
 namespace {
 
-constexpr std::string_view kPreferences = "Preferences"_t, kIntelligence = "Intelligence"_t,
-                           kExtensions = "Extensions"_t;
+constexpr Phrase kPreferences = "Preferences"_t, kIntelligence = "Intelligence"_t,
+                 kExtensions = "Extensions"_t;
 
 constexpr SettingsPage kSettingsPages[] = {
     {"general", "General"_t, "s-general", kPreferences, general_page, enter_general},
@@ -29,7 +29,7 @@ constexpr SettingsPage kSettingsPages[] = {
     {"skills", "Skills"_t, "s-skills", kExtensions, skills_page, read_skills},
     {"subagents", "Subagents and rules"_t, "agent", kExtensions, helpers_page},
     {"plugins", "Plugins"_t, "s-hooks", kExtensions, hooks_page},
-    {"about", "About"_t, "s-about", "", about_page}};
+    {"about", "About"_t, "s-about", {}, about_page}};
 
 }  // namespace
 

@@ -7,7 +7,7 @@
 namespace zelk::app {
 
 ui::Element shortcuts_sheet(Cx& cx) {
-    std::vector<std::pair<std::string, std::string_view>> keys;
+    std::vector<std::pair<std::string, Phrase>> keys;
     for (std::string_view action : {"zelk::NewThread", "zelk::SearchThreads", "zelk::FocusComposer",
                                     "zelk::StopTask", "zelk::ToggleSidebar", "zelk::ToggleRightPanel",
                                     "zelk::OpenFolder", "zelk::OpenSettings", "zelk::ShowShortcuts"})

@@ -6,6 +6,7 @@
 
 #include "background/cli_bridge/agent_programs.h"
 #include "base/sync/cancel.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::background {
 
@@ -13,7 +14,7 @@ namespace zelk::background {
 struct AgentCli {
     std::string_view name, program, login_command;
     std::string_view web_page;  // tells how to install it; empty: we know none
-    std::string_view description;
+    Phrase description;
     std::string_view status_words;  // what it is asked for to tell whether somebody is signed in
 };
 std::span<const AgentCli> agent_clis();

@@ -72,8 +72,9 @@ TEST(Baton, IsReadHoweverModelsWriteIt) {
 CrewRelay relay_of(std::vector<RoleKind> kinds) {
     CrewRelay relay{.id = "relay-7", .goal = "fix it\nsoon", .cwd = "/src", .created_ms = 7};
     for (RoleKind kind : kinds) {
-        relay.mates.push_back(
-            {.id = std::string(role_of(kind).id), .name = std::string(role_of(kind).name), .kind = kind});
+        relay.mates.push_back({.id = std::string(role_of(kind).id),
+                               .name = std::string(role_of(kind).name.english),
+                               .kind = kind});
         relay.ahead.push_back({relay.mates.size() - 1});
     }
     relay.step = relay.ahead.front();
@@ -136,7 +137,8 @@ TEST(TeammateRun, SaysWhyItFailed) {
 TEST(CrewTalk, IsForWhoIsNamedOrFits) {
     std::vector<CrewTeammate> crew;
     for (RoleKind kind : {scout, maker, critic, tester})
-        crew.push_back({.id = std::string(role_of(kind).id), .name = std::string(role_of(kind).name)});
+        crew.push_back(
+            {.id = std::string(role_of(kind).id), .name = std::string(role_of(kind).name.english)});
     crew.push_back({.id = "al", .name = "Al", .role = "Database migrations expert"});
     crew.push_back({.id = "alex", .name = "Alex"});
     const CrewMessage by_al{.id = "m", .from_bot = "al", .ts_ms = 1000};

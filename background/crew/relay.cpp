@@ -293,7 +293,7 @@ RunningRelay::~RunningRelay() {
 RelaySummary relay_summary(const CrewRelay& relay) {
     std::string_view title = std::string_view(relay.goal).substr(0, relay.goal.find('\n'));
     if (title.ends_with('\r')) title.remove_suffix(1);
-    constexpr std::string_view kLabels[] = {"Running"_t, "Done"_t, "Stopped"_t};
+    constexpr Phrase kLabels[] = {"Running"_t, "Done"_t, "Stopped"_t};
     return {.id = relay.id,
             .title = std::string(first_characters(title, 120)),
             .label = translate(kLabels[static_cast<size_t>(relay.state)]),

@@ -3,6 +3,8 @@
 #include <optional>
 #include <string_view>
 
+#include "base/text/interface_language.h"
+
 // What a teammate is for. The order is that in which a relay goes from hand to hand.
 namespace zelk::background {
 
@@ -11,7 +13,8 @@ inline constexpr size_t kRoles = 6;
 
 struct Role {
     RoleKind kind;
-    std::string_view word, id, name, line;  // "scout", "crew:scout", "Scout", "Finds the code and facts"
+    std::string_view word, id;  // "scout", "crew:scout"
+    Phrase name, line;          // "Scout", "Finds the code and facts"
     uint32_t accent;
     bool writes;  // may change files
     std::string_view brief;

@@ -170,7 +170,8 @@ std::string system_text(const TalkJob& job) {
         "You are {}, one teammate in a small group chat about the user's software project. Your job in the "
         "crew: "
         "{}. ",
-        name_of(job.teammates, speaker.id), character ? std::string(role.line) : flat(speaker.role, 120));
+        name_of(job.teammates, speaker.id),
+        character ? std::string(role.line.english) : flat(speaker.role, 120));
     if (character) text += fmt::format("Your voice: {} ", kVoices[static_cast<size_t>(role.kind)]);
     std::vector<std::string> others;
     for (const CrewTeammate& other : job.teammates)

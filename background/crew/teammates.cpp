@@ -75,10 +75,10 @@ CrewTeammate character(json::Value settings, RoleKind kind) {
     const Role& role = role_of(kind);
     const json::Value own = settings["characters"][role.id];
     return {.id = std::string(role.id),
-            .name = filled(own["name"]).value_or(std::string(role.name)),
+            .name = filled(own["name"]).value_or(std::string(role.name.english)),
             .model = filled(own["model"]),
             .status = "Idle",
-            .role = std::string(role.line),
+            .role = std::string(role.line.english),
             .personality = trimmed(own["extra"]),
             .pinned = kind == RoleKind::maker,
             .accent_hex = role.accent,

@@ -67,13 +67,12 @@ AccountPlaces account_places() {
             .second_ms = 1000};
 }
 
-Result<http::Response> ask_account(const http::Request& request, std::string_view unreachable,
-                                   const Cancel& cancel) {
+Result<http::Response> ask_account(const http::Request& request, Phrase unreachable, const Cancel& cancel) {
     auto answer = http::Client::shared().send(request, cancel);
     if (answer) return *std::move(answer);
     trace("auth", "{}: {}", request.url.host, answer.error().error.name);
     if (cancel.requested()) return fail("Cancelled", "Sign-in was cancelled"_t);
-    return fail("AccountUnreachable", std::string(unreachable));
+    return fail("AccountUnreachable", unreachable);
 }
 
 std::string chat_connection(std::string_view base_url, std::string_view auth, std::string_view models) {
@@ -123,9 +122,9 @@ Result<json::Document> sign_in_by_code(const DeviceSignIn& how, const ShowStep& 
     if (!how.scope.empty()) fields.push_back({"scope", how.scope});
     const http::Response started = TRY(post(how.device, fields, how, cancel));
     auto device = json::Document::parse(started.body, {.secret = true});
-    if (!device && !how.unreadable.empty()) return fail("InvalidOAuthResponse", std::string(how.unreadable));
+    if (!device && !how.unreadable.empty()) return fail("InvalidOAuthResponse", how.unreadable);
     if (!device || started.status / 100 != 2 || !(*device)["device_code"].string())
-        return fail("SignInNotStarted", std::string(how.not_started));
+        return fail("SignInNotStarted", how.not_started);
     const Secret code((*device)["device_code"].text());
     int64_t interval = interval_of(device->root());
 
@@ -141,8 +140,7 @@ Result<json::Document> sign_in_by_code(const DeviceSignIn& how, const ShowStep& 
         TRY(wait(interval, cancel));
         const http::Response answer = TRY(post(how.token, fields, how, cancel));
         auto document = json::Document::parse(answer.body, {.secret = true});
-        if (!document && !how.unreadable.empty())
-            return fail("InvalidOAuthResponse", std::string(how.unreadable));
+        if (!document && !how.unreadable.empty()) return fail("InvalidOAuthResponse", how.unreadable);
         if (!document) continue;
         if ((*document)["access_token"].string()) return *std::move(document);
         const std::string_view error = (*document)["error"].text();

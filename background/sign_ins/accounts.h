@@ -8,6 +8,7 @@
 #include "base/json/json.h"
 #include "base/net/http_client.h"
 #include "base/net/oauth.h"
+#include "base/text/interface_language.h"
 
 // What the sign-ins share: where the accounts are, how they are asked, how a provider becomes connected.
 namespace zelk::background {
@@ -22,8 +23,7 @@ struct AccountPlaces {  // of the build, or of a test; empty: not known
 AccountPlaces account_places();
 
 // The error has `unreachable` as its text when nobody answers.
-Result<http::Response> ask_account(const http::Request& request, std::string_view unreachable,
-                                   const Cancel& cancel);
+Result<http::Response> ask_account(const http::Request& request, Phrase unreachable, const Cancel& cancel);
 
 struct ConnectedProvider {
     std::string id;
@@ -44,8 +44,8 @@ struct DeviceSignIn {
     std::string client_id, scope;
     std::string page;       // where the answer names none
     http::Headers headers;  // besides the usual ones
-    std::string_view unreachable, not_started;
-    std::string_view unreadable;  // a poll that isn't answered in JSON ends it so; empty: it goes on
+    Phrase unreachable, not_started;
+    Phrase unreadable;  // a poll that isn't answered in JSON ends it so; empty: it goes on
 };
 // The answer with a string "access_token".
 Result<json::Document> sign_in_by_code(const DeviceSignIn& how,

@@ -13,8 +13,8 @@
 namespace zelk::background {
 namespace {
 
-constexpr std::string_view kCopilotFile = "copilot-token.json", kNoGitHub = "Could not reach GitHub"_t,
-                           kUnreadable = "GitHub sent an unexpected reply"_t;
+constexpr std::string_view kCopilotFile = "copilot-token.json";
+constexpr Phrase kNoGitHub = "Could not reach GitHub"_t, kUnreadable = "GitHub sent an unexpected reply"_t;
 constexpr int64_t kCopilotBeforeS = 120;
 
 bool copilot_lasts(json::Value kept, int64_t seconds = kCopilotBeforeS) {
@@ -52,7 +52,7 @@ Result<void> sign_in_copilot(const ShowStep& show, const Cancel& cancel) {
                            .unreadable = kUnreadable};
     const json::Document answer = TRY(sign_in_by_code(how, show, cancel));
     const std::string_view token = answer["access_token"].text();
-    if (!config::is_key(token)) return fail("NoToken", std::string(kUnreadable));
+    if (!config::is_key(token)) return fail("NoToken", kUnreadable);
     // Under the lock: who renews the last account's token must not keep it for this one.
     TokenFile file = TRY(TokenFile::lock(std::string(kCopilotFile), cancel));
     TRY(connect_provider(
@@ -87,10 +87,11 @@ Result<Secret> copilot_token(const Cancel& cancel) {
     if (!response && copilot_lasts(old.root(), 0)) return Secret::take(with_expiry(old.root(), true));
     if (!response) return std::unexpected(std::move(response).error());
     auto answer = json::Document::parse(response->body, {.secret = true});
-    if (!answer) return fail("InvalidAnswer", std::string(kUnreadable));
+    if (!answer) return fail("InvalidAnswer", kUnreadable);
     if (!config::is_key((*answer)["token"].text())) {
         const std::string_view why = (*answer)["message"].text();
-        return fail("NoAccess", why.empty() ? "This GitHub account has no Copilot access"_t : printable(why));
+        if (why.empty()) return fail("NoAccess", "This GitHub account has no Copilot access"_t);
+        return fail("NoAccess", printable(why));
     }
     const Secret next = Secret::take(with_expiry(answer->root(), false));
     (void)file.write(next.reveal());

@@ -17,8 +17,8 @@
 namespace zelk::background {
 namespace {
 
-constexpr std::string_view kKimiFile = "kimi-oauth.json", kNoKimi = "Could not reach Kimi"_t,
-                           kKimiPage = "https://www.kimi.com";
+constexpr std::string_view kKimiFile = "kimi-oauth.json", kKimiPage = "https://www.kimi.com";
+constexpr Phrase kNoKimi = "Could not reach Kimi"_t;
 constexpr int64_t kKimiBeforeS = 300, kUntoldLifeS = 3600;
 
 int64_t now_s() { return wall_ms() / 1000; }
@@ -128,7 +128,7 @@ Result<Secret> kimi_token(const Cancel& cancel) {
                                    {"refresh_token", refresh.reveal()}};
     const Secret form = oauth::form(fields);
     auto url = Url::parse(places.kimi + "/api/oauth/token");
-    if (!url) return later({"CannotSignIn", "This build cannot sign in to Kimi Code"_t});
+    if (!url) return later(fail("CannotSignIn", "This build cannot sign in to Kimi Code"_t).error());
     http::Request request = oauth::form_request(std::move(*url), form);
     const http::Headers who = identity();
     request.headers.insert(request.headers.end(), who.begin(), who.end());
@@ -139,7 +139,7 @@ Result<Secret> kimi_token(const Cancel& cancel) {
     auto answer = oauth::read_answer(*response);
     const bool says_nothing = !answer && answer.error().text.empty() && response->status != 401;
     if (says_nothing)  // overloaded, or a hotel's login page
-        return later({"AccountUnreachable", std::string(kNoKimi)});
+        return later(fail("AccountUnreachable", kNoKimi).error());
     if (!answer || !config::is_key((*answer)["access_token"].text()))
         return fail("ExpiredToken", "Kimi Code connection expired. Connect again in Settings."_t);
     const Secret text = Secret::take(saved(answer->root(), refresh.reveal()));

@@ -22,7 +22,7 @@ std::string_view result_query(std::string_view target, const Secret& state) {
 }  // namespace
 
 Result<void> sign_in_openrouter(const ShowStep& show, const Cancel& cancel) {
-    constexpr std::string_view kUnreachable = "Could not reach OpenRouter"_t;
+    constexpr Phrase kUnreachable = "Could not reach OpenRouter"_t;
     const std::string origin = account_places().openrouter;
     const Secret verifier = Secret::take(oauth::random_token()), state = Secret::take(oauth::random_token());
     auto listener = http::Listener::open();

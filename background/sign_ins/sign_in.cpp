@@ -43,7 +43,7 @@ Result<void> sign_in_ollama(const ShowStep&, const Cancel& cancel) {
 
 // Our own program does it, which opens the browser, and uses the account from then on.
 Result<void> sign_in_by_engine(std::string_view account, const Cancel& cancel) {
-    const std::string failed = "Could not sign in"_t;
+    constexpr Phrase failed = "Could not sign in"_t;
     auto ran =
         run({.argv = {own_program_to_keep(), "login", std::string(account)}, .out = Command::Stream::null},
             {.deadline = Deadline::in_ms(kLongestMs)}, cancel);

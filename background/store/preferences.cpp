@@ -19,7 +19,7 @@ constexpr Preference kPreferences[] = {
     {"auto_update", "true", "about", "Check for updates when Zelk opens"_t},
     {"beta_crew", "true", "general", "Crew"_t,
      "Dedicated AI teammates with custom roles, looks, and memory"_t},
-    {"beta_glide", "true", "general", "Glide", "Talk with Zelk while sharing your screen"_t},
+    {"beta_glide", "true", "general", Phrase("Glide"), "Talk with Zelk while sharing your screen"_t},
     {"bg_image", "", "appearance", "Picture behind your chats"_t},
     {"blur", "false", "appearance", "See-through sidebar"_t, "Let the desktop show through the sidebar"_t},
     {"cache_warming", "false", "runtime", "Keep Anthropic cache warm"_t,
@@ -91,7 +91,7 @@ constexpr Preference kPreferences[] = {
     {"route_on", "false", "general", "Switch models when one fails"_t,
      "When a model is rate limited, out of room or down, Route moves the same chat, with its history, to "
      "your next model and tries again."_t},
-    {"run_budget", "\"standard\"", "runtime", "Agent limits"_t, "", next_task},
+    {"run_budget", "\"standard\"", "runtime", "Agent limits"_t, {}, next_task},
     {"saved_prompts", "[]"},
     {"show_task_title", "true", "appearance", "Show new task title"_t, "What shall we work on?"_t},
     {"sound", "true", "general", "Play a sound when a task finishes"_t,

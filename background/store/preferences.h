@@ -2,6 +2,8 @@
 #include <span>
 #include <string_view>
 
+#include "base/text/interface_language.h"
+
 // The small settings of the window: what each is when nobody has chosen, and how people are told of it.
 namespace zelk::background {
 
@@ -9,7 +11,7 @@ namespace zelk::background {
 struct Preference {
     std::string_view key, otherwise;  // JSON: when not set, or of another kind; empty: none
     std::string_view page;            // of the settings, by its word; empty: on none
-    std::string_view label, about;    // English
+    Phrase label, about;
     enum class Counts { at_once, next_task, next_start } counts{};
 };
 std::span<const Preference> preferences();

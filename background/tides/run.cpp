@@ -191,7 +191,7 @@ Result<void> run_tide(TideRun run, const AppStore& store, const Cancel& stop) {
     keep_last_event(run.tide, ended.has_value());
     if (wants_notifications(store)) {  // no window's texts are here, but the command line's
         const auto said = [&](std::string_view text) {
-            return translate(config::translated(text), {{"name", run.tide.label}});
+            return translate_if_known(config::translated(text), {{"name", run.tide.label}});
         };
         show_last_notification(
             said(ended ? "Tide completed: {name}" : "Tide failed: {name}"),

@@ -73,8 +73,8 @@ void replace_all(std::string& text, std::string_view from, std::string_view to) 
 
 std::span<const InterfaceLanguage> interface_languages() { return kInterfaceLanguages; }
 
-std::string translate(std::string_view text, PhraseArguments arguments) {
-    return translate_if_known(text, arguments);
+std::string translate(PhraseOrLiteral text, PhraseArguments arguments) {
+    return translate_if_known(text.english, arguments);
 }
 
 std::string translate_if_known(std::string_view text, PhraseArguments arguments) {

@@ -24,15 +24,11 @@ struct Phrase {
     constexpr explicit Phrase(std::string_view text) : english(text) {}
     constexpr bool empty() const { return english.empty(); }
 
-    // Until all that shows a text takes a Phrase.
-    constexpr operator std::string_view() const { return english; }
-    operator std::string() const { return std::string(english); }
-
     std::string_view english;
 };
 consteval Phrase operator""_t(const char* text, size_t size) { return Phrase(std::string_view(text, size)); }
 
-// What translate() will take: in translate("Close") no mark is needed.
+// What translate() takes: in translate("Close") no mark is needed.
 struct PhraseOrLiteral : Phrase {
     constexpr PhraseOrLiteral(Phrase phrase) : Phrase(phrase) {}
     template <size_t N>
@@ -43,7 +39,7 @@ using PhraseArguments = std::initializer_list<std::pair<std::string_view, std::s
 
 // The text in the person's language, or as it is where there is no translation. For each text of each frame:
 // keep none, the language may change. Arguments take the place of {name}.
-std::string translate(std::string_view text, PhraseArguments arguments = {});
+std::string translate(PhraseOrLiteral text, PhraseArguments arguments = {});
 // The same for what comes as data: an error's sentence, the engine's name for an option.
 std::string translate_if_known(std::string_view text, PhraseArguments arguments = {});
 // English in every language, on purpose.

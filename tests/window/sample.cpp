@@ -174,9 +174,9 @@ Theme light_sample_theme() { return theme_of(false, rgb(0xffffff), rgb(0x111111)
 Entity<Sample> Sample::make() {
     auto sample = Entity<Sample>::make();
     Sample& now = sample.cell().value;
-    now.name = make_text_input({.placeholder = "Your name"});
-    now.key = make_text_input({.placeholder = "Key", .masked = true});
-    now.notes = make_text_input({.placeholder = "Notes", .many_lines = true});
+    now.name = make_text_input({.placeholder = Phrase("Your name")});
+    now.key = make_text_input({.placeholder = Phrase("Key"), .masked = true});
+    now.notes = make_text_input({.placeholder = Phrase("Notes"), .many_lines = true});
     now.code = make_code_editor("python");
     now.code.cell().value.load(
         "def greet(name: str) -> str:\n    # Everybody has one\n    return f\"Hello, {name}\"\n\nfor who in "

@@ -1,6 +1,7 @@
 // Text fields as people use them: through a window's keys, pointer and input methods.
 #include <gtest/gtest.h>
 
+#include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/input/code_editor.h"
 #include "ui/input/text_input.h"
@@ -9,7 +10,7 @@ namespace zelk::ui {
 namespace {
 
 struct Form {
-    Entity<TextInput> line = make_text_input({.placeholder = "Say something"});
+    Entity<TextInput> line = make_text_input({.placeholder = Phrase("Say something")});
     Entity<TextInput> secret = make_text_input({.masked = true});
     Entity<CodeEditor> editor = make_code_editor("");
     std::string submitted;

@@ -216,7 +216,9 @@ std::string TextInput::shown() const {
 }
 
 ShapedText TextInput::lay_out(const TextStyle& style, float width) const {
-    Text text{.text = text_.empty() ? translate(options.placeholder) : shown()};
+    Text text{.text = !text_.empty()                           ? shown()
+                      : options.translated_placeholder.empty() ? translate(options.placeholder)
+                                                               : options.translated_placeholder};
     text.wraps = options.many_lines && !text_.empty();
     text.max_lines = text_.empty() ? 1 : 0;
     text.ellipsis = text_.empty();  // nobody can scroll the placeholder

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/text/interface_language.h"
 #include "ui/action.h"
 #include "ui/element.h"
 #include "ui/input/text_client.h"
@@ -21,7 +22,8 @@ struct ImagePasted {
 };
 
 struct TextInputOptions {
-    std::string placeholder;
+    Phrase placeholder;
+    std::string translated_placeholder = {};  // in its place: one that was put together
     bool many_lines = false;
     bool masked = false;    // for secrets: shown as asterisks, never copied
     size_t most_lines = 7;  // that show at once, where there is room

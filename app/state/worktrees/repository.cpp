@@ -106,7 +106,7 @@ std::string git_failure_message(const GitOutput& output) {
         if (chosen.empty() && (line.starts_with("fatal:") || line.starts_with("error:"))) chosen = line;
     }
     if (chosen.empty()) chosen = first;
-    if (chosen.empty()) return "Git stopped without saying why."_t;
+    if (chosen.empty()) return std::string("Git stopped without saying why."_t.english);
     for (std::string_view mark : {"fatal: ", "error: "})
         while (chosen.starts_with(mark)) chosen.remove_prefix(mark.size());
     return std::string(chosen);
@@ -202,7 +202,7 @@ Result<RepositoryState> inspect_repository(const std::string& folder, const Canc
     return info;
 }
 
-std::string_view words_of(WorktreeBlock block) {
+Phrase words_of(WorktreeBlock block) {
     switch (block) {
         case WorktreeBlock::not_repository: return "This folder isn't a Git repository."_t;
         case WorktreeBlock::no_commit: return "Make a first commit to use worktrees."_t;

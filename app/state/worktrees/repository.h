@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/sync/cancel.h"
+#include "base/text/interface_language.h"
 
 // What the worktrees ask git, and how. All of it blocks. Errors carry a sentence for people, mostly git's
 // own.
@@ -63,7 +64,7 @@ struct RepositoryInfo {
 };
 using RepositoryState = std::variant<WorktreeBlock, RepositoryInfo>;
 Result<RepositoryState> inspect_repository(const std::string& folder, const Cancel& cancel);
-std::string_view words_of(WorktreeBlock block);  // to be translated
+Phrase words_of(WorktreeBlock block);
 
 // "Fix the login page!" is "fix-the-login-page"; whole words, as far as they fit.
 std::string worktree_slug(std::string_view text, size_t most);

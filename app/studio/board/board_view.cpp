@@ -40,7 +40,8 @@ struct BoardView {
 using BoardCx = ui::Cx<BoardView>;
 
 struct ToolRow {
-    std::string_view id, label;
+    std::string_view id;
+    Phrase label;
     Tool tool;
     char letter;
 };
@@ -408,7 +409,7 @@ void export_svg(BoardView& view, BoardCx& cx) {
 Element more_menu(BoardView& view, BoardCx& cx) {
     const Theme& theme = cx.theme();
     std::vector<Element> rows;
-    auto add = [&](std::string id, std::string_view label, auto act, bool checked = false) {
+    auto add = [&](std::string id, Phrase label, auto act, bool checked = false) {
         Element row = ui::menu_row(std::move(id), translate(label), false, theme);
         if (checked) row.add(ui::icon("check", 13, theme.text));
         rows.push_back(std::move(row).on_click(cx.listen([act](BoardView& in, BoardCx& now) {

@@ -17,7 +17,7 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kMostFiles = 10'000;
-constexpr std::string_view kTooLarge = "This file is too large to open here"_t;
+constexpr Phrase kTooLarge = "This file is too large to open here"_t;
 
 // "%20" is a blank; a "%" that means nothing stays.
 std::string file_of(std::string_view uri) {

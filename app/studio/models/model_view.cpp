@@ -257,7 +257,7 @@ std::vector<Element> tools(ModelView& view, ModelCx& cx, MainWindow&, Cx&, float
             now.notify();
         });
     };
-    auto view_button = [&](std::string id, std::string_view label, float yaw, float pitch) {
+    auto view_button = [&](std::string id, Phrase label, float yaw, float pitch) {
         buttons.push_back(studio_text_button(std::move(id), translate(label), false, theme)
                               .on_click(act([=](ModelCamera& camera) { look_from(camera, yaw, pitch); })));
     };

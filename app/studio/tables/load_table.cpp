@@ -19,7 +19,7 @@ constexpr size_t kMostDelimitedBytes = 24 << 20, kMostWorkbookBytes = 32 << 20, 
 constexpr size_t kSeparatorBytes = 16'384, kMostCellBytes = 2000;
 constexpr int kSeparatorLines = 5;
 constexpr std::string_view kMark = "\xef\xbb\xbf";
-constexpr std::string_view kNoTable = "This file type can't be shown as a table"_t;
+constexpr Phrase kNoTable = "This file type can't be shown as a table"_t;
 
 char find_delimiter(std::string_view text) {
     size_t tabs = 0, commas = 0, semicolons = 0;

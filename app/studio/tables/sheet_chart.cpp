@@ -227,7 +227,7 @@ Element status_line(const SheetView& view, const Theme& theme) {
 
 Element sheet_chart(SheetView& view, SheetCx& cx) {
     const Theme& theme = cx.theme();
-    const auto kind = [&](std::string id, std::string_view label, bool line) {
+    const auto kind = [&](std::string id, Phrase label, bool line) {
         return studio_text_button(std::move(id), translate(label), view.chart->line == line, theme)
             .on_click(cx.listen([line](SheetView& now, SheetCx& in, ui::PointerEvent&) {
                 if (!now.chart) return;

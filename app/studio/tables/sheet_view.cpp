@@ -71,7 +71,8 @@ Element sheet_list(SheetView& view, SheetCx& cx) {
 
 Element more_menu(SheetView& view, SheetCx& cx) {
     struct Item {
-        std::string_view label, id;
+        Phrase label;
+        std::string_view id;
         void (*run)(SheetView&, SheetCx&);
         bool edits = true;
     };
