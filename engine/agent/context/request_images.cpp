@@ -14,9 +14,7 @@
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/request_size.h"
 #include "engine/agent/context/vision.h"
-#include "engine/agent/retry/provider_failure.h"
 #include "engine/conversation/image.h"
-#include "engine/providers/errors.h"
 #include "engine/providers/model_rules.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/vision.h"
@@ -463,29 +461,21 @@ bool withhold_oldest_images(const RunningTurn& turn, Draft& draft, uint64_t exce
     return true;
 }
 
-bool withhold_new_images(const RunningTurn& turn, Draft& draft, const providers::ModelFailure& failure) {
-    using providers::ProviderErrorClass;
-    if (!draft.refused_images.empty()) {
-        trace("agent", "refused_images_not_the_cause status={}", failure.http_status.value_or(0));
-        draft.refused_images.clear();  // the next turn shows them again
-        return false;
-    }
-    if (turn.cancel.requested() || is_quota_error(failure.details) || is_context_overflow(failure) ||
-        (failure.error_class != ProviderErrorClass::invalid_request &&
-         failure.error_class != ProviderErrorClass::provider_error))
-        return false;
-    RequestImages images(turn, draft);
+static std::vector<uint64_t> new_images(const RunningTurn& turn, Draft& draft) {
     const ImageMemory& memory = memory_of(turn);
-    std::vector<uint64_t> fresh = images.keys();
+    std::vector<uint64_t> fresh = RequestImages(turn, draft).keys();
     if (memory.answered_by == draft.request.model)
-        std::erase_if(fresh, [&](uint64_t key) {
-            return std::ranges::find(memory.answered, key) != memory.answered.end();
-        });
-    if (fresh.empty()) return false;
-    size_t count = images.drop_refused(fresh);
-    draft.refused_images = std::move(fresh);
-    trace("agent", "refused_request_resent_without_images status={} images={}",
-          failure.http_status.value_or(0), count);
+        std::erase_if(fresh, [&](uint64_t key) { return contains(memory.answered, key); });
+    return fresh;
+}
+
+bool has_new_images(const RunningTurn& turn, Draft& draft) {
+    return draft.refused_images.empty() && !new_images(turn, draft).empty();
+}
+
+void withhold_new_images(const RunningTurn& turn, Draft& draft) {
+    draft.refused_images = new_images(turn, draft);
+    const size_t count = RequestImages(turn, draft).drop_refused(draft.refused_images);
     turn.host.report(SessionText{
         SessionText::Kind::notice,
         count == 1
@@ -495,7 +485,6 @@ bool withhold_new_images(const RunningTurn& turn, Draft& draft, const providers:
                           count),
         {},
         {}});
-    return true;
 }
 
 void remember_answered_images(const RunningTurn& turn, Draft& draft) {

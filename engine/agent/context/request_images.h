@@ -14,8 +14,9 @@ Result<void> settle_images(const RunningTurn& turn, TurnModel& model, Draft& dra
 bool withhold_oldest_images(const RunningTurn& turn, Draft& draft, uint64_t excess);
 
 // A refusal may be meant for images that the provider sees for the first time. Takes them out of the request,
-// once, and tells the user; false when there are none.
-bool withhold_new_images(const RunningTurn& turn, Draft& draft, const providers::ModelFailure& failure);
+// once, and tells the user.
+bool has_new_images(const RunningTurn& turn, Draft& draft);
+void withhold_new_images(const RunningTurn& turn, Draft& draft);
 // The provider answered: what the request carried is welcome, what was taken out stays out.
 void remember_answered_images(const RunningTurn& turn, Draft& draft);
 

@@ -1,8 +1,5 @@
 #include "engine/agent/context/request_size.h"
 
-#include <algorithm>
-
-#include "base/trace/trace.h"
 #include "engine/agent/context/context_memory.h"
 
 namespace zelk::agent {
@@ -18,17 +15,14 @@ uint64_t most_request_bytes(AgentSession& session) {
     return learned == limits.end() ? kMostRequestBytes : learned->second;
 }
 
-bool learn_request_limit(AgentSession& session, uint64_t refused_bytes) {
-    RequestLimits& limits = context_memory(session).request_limits;
-    auto [learned, first] = limits.try_emplace(model_key(session.route.model), UINT64_MAX);
-    if (refused_bytes == 0 || refused_bytes >= learned->second) {
-        if (first) limits.erase(learned);
-        return false;
-    }
-    learned->second = refused_bytes / 4 * 3;
-    trace("agent", "request_size_retry model={} bytes={} limit={}", session.route.model.model, refused_bytes,
-          learned->second);
-    return true;
+bool can_lower_request_limit(AgentSession& session, uint64_t refused_bytes) {
+    const RequestLimits& limits = context_memory(session).request_limits;
+    const auto learned = limits.find(model_key(session.route.model));
+    return refused_bytes != 0 && (learned == limits.end() || refused_bytes < learned->second);
+}
+
+void lower_request_limit(AgentSession& session, uint64_t refused_bytes) {
+    context_memory(session).request_limits[model_key(session.route.model)] = refused_bytes / 4 * 3;
 }
 
 }  // namespace zelk::agent

@@ -189,8 +189,8 @@ TEST_F(RequestItems, RefusedImagesStayOut) {
     ASSERT_TRUE(prepare_request_items(turn));
     EXPECT_EQ(std::get<ToolResult>(turn.draft.request.messages.back()).images.size(), 2u);
 
-    providers::ModelFailure refusal{.error_class = providers::ProviderErrorClass::invalid_request};
-    EXPECT_TRUE(withhold_new_images(turn, turn.draft, refusal));
+    EXPECT_TRUE(has_new_images(turn, turn.draft));
+    withhold_new_images(turn, turn.draft);
     EXPECT_EQ(
         text_of(turn.draft.request.messages.back()),
         "[2 images from this result not sent: the provider refused a request that carried them.]\nan image");
@@ -201,7 +201,7 @@ TEST_F(RequestItems, RefusedImagesStayOut) {
     RunningTurn next = begin("And?");
     ASSERT_TRUE(prepare_request_items(next));
     EXPECT_TRUE(std::get<ToolResult>(next.draft.request.messages[2]).images.empty());
-    EXPECT_FALSE(withhold_new_images(next, next.draft, refusal));
+    EXPECT_FALSE(has_new_images(next, next.draft));
 }
 
 }  // namespace

@@ -29,6 +29,11 @@ bool is_context_overflow(const providers::ModelReply& reply) {
     return failed && providers::speaks_of_overflow(reply.error_text);
 }
 
+bool has_unreadable_call(const providers::ModelReply& reply) {
+    return reply.stop_reason == providers::ModelReply::Stop::provider_error &&
+           reply.stop_reason_text == "MALFORMED_FUNCTION_CALL";
+}
+
 bool is_quota_error(std::string_view body) {
     auto parsed = json::Document::parse(std::string(body));
     if (!parsed) return false;

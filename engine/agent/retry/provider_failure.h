@@ -10,6 +10,7 @@ namespace zelk::agent {
 // What a provider's refusal asks for. Each of these reads one failure and answers one question.
 bool is_context_overflow(const providers::ModelFailure& failure);
 bool is_context_overflow(const providers::ModelReply& reply);      // found once the stream had begun
+bool has_unreadable_call(const providers::ModelReply& reply);      // which the provider refused to hand on
 bool is_quota_error(std::string_view body);                        // no credits, or no card
 bool is_effort_update_unsupported(std::string_view body);          // of a change amid the conversation
 bool refuses_cache_marks(const providers::ModelFailure& failure);  // of a body that has them

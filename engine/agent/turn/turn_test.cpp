@@ -193,7 +193,10 @@ TEST_F(TurnTest, RetriesAndASteeringMessageEndsTheWait) {
     ASSERT_EQ(host.heard.size(), 2u);
     EXPECT_EQ(host.heard[0], "Connection lost · retrying in 1s (try 2)");
     EXPECT_EQ(turn(end).execution.model_calls[0].outcome, ModelCallRecord::Outcome::failed);
-    EXPECT_EQ(turn(end).execution.model_calls[1].recovered_on_try, 2u);
+    const ModelCallRecord& again = turn(end).execution.model_calls[1];
+    EXPECT_EQ(again.recovered_on_try, 2u);
+    EXPECT_EQ(again.resent_as_try, 2u);
+    EXPECT_EQ(again.resent_cause, "Connection lost");
 }
 
 TEST_F(TurnTest, WaitsForAPersonWhoCanHelp) {

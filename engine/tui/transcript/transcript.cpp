@@ -84,8 +84,13 @@ struct Transcript::State {
     FileNames names;
     // Of the live turns, by the block above which they stand; it may come only later.
     std::unordered_map<size_t, std::vector<Notice>> asides;
-    size_t asked_at = 0;    // the first block of what the model says now
-    bool answered = false;  // and whether it has said it
+    struct ShownCall {
+        size_t block{}, place{};  // among its asides
+        ModelCallRecord call;
+    };
+    std::optional<ShownCall> last_call;  // of the turn: the next one tells whether it was tried again
+    size_t asked_at = 0;                 // the first block of what the model says now
+    bool answered = false;               // and whether it has said it
 
     // The answer that streams in: its last part may still change.
     MarkdownReader reader;
@@ -206,6 +211,7 @@ void Transcript::State::begin(const agent::PromptBegun& begun) {
     using How = agent::PromptBegun::How;
     cards.clear();
     turns.push_back(blocks.size());
+    last_call.reset();
     error_told = false;
     switch (begun.how) {
         case How::resumed:
@@ -494,8 +500,17 @@ void Transcript::State::take(const ModelCallRecord& call) {
     // What comes behind the answer, such as a safety review, stands above the calls of tools.
     while (answered && at < blocks.size() && !blocks[at].card()) ++at;
     answered = answered || call.showed_text;
-    asides[at].push_back(model_call_notice(call));
-    if (at < blocks.size()) blocks[at].revision = ++edits;
+    auto changed_above = [&](size_t block) {
+        if (block < blocks.size()) blocks[block].revision = ++edits;
+    };
+    if (call.resent_as_try && last_call) {
+        asides[last_call->block][last_call->place] = model_call_notice(last_call->call, {&call, 1});
+        changed_above(last_call->block);
+    }
+    std::vector<Notice>& above = asides[at];
+    if (!call.for_compaction) last_call = {at, above.size(), call};
+    above.push_back(model_call_notice(call));
+    changed_above(at);
 }
 
 void Transcript::apply(const agent::SessionEvent& event) {
@@ -651,6 +666,7 @@ void Transcript::keep_last(const History& last, uint64_t begin) {
     for (auto& [at, notices] : state.asides)
         if (at >= count) asides.emplace(at - count, std::move(notices));
     state.asides = std::move(asides);
+    state.last_call.reset();
     state.new_layout = true;
     ++state.generation;
 }

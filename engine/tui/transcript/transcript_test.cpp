@@ -247,6 +247,37 @@ TEST(Transcript, LeavesDetailsToTheWholeConversation) {
     EXPECT_TRUE(whole.contains("| 10 bytes | HTTP 200 | 87ms | cache hit | artifact stored")) << whole;
 }
 
+TEST(Transcript, AFailedRequestSaysHowItWentOn) {
+    using Outcome = ModelCallRecord::Outcome;
+    const ModelCallRecord first{
+        .outcome = Outcome::failed, .provider = "p", .model = "m", .failure = "unavailable"};
+    ModelCallRecord second = first, third = first;
+    second.resent_cause = third.resent_cause = "Gateway error";
+    second.resent_as_try = 2;
+    third.resent_as_try = third.recovered_on_try = 3;
+    third.outcome = Outcome::completed;
+    auto tries = [](const Transcript& transcript) {
+        std::string found;
+        for (size_t i = 0; i < transcript.parts(); ++i)
+            for (const Line& line : whole_part(transcript, i))
+                if (const std::string text = text_of(line); text.contains("try"))
+                    found.append(trim(text)).append("\n");
+        return found;
+    };
+    Transcript live, stored;
+    live.apply(agent::PromptBegun{.prompt = {.text = "Go."}});
+    live.apply(agent::TurnPhase::working);
+    for (const ModelCallRecord& call : {first, second, third}) live.apply(call);
+    answer(live, "Done.");
+    Turn turn{.user = {.text = "Go."}, .assistant = {.text = "Done."}};
+    turn.execution.model_calls = {first, second, third};
+    stored.load({std::make_shared<HistoryEntry>(turn)}, 0);
+    EXPECT_EQ(tries(live), tries(stored));
+    EXPECT_EQ(tries(live),
+              "Gateway error · retrying (try 2)\nGateway error · retrying (try 3)\n"
+              "m · 0.0 s · recovered on try 3\n");
+}
+
 TEST(Transcript, NeverPrintsWhatATerminalWouldObey) {
     const std::string evil =
         "a\x1b]0;title\x07 [link](https://e.org/\x1b[2J) `\x1b[2J` \xff\n\n```\n\x1b[2J\n```\n";
