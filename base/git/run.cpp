@@ -267,49 +267,50 @@ Result<Words> names_off(const std::vector<string>& keys) {
     return off;
 }
 
-// Whether git, run by anybody else, might start something for that setting.
-bool names_program(const GitConfigEntry& entry) {
-    static constexpr string_view kNames[]{"alias.",
-                                          "browser.",
-                                          "core.alternaterefscommand",
-                                          "core.askpass",
-                                          "core.editor",
-                                          "core.fsmonitor",
-                                          "core.gitproxy",
-                                          "core.hookspath",
-                                          "core.pager",
-                                          "core.sshcommand",
-                                          "credential.helper",
-                                          "diff.command",
-                                          "diff.external",
-                                          "diff.textconv",
-                                          "difftool.",
-                                          "filter.clean",
-                                          "filter.process",
-                                          "filter.smudge",
-                                          "gpg.defaultkeycommand",
-                                          "gpg.program",
-                                          "hook.command",
-                                          "interactive.difffilter",
-                                          "man.",
-                                          "merge.driver",
-                                          "mergetool.",
-                                          "pager.",
-                                          "remote.proxy",
-                                          "remote.receivepack",
-                                          "remote.uploadpack",
-                                          "remote.vcs",
-                                          "sequence.editor",
-                                          "submodule.update",
-                                          "tar.command",
-                                          "trailer.",
-                                          "uploadpack.packobjectshook",
-                                          "url.insteadof",
-                                          "url.pushinsteadof"};
+// What git, run by anybody else, might start something for. The first are those of a fetch.
+constexpr string_view kOfFetches[]{"core.alternaterefscommand",
+                                   "core.askpass",
+                                   "core.gitproxy",
+                                   "core.sshcommand",
+                                   "credential.helper",
+                                   "hook.command",
+                                   "remote.receivepack",
+                                   "remote.uploadpack",
+                                   "remote.vcs",
+                                   "url.insteadof"};
+constexpr string_view kOfOthers[]{"alias.",
+                                  "browser.",
+                                  "core.editor",
+                                  "core.fsmonitor",
+                                  "core.hookspath",
+                                  "core.pager",
+                                  "diff.command",
+                                  "diff.external",
+                                  "diff.textconv",
+                                  "difftool.",
+                                  "filter.clean",
+                                  "filter.process",
+                                  "filter.smudge",
+                                  "gpg.defaultkeycommand",
+                                  "gpg.program",
+                                  "interactive.difffilter",
+                                  "man.",
+                                  "merge.driver",
+                                  "mergetool.",
+                                  "pager.",
+                                  "remote.proxy",
+                                  "sequence.editor",
+                                  "submodule.update",
+                                  "tar.command",
+                                  "trailer.",
+                                  "uploadpack.packobjectshook",
+                                  "url.pushinsteadof"};
+
+bool is_among(const GitConfigEntry& entry, std::span<const string_view> names) {
     if (entry.layer < GitConfigEntry::Layer::local) return false;
     const string key = entry.section + "." + entry.name;
     return std::ranges::any_of(
-        kNames, [&](string_view name) { return name.ends_with('.') ? key.starts_with(name) : key == name; });
+        names, [&](string_view name) { return name.ends_with('.') ? key.starts_with(name) : key == name; });
 }
 
 // A hook that would run: git leaves those alone that nobody may execute.
@@ -372,7 +373,13 @@ Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository f
 
     KnownRepository& known = answer.known;
     known.is_own = is_own(found, config);
-    known.starts_programs = has_hooks(found) || std::ranges::any_of(config.entries, names_program);
+    for (const GitConfigEntry& entry : config.entries) {
+        known.fetch_starts_programs |= is_among(entry, kOfFetches);
+        known.starts_programs |= is_among(entry, kOfOthers);
+        if (entry.section == "remote" && entry.name == "url" && entry.subsection)
+            known.remotes.push_back(*entry.subsection);
+    }
+    known.starts_programs |= known.fetch_starts_programs || has_hooks(found);
     known.is_moved = tree != found.work_tree;
     known.repository = std::move(found);
     known.repository.work_tree = tree;
@@ -425,6 +432,8 @@ Words persons_environment(std::initializer_list<string_view> others = {}) {
 }
 
 }  // namespace
+
+bool only_reads(const Words& words) { return reading_words(words).has_value(); }
 
 Result<Command> closed_git(const string& folder, Words words, const Cancel& cancel, string_view program) {
     auto reading = reading_words(std::move(words));

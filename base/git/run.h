@@ -19,6 +19,9 @@ inline constexpr std::string_view kGit = "/usr/bin/git";
 Result<Command> closed_git(const std::string& folder, std::vector<std::string> words, const Cancel& cancel,
                            std::string_view program = kGit);
 
+// Whether these are words for closed_git().
+bool only_reads(const std::vector<std::string>& words);
+
 // Each file that is tracked there, as `git ls-files --stage -z` says it: for an index that our readers
 // refuse.
 Result<std::string> ask_tracked(const std::string& work_tree, Deadline deadline, const Cancel& cancel,
@@ -37,7 +40,9 @@ struct KnownRepository {
     Repository repository;  // with the work tree that git sees: core.worktree may lead elsewhere. None: empty
     bool is_own{};          // its git folder lies in the work tree, or knows it
     bool is_moved{};        // by core.worktree: what git sees isn't the folder that holds `.git`
-    bool starts_programs{};  // by what it names itself, under any other git
+    bool starts_programs{};            // by what it names itself, under any other git
+    bool fetch_starts_programs{};      // under fetching_git, too
+    std::vector<std::string> remotes;  // that have an address
 };
 // Asks git once, and again when a file has changed that the answer came from. The same errors.
 Result<KnownRepository> know_repository(const std::string& folder, const Cancel& cancel,
