@@ -11,13 +11,15 @@
 #include "base/files/folder.h"
 #include "engine/config/settings.h"
 #include "engine/conversation/turn.h"
+#include "engine/policy/command_line.h"
 #include "engine/providers/provider.h"
 
 namespace zelk::policy {
 
 struct DirectPlan;
 struct CommandAction {
-    std::string command, cwd, shell_path, every, until, placement_profile, placement_provider;
+    CommandLine command;
+    std::string cwd, shell_path, every, until, placement_profile, placement_provider;
     enum class Env { clean, user, unset } env{};
     enum class Run { foreground, tty, monitor_stream, monitor_scheduled } run{};
     enum class Placement { local, remote, isolated } placement{};

@@ -42,7 +42,7 @@ std::string shell_line(const CommandAction& run) {
 }
 
 ApprovalPreview command_preview(const CommandAction& run) {
-    ApprovalPreview preview{.command = shell_line(run) + "\n" + run.command};
+    ApprovalPreview preview{.command = shell_line(run) + "\n" + run.command.text()};
     const std::string until = until_clause(run);
     if (run.run == Run::monitor_stream) {
         preview.header = "monitor.stream " + one_line_of(run.command);
@@ -55,8 +55,9 @@ ApprovalPreview command_preview(const CommandAction& run) {
                                           run.every, until, until.empty() ? " until" : ", or until");
     } else {
         std::string_view shown = utf8_prefix(run.command, 120);
-        preview.header = fmt::format("shell.run {}{}{}", shown,
-                                     shown.size() < run.command.size() ? "..." : "", risk_note(run.command));
+        preview.header =
+            fmt::format("shell.run {}{}{}", shown, shown.size() < run.command.text().size() ? "..." : "",
+                        risk_note(run.command));
     }
     return preview;
 }

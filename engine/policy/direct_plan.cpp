@@ -9,10 +9,11 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/run.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
-#include "base/text/enum_words.h"
 #include "base/trace/trace.h"
 #include "engine/policy/action.h"
+#include "engine/policy/programs.h"
 #include "engine/policy/shell_tokens.h"
 
 namespace zelk::policy {
@@ -26,52 +27,6 @@ using Words = std::span<const std::string>;
 constexpr size_t kLongestCommand = 8192, kMostStages = 8;
 
 std::unexpected<RiskClass> refuse(RiskClass risk) { return std::unexpected(risk); }
-
-// The first character outside of quotes that only a shell understands.
-std::optional<RiskClass> shell_syntax(std::string_view text) {
-    char quote = 0;
-    for (size_t i = 0; i < text.size(); ++i) {
-        char c = text[i], next = i + 1 < text.size() ? text[i + 1] : '\0';
-        if (quote == '\'') {
-            if (c == quote) quote = 0;
-        } else if (quote == '"') {
-            if (c == '$' || c == '`') return dynamic_shell;
-            if (c == '\\' || c == '\n') return unsupported_shell;
-            if (c == quote) quote = 0;
-        } else {
-            switch (c) {
-                case '\'':
-                case '"': quote = c; break;
-                case '\\': ++i; break;  // an escaped quote opens nothing
-                case '>': return filesystem_write;
-                case '&': return next == '>' ? filesystem_write : unsupported_shell;
-                case '<':
-                    if (next == '>') return filesystem_write;
-                    if (next == '(') return dynamic_shell;
-                    if (next == '&' || next == '<') return unsupported_shell;
-                    break;
-                case '|':
-                    if (next == '|') return unsupported_shell;
-                    break;
-                case '\n':
-                case '#':
-                case '(':
-                case ')':
-                case ';':
-                case '{':
-                case '}': return unsupported_shell;
-                case '$':
-                case '*':
-                case '?':
-                case '[':
-                case '`':
-                case '~': return dynamic_shell;
-                default: break;
-            }
-        }
-    }
-    return quote == 0 ? std::nullopt : std::optional(unsupported_shell);
-}
 
 bool is_count(std::string_view text) {
     if (text.empty() || text.size() > 9 || text[0] == '_' || text.back() == '_') return false;
@@ -97,56 +52,119 @@ struct Context {  // of a whole command
     const Cancel& cancel;
     bool routine = false;
     Texts shows;
+    std::vector<DirectPlan::Read> reads;
     bool git_is_known = false;
     std::string work_tree, repository;
 };
 
-// With all links followed where there is something.
-std::string place_of(const Context& context, const std::string& path) {
+// With all links followed where there is something. Git and people take ".." from a name, programs from where
+// its links lead.
+std::string named_place(const Context& context, const std::string& path) {
     std::string written = normal_path(context.folder, path);
     return real_path(written).value_or(written);
 }
 
-Planned plan_ls(Words words, Context& context) {
-    Stage stage{.argv = {"/bin/ls"}};
+std::string opened_place(const Context& context, const std::string& path) {
+    const std::string whole = path.starts_with('/') ? path : join_path(context.folder, path);
+    return real_path(whole).value_or(normal_path(context.folder, path));
+}
+
+Planned plan_ls(const Program& program, Words words, Context& context) {
+    Stage stage{.argv = {std::string(program.reads.path)}};
     size_t i = 0;
-    while (i < words.size() && take_letters(words[i], "1AFadnp", stage.argv)) ++i;
+    while (i < words.size() && take_letters(words[i], program.reads.letters, stage.argv)) ++i;
     if (i < words.size() && words[i] == "--")
         ++i;
     else if (std::ranges::any_of(words.subspan(i), [](auto& word) { return word.starts_with('-'); }))
         return refuse(unsupported_argument);
     if (i < words.size()) stage.argv.emplace_back("--");
     for (const std::string& path : words.subspan(i)) {
-        context.shows.push_back(place_of(context, path));
+        context.shows.push_back(opened_place(context, path));
         stage.argv.push_back(path);
     }
     return stage;
 }
 
-Planned plan_wc(Words words) {
-    Stage stage{.argv = {"/usr/bin/wc"}};
+Planned plan_wc(const Program& program, Words words) {
+    Stage stage{.argv = {std::string(program.reads.path)}};
     for (const std::string& word : words)
-        if (!take_letters(word, "Lclmw", stage.argv)) return refuse(unsupported_argument);
+        if (!take_letters(word, program.reads.letters, stage.argv)) return refuse(unsupported_argument);
     return stage;
 }
 
-Planned plan_head_or_tail(const std::string& program, Words words) {
-    if (words.empty()) return Stage{.argv = {"/usr/bin/" + program, "-n", "10"}};
+Planned plan_head_or_tail(const Program& program, Words words) {
+    const std::string path(program.reads.path);
+    if (words.empty()) return Stage{.argv = {path, "-n", "10"}};
     if (words.size() != 2 || words[0] != "-n" || !is_count(words[1])) return refuse(unsupported_argument);
     std::string count = plain_count(words[1]);
     if (std::stoul(count) > 10'000) return refuse(unsupported_argument);
-    return Stage{.argv = {"/usr/bin/" + program, "-n", std::move(count)}};
+    return Stage{.argv = {path, "-n", std::move(count)}};
 }
 
-Planned plan_grep(Words words) {
-    Stage stage{.argv = {"/usr/bin/grep"}};
+Planned plan_grep(const Program& program, Words words) {
+    Stage stage{.argv = {std::string(program.reads.path)}};
     size_t i = 0;
-    while (i < words.size() && take_letters(words[i], "EFinv", stage.argv)) ++i;
+    while (i < words.size() && take_letters(words[i], program.reads.letters, stage.argv)) ++i;
     const bool ended = i < words.size() && words[i] == "--";
     i += ended;
     if (i + 1 != words.size() || (!ended && words[i].starts_with('-'))) return refuse(unsupported_argument);
     stage.argv.emplace_back("--");
     stage.argv.push_back(words[i]);
+    return stage;
+}
+
+// How many words the letters behind one dash take, as in -rn and -n5; 0: one of them isn't known.
+size_t take_options(const Program::Reads& reads, Words words) {
+    const std::string_view letters = std::string_view(words[0]).substr(1);
+    if (!reads.counts.empty() && is_count(letters)) return 1;  // -5
+    for (size_t i = 0; i < letters.size(); ++i) {
+        if (reads.letters.contains(letters[i]) || reads.in_auto.contains(letters[i])) continue;
+        if (!reads.counts.contains(letters[i])) return 0;
+        std::string_view count = letters.substr(i + 1);
+        const bool apart = count.empty();
+        if (apart && words.size() > 1) count = words[1];
+        if (count.starts_with('+') || count.starts_with('-')) count.remove_prefix(1);
+        return is_count(count) ? 1 + apart : 0;
+    }
+    return 1;
+}
+
+// Any of its harmless options, and files to read.
+Planned plan_reading(const Program& program, Words words, Context& context) {
+    const Program::Reads& reads = program.reads;
+    Stage stage{.argv = {std::string(reads.path)}};
+    Texts operands;
+    bool ended = false, deep = false;
+    for (size_t i = 0; i < words.size();) {
+        const std::string& word = words[i];
+        size_t taken = 1;
+        if (ended || !word.starts_with('-') || word == "-") {
+            operands.push_back(word);
+        } else if (word == "--") {
+            ended = true;
+        } else {
+            taken =
+                word.starts_with("--") ? is_listed(reads.words, word) : take_options(reads, words.subspan(i));
+            if (taken == 0) return refuse(unsupported_argument);
+            deep |= reads.deep && !word.starts_with("--") && word.contains(reads.deep);
+            stage.argv.insert(stage.argv.end(), words.begin() + i, words.begin() + i + taken);
+        }
+        i += taken;
+    }
+    stage.argv.emplace_back("--");
+    stage.argv.insert(stage.argv.end(), operands.begin(), operands.end());
+    if (reads.takes_pattern) {
+        if (operands.empty()) return refuse(unsupported_argument);
+        operands.erase(operands.begin());
+    }
+    if (deep && operands.empty()) operands.emplace_back(".");
+    for (const std::string& path : operands) {
+        std::string place = opened_place(context, path);
+        if (!reads.contents)
+            context.shows.push_back(std::move(place));
+        else if (path != "-")
+            context.reads.push_back({path, std::move(place)});
+    }
     return stage;
 }
 
@@ -208,12 +226,35 @@ std::optional<RiskClass> learn_git(Context& context) {
     return std::nullopt;
 }
 
+// Only from where the repository's own settings lead, and into what they name: an address or "from:to" would
+// carry words out, or write over a branch.
+Planned plan_fetch(Words words, Context& context) {
+    const std::string_view options = find_program("git").runs.options;
+    Texts operands;
+    for (const std::string& word : words.subspan(1)) {
+        if (word == "--" || is_listed(options, word)) continue;
+        if (word.empty() || !is_letter_or_digit(word[0]) || word.contains(':'))
+            return refuse(unsupported_argument);
+        operands.push_back(word);
+    }
+    if (words.size() < 2) return refuse(command_owned_input);
+    if (auto risk = learn_git(context)) return refuse(*risk);
+    const auto known = git::know_repository(context.folder, context.cancel);
+    if (!known || known->fetch_starts_programs) return refuse(command_owned_input);
+    const bool several = contains(words, "--multiple") || contains(words, "--all");
+    for (const std::string& name : Words(operands).first(several ? operands.size() : !operands.empty()))
+        if (!contains(known->remotes, name)) return refuse(unsupported_argument);
+    return Stage{.argv = Texts(words.begin(), words.end()), .git = true, .fetches = true};
+}
+
 Planned plan_git(Words words, Context& context, bool last_stage) {
-    static const Texts kRoutine[]{
-        {"remote", "-v"}, {"worktree", "list"}, {"worktree", "list", "--porcelain"}};
-    if (Texts all(words.begin(), words.end()); context.routine && contains(kRoutine, all)) {
-        if (auto risk = learn_git(context)) return refuse(*risk);
-        return Stage{.argv = std::move(all), .git = true};
+    if (context.routine && !words.empty()) {
+        if (words[0] == "fetch") return plan_fetch(words, context);
+        Texts all(words.begin(), words.end());
+        if (is_one_of(words[0], {"status", "worktree", "remote"}) && git::only_reads(all)) {
+            if (auto risk = learn_git(context)) return refuse(*risk);
+            return Stage{.argv = std::move(all), .git = true};
+        }
     }
     if (words.empty() || !is_one_of(words[0], {"status", "diff", "log"})) return refuse(command_owned_input);
     const std::string& subcommand = words[0];
@@ -241,125 +282,78 @@ Planned plan_git(Words words, Context& context, bool last_stage) {
     // Of a path elsewhere git knows nothing, but `git diff` compares any two files.
     const auto dashes = std::ranges::find(words, "--");
     for (const std::string& path : words.subspan(std::min<size_t>(dashes - words.begin() + 1, words.size())))
-        if (!path.starts_with(':') && !is_inside(place_of(context, path), context.work_tree))
+        if (!path.starts_with(':') && !is_inside(named_place(context, path), context.work_tree))
             return refuse(unsupported_argument);
     return Stage{.argv = std::move(options), .git = true};
 }
 
+Planned plan_strictly(const Program& program, Words words, Context& context) {
+    const std::string_view name = program.name;
+    if (name == "ls") return plan_ls(program, words, context);
+    if (name == "wc") return plan_wc(program, words);
+    if (name == "head" || name == "tail") return plan_head_or_tail(program, words);
+    if (name == "grep") return plan_grep(program, words);
+    if (!words.empty()) return refuse(unsupported_argument);
+    return Stage{.argv = {std::string(program.reads.path)}};
+}
+
 Planned plan_stage(Words words, Context& context, bool last_stage) {
-    const std::string& program = words[0];
+    const std::string& name = words[0];
     Words rest = words.subspan(1);
-    if (program.contains('=')) return refuse(dynamic_shell);
-    if (program == "git") return plan_git(rest, context, last_stage);
-    if (program == "ls") return plan_ls(rest, context);
-    if (program == "wc") return plan_wc(rest);
-    if (program == "head" || program == "tail") return plan_head_or_tail(program, rest);
-    if (program == "grep") return plan_grep(rest);
-    if (program == "printf") return plan_printf(rest);
-    if (program == "cat") {
-        if (!rest.empty()) return refuse(unsupported_argument);
-        return Stage{.argv = {"/bin/cat"}};
-    }
-    if (program == "pwd") {
+    if (name.contains('=')) return refuse(dynamic_shell);
+    if (name == "git") return plan_git(rest, context, last_stage);
+    if (name == "printf") return plan_printf(rest);
+    if (name == "pwd") {
         if (rest.size() > 1 || (rest.size() == 1 && rest[0] != "-P")) return refuse(unsupported_argument);
         return Stage{.argv = {"/bin/pwd", "-P"}};
     }
-    if (is_one_of(program, {"touch", "rm", "mkdir", "rmdir", "mv", "cp", "install", "chmod", "chown", "ln"}))
-        return refuse(filesystem_write);
-    if (is_one_of(program, {"curl", "wget", "ssh", "scp", "nc"})) return refuse(network_access);
-    if (is_one_of(program,
-                  {"sh", "bash", "zsh", "dash", "env", "xargs", "sudo", "doas", "kill", "pkill", "nohup"}))
-        return refuse(process_or_system);
-    return refuse(unknown_command);
+    const Program& program = find_program(name);
+    if (program.reads.path.empty()) return refuse(program.refused);
+    auto stage = plan_strictly(program, rest, context);
+    return stage || !context.routine ? stage : plan_reading(program, rest, context);
 }
 
-std::expected<DirectPlan, RiskClass> plan_pipeline(std::string_view command, Context& context) {
-    command = trim(command, " \t\n");
-    if (command.empty()) return refuse(unknown_command);
-    if (command.size() > kLongestCommand) return refuse(unsupported_argument);
-    if (command.contains('\r')) return refuse(unsupported_shell);
-    if (auto risk = shell_syntax(command)) return refuse(*risk);
-    auto tokens = shell_tokens(command);
-    if (!tokens) return refuse(unsupported_shell);
+// A command whose text no shell needs to read. In auto mode there may be several, with "&&" between them.
+std::expected<DirectPlan, RiskClass> plan_command(const CommandLine& command, Context context) {
+    const std::string& text = command.text();
+    if (trim(text, " \t\n").empty()) return refuse(unknown_command);
+    if (text.size() > kLongestCommand) return refuse(unsupported_argument);
+    if (text.contains('\r') || !check_shell_text(text)) return refuse(unsupported_shell);
+    const ShellReading& reading = command.reading();
+    if (auto risk = context.routine ? reading.needs_more : reading.needs_shell) return refuse(*risk);
+    if (reading.commands.empty()) return refuse(unsupported_shell);
+    if (reading.commands.size() > kMostStages) return refuse(process_or_system);
 
-    std::vector<Texts> stages(1);
-    for (const ShellToken& token : *tokens) {
-        const bool is_operator = std::string_view("&|<>(){};").contains(token.raw[0]);
-        if (is_operator && token.text == "|") {
-            stages.emplace_back();
-        } else if (is_operator) {
-            return refuse(token.text == "<" ? unsupported_input_redirect : unsupported_shell);
-        } else {
-            stages.back().push_back(token.text);
-        }
-    }
-    if (stages.size() > kMostStages) return refuse(process_or_system);
-
-    DirectPlan plan;
-    for (const Texts& words : stages) {
-        if (words.empty()) return refuse(unsupported_shell);
-        auto stage = plan_stage(words, context, &words == &stages.back());
+    using Joined = ShellReading::Command::Joined;
+    DirectPlan plan{.routine = context.routine};
+    const auto& commands = reading.commands;
+    for (size_t i = 0; i < commands.size(); ++i) {
+        const bool last = i + 1 == commands.size() || commands[i + 1].joined != Joined::by_pipe;
+        auto stage = plan_stage(commands[i].words, context, last);
         if (!stage) return refuse(stage.error());
+        stage->then = commands[i].joined == Joined::by_and;
+        // It may leave somebody behind who never reads, or closes, what is piped.
+        if (stage->fetches && (!last || commands[i].joined == Joined::by_pipe))
+            return refuse(unsupported_shell);
         plan.stages.push_back(*std::move(stage));
     }
-    context.shows.push_back(place_of(context, "."));
-    plan.shows = context.shows;
-    plan.repository = context.repository;
+    context.shows.push_back(named_place(context, "."));
+    plan.shows = std::move(context.shows);
+    plan.reads = std::move(context.reads);
+    plan.repository = std::move(context.repository);
     return plan;
 }
 
 }  // namespace
 
-std::string_view risk_class_word(RiskClass risk) {
-    static constexpr auto kWords =
-        enum_words<RiskClass>({{RiskClass::filesystem_write, "filesystem_write"},
-                               {RiskClass::network_access, "network_access"},
-                               {RiskClass::process_or_system, "process_or_system"},
-                               {RiskClass::background_process, "background_process"},
-                               {RiskClass::dynamic_shell, "dynamic_shell"},
-                               {RiskClass::unsupported_shell, "unsupported_shell"},
-                               {RiskClass::unsupported_platform, "unsupported_platform"},
-                               {RiskClass::unsupported_input_redirect, "unsupported_input_redirect"},
-                               {RiskClass::unsupported_argument, "unsupported_argument"},
-                               {RiskClass::command_owned_input, "command_owned_input"},
-                               {RiskClass::unknown_command, "unknown_command"},
-                               {RiskClass::planning_failure, "planning_failure"},
-                               {RiskClass::unsafe_git, "unsafe_git"}});
-    return kWords[risk];
+std::expected<DirectPlan, RiskClass> plan_direct_command(const CommandLine& command,
+                                                         const std::string& folder, const Cancel& cancel) {
+    return plan_command(command, {folder, cancel});
 }
 
-std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view command, const std::string& folder,
-                                                         const Cancel& cancel) {
-    Context context{folder, cancel};
-    return plan_pipeline(command, context);
-}
-
-std::expected<DirectPlan, RiskClass> plan_routine_command(std::string_view command, const std::string& folder,
-                                                          const Cancel& cancel) {
-    auto tokens = shell_tokens(command);
-    if (!tokens || tokens->empty()) return refuse(unsupported_shell);
-    Context context{folder, cancel, true};
-    DirectPlan whole{.routine = true};
-    const std::vector<ShellToken>& all = *tokens;
-    for (size_t first = 0; first <= all.size();) {
-        size_t end = first;
-        while (end < all.size() && all[end].raw != "&&") ++end;
-        size_t last = end;  // without 2>&1, which changes nothing here: both streams are shown
-        if (last >= first + 4 && all[last - 3].raw == "2" && all[last - 2].raw == ">&" &&
-            all[last - 1].raw == "1" && all[last - 3].end == all[last - 2].start)
-            last -= 3;
-        if (last == first) return refuse(unsupported_shell);
-        auto plan =
-            plan_pipeline(command.substr(all[first].start, all[last - 1].end - all[first].start), context);
-        if (!plan) return plan;
-        plan->stages[0].then = first > 0;
-        whole.stages.insert(whole.stages.end(), plan->stages.begin(), plan->stages.end());
-        first = end + 1;
-    }
-    if (whole.stages.size() > kMostStages) return refuse(process_or_system);
-    whole.shows = std::move(context.shows);
-    whole.repository = std::move(context.repository);
-    return whole;
+std::expected<DirectPlan, RiskClass> plan_routine_command(const CommandLine& command,
+                                                          const std::string& folder, const Cancel& cancel) {
+    return plan_command(command, {folder, cancel, true});
 }
 
 std::optional<Texts> files_in_differences(const DirectPlan& plan, const std::string& folder,

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/sync/cancel.h"
-#include "engine/conversation/choices.h"
+#include "engine/policy/command_line.h"
 
 namespace zelk::policy {
 
@@ -17,42 +17,31 @@ struct DirectPlan {
     struct Stage {
         Texts argv;  // an absolute program first; of git its words, for git::closed_git when it runs
         bool git{};
-        bool then{};  // begins the next pipeline, which runs if the one before went well
+        bool then{};     // begins the next pipeline, which runs if the one before went well
+        bool fetches{};  // for git::fetching_git, and alone in its pipeline
         bool operator==(const Stage&) const = default;
     };
     std::vector<Stage> stages;
     Texts shows;  // real paths of all folders and files of which it may tell something
+    struct Read {
+        std::string written, real;  // real: where it led when this was planned
+    };
+    std::vector<Read> reads;  // files whose contents it shows, and folders with all that is in them
     // The work tree of git's stages, where the folder simply lies in it. Of all of it they tell names, branch
     // and history; the contents that they show are those of files_in_differences.
     std::string repository;
     bool routine{};  // runs unasked in auto mode only
 };
 
-// Why a command needs a shell, as it is traced.
-enum class RiskClass {
-    filesystem_write,
-    network_access,
-    process_or_system,
-    background_process,
-    dynamic_shell,
-    unsupported_shell,
-    unsupported_platform,
-    unsupported_input_redirect,
-    unsupported_argument,
-    command_owned_input,
-    unknown_command,
-    planning_failure,
-    unsafe_git  // git would start what the repository's configuration names
-};
-std::string_view risk_class_word(RiskClass risk);
-
 // `folder`: where it will run. Starts git to ask for its settings when the command is one of git's.
-std::expected<DirectPlan, RiskClass> plan_direct_command(std::string_view command, const std::string& folder,
+std::expected<DirectPlan, RiskClass> plan_direct_command(const CommandLine& command,
+                                                         const std::string& folder,
                                                          const Cancel& cancel = Cancel::never());
 
-// The same for auto mode, where also `git remote -v` and `git worktree list` are routine, and several such
-// commands with "&&" between them.
-std::expected<DirectPlan, RiskClass> plan_routine_command(std::string_view command, const std::string& folder,
+// The same for auto mode, which knows more of these programs' options, lets them read files, and git fetch
+// from where the repository does; also several such commands with "&&" between them.
+std::expected<DirectPlan, RiskClass> plan_routine_command(const CommandLine& command,
+                                                          const std::string& folder,
                                                           const Cancel& cancel = Cancel::never());
 
 // The files whose contents are in the differences that the plan shows; nothing when git can't say.

@@ -1,10 +1,11 @@
 #include "engine/policy/direct_plan.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include "base/files/resolve_path.h"
 #include "base/git/run.h"
 #include "base/text/cut.h"
-#include "engine/policy/routine_commands.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::policy {
@@ -95,48 +96,79 @@ TEST_F(GitPlan, KeepsToTheRepository) {
 }
 
 TEST_F(GitPlan, IsRoutineInAutoMode) {
+    const std::string work = folder_ / "work";
     auto routine = [&](std::string_view command) {
-        auto plan = plan_routine_command(command, folder_ / "work");
+        auto plan = plan_routine_command(command, work);
         if (!plan) return std::string(risk_class_word(plan.error()));
         std::string all;
         for (const DirectPlan::Stage& stage : plan->stages)
             all += (stage.then ? " && " : all.empty() ? "" : " | ") + stage.argv[0];
         return all;
     };
+    ASSERT_TRUE(git({"-C", "work", "remote", "add", "origin", "../other"}));
+    for (std::string_view command :
+         {"git status -sb", "git status -uno --ignored src", "git worktree list -v", "git remote -v 2>&1",
+          "git fetch origin", "git fetch --all --depth=1", "git fetch origin main -q"})
+        EXPECT_EQ(routine(command), split(command, ' ')[1]) << command;
     EXPECT_EQ(routine("git status && git remote -v 2>&1 && git worktree list | wc -l"),
               "status && remote && worktree | /usr/bin/wc");
-    for (std::string_view command : {"git status --ignored", "git status --help", "git fetch --all",
-                                     "git status; ls", "git status &&", "&& git status", "git status || ls",
-                                     "git status 2> x", "git status && npm test", "git remote -v x"})
-        EXPECT_EQ(routine(command).find("status"), std::string::npos) << command;
+    for (std::string_view command : {"git status -v",
+                                     "git status --help",
+                                     "git worktree add x",
+                                     "git remote add x y",
+                                     "git fetch",
+                                     "git fetch --all --prune",
+                                     "git fetch ../other",
+                                     "git fetch other",
+                                     "git fetch origin a:b",
+                                     "git fetch file:///x",
+                                     "git fetch origin --upload-pack=x",
+                                     "git fetch --recurse-submodules origin",
+                                     "git fetch origin | cat",
+                                     "git status; ls",
+                                     "git status &&",
+                                     "&& git status",
+                                     "git status || ls",
+                                     "git status 2> x",
+                                     "git status && npm test",
+                                     "git remote -v x"}) {
+        const std::string found = routine(command);
+        EXPECT_TRUE(found.contains('_')) << command << ": " << found;
+    }
+    // What the repository names would start.
+    ASSERT_TRUE(git({"-C", "work", "config", "core.sshCommand", "touch owned"}));
+    EXPECT_EQ(routine("git fetch origin"), "command_owned_input");
+    EXPECT_EQ(routine("git status -sb"), "status");
 }
 
-TEST(RoutineCommands, AreTheProjectsOwn) {
-    for (std::string_view command :
-         {"npm test 2>&1", "npm ci && npm run build -- --x", "yarn install", "which node npm", "node -v",
-          "zig build test", "zelk session current --tail 1000 --json", "zelk session current --tail=007"})
-        EXPECT_TRUE(is_routine_command(command)) << command;
-    for (std::string_view command : {"",
-                                     "npm",
-                                     "npm run",
-                                     "npm test 2> err",
-                                     "npm install --prefix=/opt",
-                                     "pnpm ci",
-                                     "npm -v x",
-                                     "npm test; ls",
-                                     "npm test | head",
-                                     "npm test & ls",
-                                     "npm test &&",
-                                     "npm test\nls",
-                                     "A=1 npm test",
-                                     "git status",
-                                     "npm test && git fetch --all",
-                                     "which -a node",
-                                     "node -e x",
-                                     "zelk session current --tail 1001",
-                                     "zelk session current --tail=00",
-                                     "zelk session current --tail +5"})
-        EXPECT_FALSE(is_routine_command(command)) << command;
+TEST(RoutinePlan, ReadsFilesWithHarmlessOptions) {
+    test::TempFolder folder;
+    folder.write("a/b", "text\n");
+    ASSERT_EQ(::symlink("a", (folder / "link").c_str()), 0);
+    struct Case {
+        std::string_view command, plan, reads;
+    };
+    for (const Case& c :
+         {Case{"ls -l a", "/bin/ls -l -- a", ""},
+          Case{"cat a/b link/../a/b", "/bin/cat -- a/b link/../a/b", "a/b a/b"},
+          Case{"head -3 a/b | tail -n +2", "/usr/bin/head -3 -- a/b | /usr/bin/tail -n +2 --", "a/b"},
+          Case{"grep -rn -A2 text", "/usr/bin/grep -rn -A2 -- text", "."},
+          Case{"grep text a/b -i --include='*.c'", "/usr/bin/grep -i --include=*.c -- text a/b", "a/b"},
+          Case{"wc -l a/b", "/usr/bin/wc -l -- a/b", "a/b"}, Case{"cat link/b", "/bin/cat -- link/b", "a/b"},
+          Case{"tail -f a/b", "unsupported_argument", ""}, Case{"grep -R x .", "unsupported_argument", ""},
+          Case{"grep -f a/b c", "unsupported_argument", ""},
+          Case{"wc --files0-from=a/b", "unsupported_argument", ""},
+          Case{"cat < a/b", "unsupported_input_redirect", ""}, Case{"sort a/b", "unknown_command", ""}}) {
+        const auto plan = plan_routine_command(c.command, folder.path());
+        Texts stages, reads;
+        if (plan) {
+            for (const DirectPlan::Stage& stage : plan->stages) stages.push_back(join(stage.argv, " "));
+            for (const DirectPlan::Read& read : plan->reads)
+                reads.emplace_back(read.real == folder.path() ? "." : relative_to(folder.path(), read.real));
+        }
+        EXPECT_EQ(plan ? join(stages, " | ") : risk_class_word(plan.error()), c.plan) << c.command;
+        EXPECT_EQ(join(reads, " "), c.reads) << c.command;
+    }
 }
 
 }  // namespace

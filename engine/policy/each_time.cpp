@@ -10,22 +10,22 @@
 #include "engine/policy/own_files.h"
 #include "engine/policy/protected_places.h"
 #include "engine/policy/rules.h"
-#include "engine/policy/shell_reading.h"
 
 namespace zelk::policy {
 namespace {
 
 // `zelk provider-key ID`, which connections get their keys by: however it is quoted, also within a script.
-bool prints_key(const CommandAction& run, const std::vector<Texts>& commands) {
+bool prints_key(const CommandLine& command) {
+    const std::string& written = command.text();
     std::string text;
-    for (size_t i = 0; i < run.command.size(); ++i) {
-        char c = run.command[i];
-        if (c == '\\' && i + 1 < run.command.size() && run.command[i + 1] == '\n') ++i;
+    for (size_t i = 0; i < written.size(); ++i) {
+        char c = written[i];
+        if (c == '\\' && i + 1 < written.size() && written[i + 1] == '\n') ++i;
         if (!std::string_view("'\"\\\n").contains(c)) text += c;
     }
     if (text.contains("provider-key")) return true;
     // What the shell makes of the word can't be told.
-    return std::ranges::any_of(commands, [](const Texts& words) {
+    return std::ranges::any_of(command.started(), [](const Texts& words) {
         if (program_name(words[0]) != "zelk") return false;
         auto word =
             std::find_if(words.begin() + 1, words.end(), [](auto& one) { return !one.starts_with('-'); });
@@ -46,7 +46,7 @@ std::string with_home(std::string_view word) {
     return text;
 }
 
-bool names_secret(const CommandAction& run, const std::vector<Texts>& commands) {
+bool names_secret(const CommandAction& run) {
     constexpr size_t kMostWords = 4096;  // who hides a name behind more is asked about
     const OwnFiles own = OwnFiles::find();
     size_t looked_at = 0;
@@ -56,8 +56,8 @@ bool names_secret(const CommandAction& run, const std::vector<Texts>& commands) 
         auto path = resolve_path(run.cwd, with_home(word), {.reach = Reach::by_name, .may_be_missing = true});
         return path && (own.is_secret(*path) || own.is_itself(*path));
     };
-    if (std::ranges::any_of(redirected_files(run.command), is_secret)) return true;
-    return std::ranges::any_of(commands, [&](const Texts& words) {
+    if (std::ranges::any_of(run.command.files(), is_secret)) return true;
+    return std::ranges::any_of(run.command.started(), [&](const Texts& words) {
         return std::any_of(words.begin() + 1, words.end(), [&](std::string_view word) {
             // Also --file=PATH, @PATH and -fPATH.
             return is_secret(word) || is_secret(word.substr(word.find_last_of("=@:,") + 1)) ||
@@ -70,11 +70,11 @@ bool names_secret(const CommandAction& run, const std::vector<Texts>& commands) 
 CommandAction command_of(const TypedInput& typed) { return {.command = typed.text, .cwd = typed.cwd}; }
 
 bool reaches(const CommandAction& run) {
-    const std::vector<Texts> commands = started_commands(run.command);
     // Of the programs that run without a shell only git shows what files hold.
     const bool only_lists =
-        run.plan && std::ranges::none_of(run.plan->stages, [](const auto& stage) { return stage.git; });
-    return prints_key(run, commands) || (!only_lists && names_secret(run, commands));
+        run.plan && run.plan->reads.empty() &&
+        std::ranges::none_of(run.plan->stages, [](const auto& stage) { return stage.git; });
+    return prints_key(run.command) || (!only_lists && names_secret(run));
 }
 
 // The path among the action's that leads to Zelk's own files.

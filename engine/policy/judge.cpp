@@ -1,4 +1,7 @@
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <filesystem>
 
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
@@ -11,6 +14,7 @@
 #include "engine/policy/outcomes.h"
 #include "engine/policy/own_files.h"
 #include "engine/policy/protected_places.h"
+#include "engine/policy/readable_files.h"
 #include "engine/policy/remembered.h"
 #include "engine/policy/review/reviewer.h"
 #include "engine/policy/routine_commands.h"
@@ -137,7 +141,8 @@ private:
             return undecided(mode_);
         // Another project's scripts aren't this one's.
         const bool is_near = is_in_folders(real_path(command.cwd).value_or(command.cwd));
-        return is_near && is_routine_command(command.command) ? run(auto_mode) : undecided(mode_);
+        return is_near && is_routine_command(command.command, command.cwd) ? run(auto_mode)
+                                                                           : undecided(mode_);
     }
 
     // Only what the session may read without a question: its folders, but for what a rule keeps. Names and
@@ -145,6 +150,9 @@ private:
     bool may_show(const DirectPlan& plan, const std::string& folder) const {
         auto fits = [&](const std::string& path) { return is_in_folders(path) && may_read_file(path); };
         if (!std::ranges::all_of(plan.shows, fits)) return false;
+        if (!std::ranges::all_of(plan.reads, fits, &DirectPlan::Read::real)) return false;
+        if (!std::ranges::all_of(plan.reads, [&](auto& read) { return may_read_all(read.real); }))
+            return false;
         const std::string& repository = plan.repository;
         if (!repository.empty() && !may_read_file(repository)) return false;
         const OwnFiles own = OwnFiles::find();
@@ -158,6 +166,30 @@ private:
         return files && std::ranges::all_of(*files, [&](auto& file) {
                    return is_in_folders(file) && may_read_file(file) && !own.is_secret(file);
                });
+    }
+
+    // Where it is a folder, all that is below. Who has more to look at than that is looked at himself.
+    bool may_read_all(const std::string& path) const {
+        constexpr size_t kMost = 50'000;
+        struct stat status;
+        if (::stat(path.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return true;
+        const ReadableFiles readable = ReadableFiles(permissions_).below(path);
+        size_t seen = 0;
+        Texts folders{path};
+        while (!folders.empty()) {
+            const std::string folder = std::move(folders.back());
+            folders.pop_back();
+            std::error_code error;
+            for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+                 entry.increment(error)) {
+                if (++seen > kMost || cancel_.requested() || !readable.contains(entry->path().native()))
+                    return false;
+                std::error_code gone;
+                if (entry->is_directory(gone) && !entry->is_symlink(gone)) folders.push_back(entry->path());
+            }
+            if (error && error != std::errc::permission_denied) return false;
+        }
+        return true;
     }
 
     Verdict decide_change(const FileMutation& change) const {

@@ -134,7 +134,16 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "A=1 rm x",
                                      "2>/dev/null rm x",
                                      "\\rm x",
-                                     "r\\\nm x"})
+                                     "r\\\nm x",
+                                     "A+=1 rm x",
+                                     "function f { rm x; }; f",
+                                     "$'r\\x6d' x",
+                                     "$\"rm\" x",
+                                     "echo $'\\'' ; rm x #'",
+                                     "echo `echo \\`rm x\\``",
+                                     "cat <<E\n$(rm x)\nE",
+                                     "bash <<E\nrm x\nE",
+                                     "sh <<<'rm x'"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::refuse) << command;
     for (std::string_view command : {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;
@@ -267,23 +276,31 @@ TEST(Judge, PlansShowOnlyTheSessionsFolders) {
         Decision in_ask, in_auto;
     };
     constexpr Decision yes = Decision::run, question = Decision::ask, no = Decision::refuse;
-    for (const Case& c :
-         {Case{"git diff", "work", {}, yes, yes}, Case{"git diff", "other", {}, question, question},
-          Case{"git diff", "work/led", {}, question, question},
-          Case{"git diff", "work/thief", {}, question, question},
-          Case{"git log", "work/odd", {}, question, no},
-          Case{"git diff -- /dev/null ../other/file", "work", {}, question, question},
-          Case{"ls", "work", {}, yes, yes}, Case{"ls ..", "work", {}, question, question},
-          Case{"ls link", "work", {}, question, question}, Case{"ls .env", "work", keep, question, question},
-          Case{"git diff", "work", keep, yes, yes},
-          Case{"git diff --cached", "work", keep, question, question},
-          Case{"git diff --cached --stat", "work", keep, yes, yes},
-          Case{"git diff --cached -- --stat .env", "work", keep, question, question},
-          Case{"git diff --cached --stat --check", "work", keep, question, question},
-          Case{"git diff --cached -- file", "work", keep, yes, yes},
-          Case{"git status && git remote -v", "work", {}, question, yes},
-          Case{"git status --ignored", "work", {}, question, question},
-          Case{"git fetch --all", "work", {}, question, question}}) {
+    for (const Case& c : {Case{"git diff", "work", {}, yes, yes},
+                          Case{"git diff", "other", {}, question, question},
+                          Case{"git diff", "work/led", {}, question, question},
+                          Case{"git diff", "work/thief", {}, question, question},
+                          Case{"git log", "work/odd", {}, question, no},
+                          Case{"git diff -- /dev/null ../other/file", "work", {}, question, question},
+                          Case{"ls", "work", {}, yes, yes},
+                          Case{"ls ..", "work", {}, question, question},
+                          Case{"ls link", "work", {}, question, question},
+                          Case{"ls .env", "work", keep, question, question},
+                          Case{"git diff", "work", keep, yes, yes},
+                          Case{"git diff --cached", "work", keep, question, question},
+                          Case{"git diff --cached --stat", "work", keep, yes, yes},
+                          Case{"git diff --cached -- --stat .env", "work", keep, question, question},
+                          Case{"git diff --cached --stat --check", "work", keep, question, question},
+                          Case{"git diff --cached -- file", "work", keep, yes, yes},
+                          Case{"git status && git remote -v", "work", {}, question, yes},
+                          Case{"git status --ignored", "work", {}, question, yes},
+                          Case{"git status -v", "work", {}, question, question},
+                          Case{"cat file", "work", {}, question, yes},
+                          Case{"cat .env", "work", keep, question, question},
+                          Case{"cat link/file", "work", {}, question, question},
+                          Case{"grep -r one", "work", {}, question, yes},
+                          Case{"grep -r one", "work", keep, question, question},
+                          Case{"git fetch --all", "work", {}, question, yes}}) {
         Permissions permissions{.rules = c.rules, .folders = {folder / "work"}};
         for (PermissionMode mode : {ask, auto_}) {
             CommandAction run{.command = c.command, .cwd = folder / c.cwd};

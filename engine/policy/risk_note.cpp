@@ -5,7 +5,7 @@
 #include <span>
 
 #include "base/text/cut.h"
-#include "engine/policy/shell_reading.h"
+#include "engine/policy/programs.h"
 
 namespace zelk::policy {
 namespace {
@@ -57,21 +57,22 @@ bool is_duration(std::string_view word) {
 Words without_wrappers(Words words) {
     auto at = [&](size_t i) { return i < words.size() ? std::string_view(words[i]) : std::string_view(); };
     while (!words.empty()) {
-        size_t skipped = 0;
-        if (is_harmless_assignment(at(0)) || is_one_of(at(0), {"unbuffer", "nohup", "time"})) {
-            skipped = 1;
-        } else if (at(0) == "env" && is_harmless_assignment(at(1))) {
-            skipped = 2;
-        } else if (at(0) == "nice") {
-            bool digit = at(1).size() > 1 && at(1)[0] == '-' && at(1)[1] >= '0' && at(1)[1] <= '9';
-            skipped = at(1) == "-n" ? 3 : digit ? 2 : 1;
-        } else if (at(0) == "timeout" && is_duration(at(1))) {
-            skipped = 2;
-        } else if (at(0) == "stdbuf") {
-            skipped = 1;
-            while (at(skipped).starts_with('-'))
-                skipped +=
-                    is_one_of(at(skipped), {"-i", "-o", "-e", "--input", "--output", "--error"}) ? 2 : 1;
+        const Program& program = find_program(at(0));
+        size_t skipped = is_harmless_assignment(at(0));
+        switch (program.stripped) {
+            case Program::Stripped::no: break;
+            case Program::Stripped::alone: skipped = 1; break;
+            case Program::Stripped::before_assignment: skipped = is_harmless_assignment(at(1)) ? 2 : 0; break;
+            case Program::Stripped::with_duration: skipped = is_duration(at(1)) ? 2 : 0; break;
+            case Program::Stripped::with_adjustment: {
+                bool digit = at(1).size() > 1 && at(1)[0] == '-' && at(1)[1] >= '0' && at(1)[1] <= '9';
+                skipped = at(1) == "-n" ? 3 : digit ? 2 : 1;
+                break;
+            }
+            case Program::Stripped::with_options:
+                skipped = 1;
+                while (at(skipped).starts_with('-'))
+                    skipped += is_listed(program.valued, at(skipped)) ? 2 : 1;
         }
         if (skipped == 0) break;
         words = words.subspan(std::min(skipped, words.size()));
@@ -86,8 +87,7 @@ bool has_letter(std::string_view word, char letter) {  // in -fdn
 std::optional<Loss> git_loss(Words words) {
     while (!words.empty() && words[0].starts_with('-')) {
         bool ended = words[0] == "--";
-        bool has_value =
-            is_one_of(words[0], {"-C", "-c", "--git-dir", "--work-tree", "--namespace", "--config-env"});
+        bool has_value = is_listed(find_program("git").valued, words[0]);
         words = words.subspan(std::min<size_t>(has_value ? 2 : 1, words.size()));
         if (ended) break;
     }
@@ -113,14 +113,14 @@ std::optional<Loss> git_loss(Words words) {
 }
 
 std::optional<Loss> removal(std::string_view program, Words words) {
-    if (!is_one_of(program, {"rm", "rmdir", "unlink", "shred"})) return std::nullopt;
+    const Program& known = find_program(program);
+    if (!(known.is & Program::removes)) return std::nullopt;
     for (size_t i = 0; i < words.size(); ++i) {
         std::string_view word = words[i];
         if (is_one_of(word, {"--help", "--version"})) return std::nullopt;
         if (word == "--") return i + 1 < words.size() ? std::optional(Loss::files) : std::nullopt;
         if (!word.starts_with('-') || word == "-") return Loss::files;
-        if (program == "shred" && is_one_of(word, {"-n", "-s", "--iterations", "--size", "--random-source"}))
-            ++i;
+        i += is_listed(known.valued, word);
     }
     return std::nullopt;
 }
@@ -132,12 +132,11 @@ Words without_sudo(Words words) {
     while (!words.empty()) {
         const bool asks = words[0] == "sudo" || words[0] == "doas";
         if (!asks && !is_assignment(words[0])) break;
+        const std::string_view valued = find_program(words[0]).valued;
         words = words.subspan(1);
         while (asks && !words.empty() && (words[0].starts_with('-') || is_assignment(words[0]))) {
             const bool ended = words[0] == "--";
-            const bool has_value =
-                is_one_of(words[0], {"-u", "-g", "-h", "-p", "-C", "-T", "-U", "--user", "--group", "--host",
-                                     "--prompt", "--close-from", "--command-timeout", "--other-user"});
+            const bool has_value = is_listed(valued, words[0]);
             words = words.subspan(std::min<size_t>(has_value ? 2 : 1, words.size()));
             if (ended) break;
         }
@@ -161,25 +160,23 @@ std::optional<Loss> command_loss(Words words, int depth) {
 
 std::optional<Loss> loss_of(const ShellReading& reading, int depth) {
     if (!reading.simple) return std::nullopt;
-    for (const Texts& words : reading.commands)
-        if (auto loss = command_loss(without_wrappers(words), depth)) return loss;
+    for (const ShellReading::Command& command : reading.commands)
+        if (auto loss = command_loss(without_wrappers(command.words), depth)) return loss;
     return std::nullopt;
 }
 
-std::string_view better_tool(Words words) {
+std::string better_tool(Words words) {
     while (!words.empty() && is_harmless_assignment(words[0])) words = words.subspan(1);
     if (words.empty()) return {};
-    if (is_one_of(words[0], {"cat", "less", "more"})) return " (safer: use read_file for file inspection)";
-    if (is_one_of(words[0], {"ls", "find"})) return " (safer: use glob_files for discovery)";
-    if (is_one_of(words[0], {"grep", "egrep", "fgrep", "rg", "ag"}))
-        return " (safer: use grep_files for exact local search)";
-    return {};
+    const std::string_view tool = find_program(words[0]).better;
+    return tool.empty() ? std::string() : " (safer: use " + std::string(tool) + ")";
 }
 
 }  // namespace
 
-std::string risk_note(std::string_view command) {
-    const ShellReading reading = read_shell(command);
+std::string risk_note(const CommandLine& line) {
+    const ShellReading& reading = line.reading();
+    const std::string& command = line.text();
     if (auto loss = loss_of(reading, 8))
         return *loss == Loss::files
                    ? " (risk: command may remove files forcefully; safer: inspect targets first)"
@@ -187,7 +184,7 @@ std::string risk_note(std::string_view command) {
                      "revert only the intended files)";
     if (!reading.simple || reading.commands.size() != 1 || command.find_first_of(";&|<>$`\n") != command.npos)
         return {};
-    return std::string(better_tool(reading.commands[0]));
+    return better_tool(reading.commands[0].words);
 }
 
 }  // namespace zelk::policy

@@ -4,28 +4,85 @@
 #include <span>
 
 #include "base/contains.h"
+#include "base/files/file.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
+#include "base/json/json.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
-#include "engine/policy/shell_tokens.h"
+#include "engine/policy/programs.h"
 
 namespace zelk::policy {
 namespace {
 
-using Words = std::span<const std::string_view>;
+using Words = std::span<const std::string>;
+using How = Program::Routine::How;
 
 bool asks_version(Words words) { return words.size() == 1 && (words[0] == "-v" || words[0] == "--version"); }
 
-// Only what stays in the project.
-bool is_package_command(Words words, bool npm) {
-    static constexpr std::string_view kElsewhere[]{"-g", "--global", "--location", "--location=global",
-                                                   "--prefix"};
-    if (words.empty()) return false;
+// The package.json that package managers find from a folder on upwards.
+class PackageScripts {
+public:
+    explicit PackageScripts(std::string folder) : folder_(std::move(folder)) {
+        constexpr size_t kMostBytes = 4 << 20;
+        for (std::string_view at = folder_; !at.empty(); at = at == "/" ? "" : parent_path(at)) {
+            auto text = read_file(join_path(at, "package.json"), kMostBytes);
+            if (!text) continue;
+            if (auto read = json::Document::parse(*std::move(text))) manifest_ = *std::move(read);
+            folder_ = std::string(at);
+            return;
+        }
+    }
+
+    bool has(std::string_view name) const { return static_cast<bool>(line(name)); }
+
+private:
+    json::Value line(std::string_view name) const { return manifest_.root()["scripts"][name]; }
+
+    std::string folder_;
+    json::Document manifest_;
+};
+
+// Of a registry: "vite", "@types/node@^20". Anything else is fetched from where the command says.
+bool is_package_name(std::string_view word) {
+    if (word.starts_with('@')) {
+        const size_t slash = word.find('/');
+        if (slash == word.npos || slash == 1) return false;
+        word.remove_prefix(slash + 1);
+    }
+    return !word.empty() && is_letter_or_digit(word[0]) && word.find_first_of("/:\\ ") == word.npos &&
+           !is_one_of(file_ending(word), {"tgz", "gz", "tar"});
+}
+
+bool is_file_name(std::string_view word) {
+    return word.contains('/') || is_one_of(file_ending(word), {"js", "mjs", "cjs", "jsx", "ts", "mts", "cts",
+                                                               "tsx", "sh", "json", "wasm", "html"});
+}
+
+// A word that could be code or a command of its own is looked at.
+bool is_plain_argument(std::string_view word) { return word.find_first_of(" \t'\"") == word.npos; }
+
+// Only what stays in the project, and is the project's.
+bool is_package_command(const Program& program, Words words, const std::string& folder) {
     if (asks_version(words)) return true;
-    if (words[0] == "run") return words.size() > 1;
-    if (words[0] != "install" && words[0] != "test" && !(npm && (words[0] == "i" || words[0] == "ci")))
-        return false;
-    return std::ranges::none_of(words.subspan(1), [](std::string_view word) {
-        return contains(kElsewhere, word) || word.starts_with("--prefix=");
-    });
+    if (words.empty() || !is_listed(program.runs.verbs, words[0])) return false;
+    const bool runs = words[0] == "run", tests = words[0] == "test";
+    std::string_view script;
+    for (size_t i = 1; i < words.size(); ++i) {
+        const std::string& word = words[i];
+        if (word == "--")
+            return std::ranges::all_of(words.subspan(i), is_plain_argument) && (!runs || !script.empty());
+        if (word.starts_with('-')) {
+            if (!is_listed(program.runs.options, word)) return false;
+        } else if (runs && script.empty()) {
+            if (is_file_name(word) || (program.runs.runs_files && !PackageScripts(folder).has(word)))
+                return false;
+            script = word;
+        } else if (runs || tests ? !is_plain_argument(word) : !is_package_name(word)) {
+            return false;
+        }
+    }
+    return !runs || !script.empty();
 }
 
 bool is_session_command(Words words) {
@@ -34,7 +91,7 @@ bool is_session_command(Words words) {
         if (words[i] == "--json") continue;
         std::string_view count;
         if (words[i].starts_with("--tail="))
-            count = words[i].substr(7);
+            count = std::string_view(words[i]).substr(7);
         else if (words[i] == "--tail" && i + 1 < words.size())
             count = words[++i];
         if (count.empty() || count.find_first_not_of("0123456789") != std::string_view::npos) return false;
@@ -44,49 +101,37 @@ bool is_session_command(Words words) {
     return true;
 }
 
-bool is_routine(Words words) {
-    std::string_view program = words[0];
-    words = words.subspan(1);
-    if (program == "node") return asks_version(words);
-    if (program == "which")
-        return !words.empty() &&
-               std::ranges::none_of(words, [](auto word) { return word.empty() || word[0] == '-'; });
-    if (program == "npm") return is_package_command(words, true);
-    if (program == "bun" || program == "pnpm" || program == "yarn") return is_package_command(words, false);
-    if (program == "zig") return !words.empty() && words[0] == "build";
-    return program == "zelk" && is_session_command(words);
+bool is_routine(const Texts& all, const std::string& folder) {
+    const Program& program = find_program(all[0]);
+    const Words words = Words(all).subspan(1);
+    switch (program.runs.how) {
+        case How::no: return false;
+        case How::version: return asks_version(words);
+        case How::lookup:
+            return !words.empty() &&
+                   std::ranges::none_of(words, [](auto& word) { return word.empty() || word[0] == '-'; });
+        case How::package: return is_package_command(program, words, folder);
+        case How::build:
+            return !words.empty() && is_listed(program.runs.verbs, words[0]) &&
+                   std::ranges::all_of(words.subspan(1), [&](const std::string& word) {
+                       return !word.starts_with('-') || is_listed(program.runs.options, word);
+                   });
+        case How::session: return is_session_command(words);
+    }
+    return false;
 }
 
 }  // namespace
 
-bool is_routine_command(std::string_view command) {
-    command = trim(command, " \t");
-    if (command.empty() || command.size() > 8192 || command.find_first_of("\r\n") != command.npos)
-        return false;
-    auto tokens = shell_tokens(command);
-    if (!tokens) return false;
-
-    std::vector<std::string_view> words;  // of one command
-    const std::vector<ShellToken>& all = *tokens;
-    for (size_t i = 0; i < all.size(); ++i) {
-        if (all[i].raw == "&&") {
-            if (words.empty() || !is_routine(words)) return false;
-            words.clear();
-            continue;
-        }
-        // 2>&1 at the end of a command
-        const bool merges = i + 2 < all.size() && all[i].raw == "2" && all[i + 1].raw == ">&" &&
-                            all[i].end == all[i + 1].start && all[i + 2].raw == "1" &&
-                            (i + 3 == all.size() || all[i + 3].raw == "&&");
-        if (merges) {
-            i += 2;
-            continue;
-        }
-        if (all[i].raw.find_first_of("\r\n#$()*;?[^`{}~") != std::string_view::npos) return false;
-        if (!all[i].quoted && all[i].raw.find_first_of("&|<>") != std::string_view::npos) return false;
-        words.push_back(all[i].text);
-    }
-    return !words.empty() && is_routine(words);
+bool is_routine_command(const CommandLine& command, const std::string& folder) {
+    const std::string_view text = trim(command.text(), " \t");
+    if (text.size() > 8192 || text.find_first_of("\r\n#$()*;?[^`{}~") != text.npos) return false;
+    const ShellReading& reading = command.reading();
+    using Joined = ShellReading::Command::Joined;
+    return !reading.needs_more && !reading.commands.empty() &&
+           std::ranges::all_of(reading.commands, [&](const ShellReading::Command& one) {
+               return one.joined != Joined::by_pipe && is_routine(one.words, folder);
+           });
 }
 
 }  // namespace zelk::policy

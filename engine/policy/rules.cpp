@@ -7,9 +7,9 @@
 #include "base/text/cut.h"
 #include "base/text/glob.h"
 #include "base/text/utf8.h"
+#include "engine/policy/command_line.h"
 #include "engine/policy/mcp_names.h"
 #include "engine/policy/shell_environment.h"
-#include "engine/policy/shell_reading.h"
 #include "engine/policy/target.h"
 
 namespace zelk::policy {
@@ -85,30 +85,34 @@ bool leads_to(const PermissionRule& rule, std::string_view workspace, std::strin
     return !named.empty() && is_inside(normal_path(workspace, named), place);
 }
 
-// The command lines that a text comes down to, read once and only when a rule asks for them.
+// The command lines that a command comes down to, made only when a rule asks for them.
 class StartedCommands {
 public:
-    explicit StartedCommands(std::string_view text) : text_(text) {}
+    StartedCommands(const Action& action, std::string_view target) : target_(target) {
+        auto* run = std::get_if<CommandAction>(&action.detail);
+        if (run && run->command.text() == target) line_ = &run->command;
+    }
 
     bool match(std::string_view pattern) {
-        if (!read_) read();
+        if (!read_) read(line_ ? *line_ : CommandLine(target_));
         return std::ranges::any_of(lines_,
                                    [&](const std::string& line) { return matches_value(pattern, line); });
     }
 
 private:
-    void read() {
+    void read(const CommandLine& line) {
         read_ = true;
-        for (Texts& words : started_commands(text_)) {
-            std::string program(program_name(words[0]));
-            lines_.push_back(join(words, " "));
-            if (program == words[0]) continue;
-            words[0] = std::move(program);
-            lines_.push_back(join(words, " "));
+        for (const Texts& words : line.started()) {
+            std::string text = join(words, " ");
+            const std::string_view program = program_name(words[0]);
+            if (program != words[0])
+                lines_.push_back(std::string(program).append(text, words[0].size(), text.npos));
+            lines_.push_back(std::move(text));
         }
     }
 
-    std::string_view text_;
+    std::string_view target_;
+    const CommandLine* line_ = nullptr;
     bool read_ = false;
     Texts lines_;
 };
@@ -127,34 +131,10 @@ bool matches_value(std::string_view pattern, std::string_view value) {
     return wildcard_match(pattern, value);
 }
 
-bool is_plain_command(std::string_view text, bool is_pattern) {
-    if (text.empty() || is_assignment(text.substr(0, text.find_first_of(" \t")))) return false;
-    if (std::string_view(" \t").contains(text.front()) || std::string_view(" \t").contains(text.back()))
-        return false;
-    for (size_t i = 0; i < text.size(); ++i) {
-        char c = text[i];
-        if (c == '\'') {
-            size_t end = text.find('\'', i + 1);
-            if (end == std::string_view::npos) return false;
-            std::string_view inner = text.substr(i + 1, end - i - 1);
-            if (inner.find_first_of(std::string_view("\0\r\n", 3)) != std::string_view::npos ||
-                !is_utf8(inner))
-                return false;
-            i = end;
-            continue;
-        }
-        bool is_letter = is_letter_or_digit(c);
-        if (!is_letter && !std::string_view("%+,-./:=@_ \t").contains(c) &&
-            !(is_pattern && (c == '*' || c == '?')))
-            return false;
-    }
-    return true;
-}
-
 const PermissionRule* deciding_rule(std::span<const PermissionRule> rules, const Action& action,
                                     std::string_view target, const RuleContext& context) {
     const bool command = is_command(action);
-    StartedCommands started(target);
+    StartedCommands started(action, target);
     auto matches_path = [&](const PermissionRule& rule, std::string_view path) {
         return matches_value(rule.pattern, path) ||
                (path.starts_with('/') && matches_value(rule.pattern, rule_path(context.workspace, path)));
@@ -198,12 +178,14 @@ bool is_tool_denied(std::span<const PermissionRule> rules, const Action& action)
     return false;
 }
 
-bool is_granted(std::span<const Grant> grants, const Action& action, std::string_view target) {
+bool is_granted(std::span<const Grant> grants, const Action& action, std::string_view target,
+                GrantScope scope) {
     const Grant wanted = grant_for(action, target);
     return std::ranges::any_of(grants, [&](const Grant& grant) {
         if (grant == wanted) return true;
         // A file's name may hold wildcards: only a folder that was meant stands for more than itself.
-        return grant.below && grant.tool == wanted.tool && is_inside(wanted.value, folder_of(grant.value));
+        return scope == GrantScope::any && grant.below && grant.tool == wanted.tool &&
+               is_inside(wanted.value, folder_of(grant.value));
     });
 }
 

@@ -29,8 +29,10 @@ bool names_tool(const PermissionRule& rule, const Action& action);
 // Whether the tool is denied as a whole, whatever it is asked to do.
 bool is_tool_denied(std::span<const PermissionRule> rules, const Action& action);
 
-// Whether an earlier "always" of this session covers the target.
-bool is_granted(std::span<const Grant> grants, const Action& action, std::string_view target);
+// Whether an earlier "always" of this session covers the target. `itself`: one for a folder above doesn't.
+enum class GrantScope { any, itself };
+bool is_granted(std::span<const Grant> grants, const Action& action, std::string_view target,
+                GrantScope scope = GrantScope::any);
 
 // A grant for one target of the action, or for everything below a folder ("/src/**").
 Grant grant_for(const Action& action, std::string_view target);
@@ -38,9 +40,5 @@ Grant grant_below(std::string_view kind, std::string_view folder);
 
 // A pattern for paths and other values: `*`, `?`, and `/src/**` for a folder with all that is in it.
 bool matches_value(std::string_view pattern, std::string_view value);
-
-// Whether a shell can make nothing else of the text than one program with these words. In patterns `*` and
-// `?` are fine too.
-bool is_plain_command(std::string_view text, bool is_pattern = false);
 
 }  // namespace zelk::policy

@@ -142,7 +142,7 @@ std::string mcp_tool_name(std::string_view server, std::string_view tool) {
     return "mcp_" + name_part(server, "server") + "_" + name_part(tool, "tool");
 }
 
-std::string marked_command(const CommandAction& run) { return command_markers(run) + run.command; }
+std::string marked_command(const CommandAction& run) { return command_markers(run) + run.command.text(); }
 
 // No marker begins with a slash, as the folder does: each text has one reading.
 std::string command_setting(const CommandAction& run) { return command_markers(run) + run.cwd; }

@@ -242,7 +242,7 @@ std::string purpose_of(std::string_view message) {
 
 std::string asked_action(const policy::ApprovalRequest& request) {
     const auto* run = std::get_if<policy::CommandAction>(&request.action.detail);
-    const std::string text = flattened(run ? run->command : request.title);
+    const std::string text = flattened(run ? run->command.text() : request.title);
     return text.empty() ? "tool call" : text;
 }
 

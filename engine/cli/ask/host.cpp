@@ -110,7 +110,7 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
                                                 const Cancel& cancel) {
     // A command whole, as it will run.
     const auto* command = std::get_if<policy::CommandAction>(&request.action.detail);
-    const std::string& title = command ? command->command : request.title;
+    const std::string& title = command ? command->command.text() : request.title;
     // The last sentence speaks to somebody who could answer.
     if (const std::string_view why = request.reason;
         !can_ask_ && why.starts_with("Safety review unavailable"))

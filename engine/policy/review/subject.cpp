@@ -7,8 +7,6 @@
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "base/text/redaction/secrets.h"
-#include "engine/policy/rules.h"
-#include "engine/policy/shell_reading.h"
 
 namespace zelk::policy {
 namespace {
@@ -52,10 +50,9 @@ private:
 
 // The branch that a push takes along unless it names another one; empty for any other command.
 std::string pushed_branch(const CommandAction& run) {
-    if (!is_plain_command(run.command)) return {};
-    const std::vector<Texts> commands = read_shell(run.command).commands;
-    if (commands.empty() || commands[0].size() < 2) return {};
-    if (program_name(commands[0][0]) != "git" || commands[0][1] != "push") return {};
+    if (!run.command.is_plain()) return {};
+    const Texts& words = run.command.reading().commands.at(0).words;
+    if (words.size() < 2 || program_name(words[0]) != "git" || words[1] != "push") return {};
     return git::collect_git_facts(run.cwd).branch.value_or("unknown");
 }
 

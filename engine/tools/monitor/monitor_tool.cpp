@@ -88,7 +88,7 @@ struct MonitorTool {
         return make_run(
             std::move(described),
             [*this, order = std::move(order)](const ToolContext& running) mutable -> Result<ToolOutput> {
-                if (!order.command.action.command.empty())
+                if (!order.command.action.command.text().empty())
                     if (const auto refused = TRY(commands.get_there(order.command, {}, running)))
                         return failure(*refused);
                 return output_of(TRY(monitors->start(order, commands, *running.cancel)));

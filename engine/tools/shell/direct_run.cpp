@@ -10,6 +10,8 @@
 #include <span>
 
 #include "base/contains.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/git/run.h"
 
 namespace zelk::tools::shell {
@@ -20,14 +22,14 @@ constexpr size_t kMostStages = 8;
 using Stages = std::span<const policy::DirectPlan::Stage>;
 
 constexpr std::string_view kChanged =
-    "zelk did not run this command: what git would show or start here changed after it was approved. "
+    "zelk did not run this command: what it would show or start here changed after it was approved. "
     "Request it again to ask for approval.\n";
 constexpr std::string_view kNoRepository =
     "fatal: not a git repository (or any of the parent directories): .git\n";  // in git's own words
 
 // The repository may have changed since the plan was judged, by another call of the same step.
-Result<Command> git_command(const policy::DirectPlan& plan, const Texts& words, const std::string& cwd,
-                            const Cancel& cancel) {
+Result<Command> git_command(const policy::DirectPlan& plan, const policy::DirectPlan::Stage& stage,
+                            const std::string& cwd, const Cancel& cancel) {
     auto known = TRY(git::know_repository(cwd, cancel));
     const std::string& tree = known.repository.work_tree;
     auto is_planned = [&](const std::string& path) { return contains(plan.shows, path); };
@@ -35,16 +37,26 @@ Result<Command> git_command(const policy::DirectPlan& plan, const Texts& words, 
     if (!is_same &&
         ((!tree.empty() && !is_planned(tree)) || (!known.is_own && !is_planned(known.repository.git_dir))))
         return fail("UnsafeGit");
-    return git::closed_git(cwd, words, cancel);
+    if (!stage.fetches) return git::closed_git(cwd, stage.argv, cancel);
+    if (known.fetch_starts_programs) return fail("UnsafeGit");
+    return git::fetching_git(cwd, stage.argv);
+}
+
+// Another call of the same step may have put a link there.
+bool leads_elsewhere(const policy::DirectPlan::Read& read, const std::string& cwd) {
+    const auto now = real_path(read.written.starts_with('/') ? read.written : join_path(cwd, read.written));
+    return now && *now != read.real;
 }
 
 Result<std::vector<Command>> commands_of(const policy::DirectPlan& plan, Stages stages,
                                          const std::string& cwd, const config::AgentIdentity& identity,
                                          const Cancel& cancel) {
     std::vector<Command> commands;
+    if (std::ranges::any_of(plan.reads, [&](const auto& read) { return leads_elsewhere(read, cwd); }))
+        return fail("PathChanged");
     for (const auto& stage : stages) {
         Command& command = commands.emplace_back(Command{.argv = stage.argv, .cwd = cwd});
-        if (stage.git) command = TRY(git_command(plan, stage.argv, cwd, cancel));
+        if (stage.git) command = TRY(git_command(plan, stage, cwd, cancel));
         command.environment = config::agent_environment(
             identity, command.environment.value_or(Texts{"PATH=/usr/bin:/bin", "LC_ALL=C", "LANG=C"}));
     }

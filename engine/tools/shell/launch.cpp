@@ -45,7 +45,8 @@ public:
         if (action.env == policy::CommandAction::Env::clean)
             return run_shell(TRY(clean_shell(action.shell_path, action.command)));
         auto kind = shell_kind(action.shell_path);
-        if (kind == ShellKind::powershell || action.command.contains('\0')) return run_start_up_files();
+        if (kind == ShellKind::powershell || action.command.text().contains('\0'))
+            return run_start_up_files();
         auto snapshot = login_.get(action.shell_path, deadline_, stop_);
         if (!snapshot && snapshot.error() == "Timeout") return CommandEnd{.began = false, .timed_out = true};
         if (!snapshot) return fail("CancelledBeforeExecution");

@@ -4,40 +4,16 @@
 #include <map>
 #include <set>
 
-#include "engine/policy/shell_reading.h"
+#include "engine/policy/programs.h"
 
 namespace zelk::tui {
 namespace {
 
 constexpr int kMostNested = 2;
 
-bool one_of(std::string_view list, std::string_view word) {
-    if (word.empty()) return false;
-    for (size_t at = 0; (at = list.find(word, at)) != std::string_view::npos; at += word.size())
-        if ((at == 0 || list[at - 1] == ' ') &&
-            (at + word.size() == list.size() || list[at + word.size()] == ' '))
-            return true;
-    return false;
-}
+using policy::Program;
 
-constexpr std::string_view kBuiltIn =
-    ". : [ [[ cd set popd true exit wait trap pushd unset shopt alias umask break export source ulimit "
-    "return "
-    "continue test fi in for case esac done select function }";
-constexpr std::string_view kBefore = "! { if do then else elif while until";
-constexpr std::string_view kWrappers = "env sudo time exec nice nohup command builtin timeout";
-constexpr std::string_view kFilters =
-    "nl less more fold egrep fgrep column rg jq wc tr sed awk cut tee cat head tail grep sort uniq";
-// Their first word is none that says what they do.
-constexpr std::string_view kPlain =
-    "rg jq wc tr sed awk cut tee cat head tail grep sort uniq ls fd rm cp mv ln du df ps pwd tar zip ssh scp "
-    "seq "
-    "echo find date curl wget diff stat kill open file sleep mkdir rmdir touch chmod chown xargs which pkill "
-    "pgrep "
-    "unzip rsync watch uname printf whoami dirname basename realpath readlink";
-constexpr std::string_view kShells = "sh zsh bash dash ksh";
-constexpr std::string_view kInterpreters =
-    "sh zsh bash dash bun php tsx fish node deno ruby perl python python3";
+bool is(std::string_view word, uint16_t what) { return (policy::find_program(word).is & what) != 0; }
 
 bool is_option_or_number(std::string_view word) {
     if (word.starts_with('-')) return true;
@@ -60,16 +36,17 @@ public:
     explicit Names(std::vector<std::string>& names) : names_(names) {}
 
     void read(std::string_view text, int depth) {
-        using Role = policy::ShellReading::Role;
-        const policy::ShellReading shell = policy::read_shell(text);
+        using Command = policy::ShellReading::Command;
+        const std::vector<Command> commands = policy::read_shell(text).commands;
+        const auto is_piped = [&](size_t i) { return commands[i].joined == Command::Joined::by_pipe; };
         size_t last = 0;  // of the commands that are piped together
-        for (size_t i = 0; i < shell.commands.size(); ++i) {
+        for (size_t i = 0; i < commands.size(); ++i) {
             // "a|b)" comes as two.
             last = std::max(last, i);
-            while (last + 1 < shell.commands.size() && shell.piped[last + 1]) ++last;
-            if (shell.roles[i] == Role::function_name) functions_.insert(shell.commands[i].back());
-            if (shell.roles[i] == Role::runs && shell.roles[last] != Role::case_pattern)
-                add(shell.commands[i], shell.piped[i], depth);
+            while (last + 1 < commands.size() && is_piped(last + 1)) ++last;
+            if (commands[i].role == Command::Role::function_name) functions_.insert(commands[i].words.back());
+            if (commands[i].role == Command::Role::runs && commands[last].role != Command::Role::case_pattern)
+                add(commands[i].words, is_piped(i), depth);
         }
     }
 
@@ -81,11 +58,11 @@ private:
             const std::string& word = words[at];
             if (policy::is_assignment(word))
                 values_[word.substr(0, word.find('='))] = word.substr(word.find('=') + 1);
-            if (one_of(kWrappers, word)) {
+            if (is(word, Program::wraps)) {
                 wrapper = word;
             } else if (!wrapper.empty() && is_option_or_number(word)) {
                 at += takes_value(wrapper, word);
-            } else if (!policy::is_assignment(word) && !one_of(kBefore, word)) {
+            } else if (!policy::is_assignment(word) && !is(word, Program::before)) {
                 break;
             }
         }
@@ -94,12 +71,12 @@ private:
         const std::string command =
             value == values_.end() || value->second.empty() ? words[at] : value->second;
         ++at;
-        if (one_of(kBuiltIn, command) || functions_.contains(command)) return;
+        if (is(command, Program::silent) || functions_.contains(command)) return;
         const std::string_view program = program_of(command);
-        if (program.empty() || (piped && one_of(kFilters, program))) return;
+        if (program.empty() || (piped && is(program, Program::filters))) return;
         std::string name(program);
-        if (!one_of(kPlain, program)) {
-            if (one_of(kShells, program) && at + 1 < words.size() && is_script_option(words[at]) &&
+        if (!is(program, Program::plain)) {
+            if (is(program, Program::shell) && at + 1 < words.size() && is_script_option(words[at]) &&
                 depth < kMostNested) {
                 const size_t before = names_.size();
                 read(words[at + 1], depth + 1);
@@ -112,10 +89,9 @@ private:
     }
 
     // "sudo -u root rm": the next word belongs to the option.
-    static bool takes_value(std::string_view wrapper, std::string_view option) {
-        if (wrapper == "env") return one_of("-u --unset -C --chdir", option);
-        if (wrapper == "sudo") return one_of("-u -g -h -p -C -D -R -T -U", option);
-        return wrapper == "timeout" && one_of("-s -k", option);
+    static bool takes_value(std::string_view program, std::string_view option) {
+        const Program& known = policy::find_program(program);
+        return policy::is_listed(known.valued_on_cards, option);
     }
 
     static bool is_script_option(std::string_view word) {
@@ -125,14 +101,14 @@ private:
     static void add_subcommands(const Texts& words, size_t at, std::string_view program, std::string& name) {
         if (program == "git")
             while (at < words.size() && words[at].starts_with('-'))
-                at += words[at] == "-C" || words[at] == "-c" ? 2 : 1;
+                at += takes_value(program, words[at]) ? 2 : 1;
         for (int count = 0; at < words.size() && count < 2; ++at, ++count) {
             const std::string_view word = words[at];
             if (is_subcommand(word)) {
                 name.append(" ").append(word);
                 continue;
             }
-            if (count == 0 && one_of(kInterpreters, program) && !word.starts_with('-'))
+            if (count == 0 && is(program, Program::interprets) && !word.starts_with('-'))
                 name.append(" ").append(policy::program_name(word));
             return;
         }

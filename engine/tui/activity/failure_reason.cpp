@@ -13,7 +13,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/conversation/words.h"
-#include "engine/policy/shell_reading.h"
+#include "engine/policy/command_line.h"
 #include "engine/tools/wording/call_subject.h"
 #include "engine/tools/wording/mcp_failure.h"
 
@@ -145,8 +145,8 @@ std::string command_reason(const ToolCall& call, std::string_view output) {
     const std::string command(arguments ? (*arguments)["command"].text() : std::string_view());
     const policy::ShellReading shell = policy::read_shell(command);
     std::vector<std::string_view> programs;
-    for (const Texts& words : shell.commands)
-        for (const std::string& word : words) programs.push_back(file_name(word));
+    for (const auto& one : shell.commands)
+        for (const std::string& word : one.words) programs.push_back(file_name(word));
     return excerpt(without_labels(telling_line(output, programs)));
 }
 

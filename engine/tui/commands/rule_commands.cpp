@@ -89,7 +89,8 @@ std::unique_ptr<Layer> remember(std::string_view rest, Face& face) {
     }
     const bool replaces = decisions_of(tab).refused(*action).has_value();
     const auto* command = std::get_if<policy::CommandAction>(&action->detail);
-    const std::string about = command ? command->command : policy::approval_preview(*action, name).header;
+    const std::string about =
+        command ? command->command.text() : policy::approval_preview(*action, name).header;
     return question(
         face, refuse ? "Remember deny for this saved session?" : "Remember allow for this saved session?",
         about,

@@ -29,7 +29,7 @@ constexpr ControlOutcome busy(std::string_view reason) { return {Status::busy, r
 void write_action(json::Writer& out, const policy::Action& action) {
     out.begin_object().member("tool", action.tool).member("kind", action.kind);
     if (const auto* command = std::get_if<policy::CommandAction>(&action.detail))
-        out.member("command", command->command).member("cwd", command->cwd);
+        out.member("command", command->command.text()).member("cwd", command->cwd);
     if (const auto* change = std::get_if<policy::FileMutation>(&action.detail))
         out.member("path", change->path).member("edit", change->edit);
     if (const auto* typed = std::get_if<policy::TypedInput>(&action.detail))

@@ -1,0 +1,450 @@
+#include "engine/policy/command_line.h"
+
+#include <algorithm>
+#include <charconv>
+#include <span>
+#include <utility>
+
+#include "base/files/path.h"
+#include "base/text/ascii.h"
+#include "base/text/cut.h"
+#include "base/text/enum_words.h"
+#include "base/text/utf8.h"
+#include "engine/policy/programs.h"
+
+namespace zelk::policy {
+namespace {
+
+using enum RiskClass;
+using Joined = ShellReading::Command::Joined;
+
+constexpr int kDeepest = 32;
+constexpr std::string_view kBlanks = " \t\n";
+
+class Reader {
+public:
+    Reader(std::string_view text, ShellReading& out, int depth = 0) : text_(text), out_(out), depth_(depth) {}
+
+    void run() {
+        while (at_ < text_.size()) {
+            read_list(false);
+            if (at_ < text_.size()) ++at_;  // a closing bracket without its opening one, as after a `case`
+        }
+        if (reads_file_) sign(unsupported_input_redirect);  // where nothing else needs one
+    }
+
+private:
+    struct Command : ShellReading::Command {
+        std::string word;
+        bool in_word = false, bare = true;  // bare: no quote, no escape in the word
+        enum class Skip { no, target, delimiter, document } skip{};
+    };
+    struct Document {
+        std::string delimiter;
+        bool expands{};
+    };
+
+    char peek(size_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : '\0'; }
+
+    void sign(RiskClass risk, bool in_chain = false) {
+        if (!out_.needs_shell) out_.needs_shell = risk;
+        if (!in_chain && !out_.needs_more) out_.needs_more = risk;
+    }
+
+    void end_word(Command& command) {
+        if (!command.in_word) return;
+        if (command.skip == Command::Skip::no) command.words.push_back(std::move(command.word));
+        if (command.skip == Command::Skip::delimiter)
+            documents_.push_back({std::move(command.word), command.bare});
+        if (command.skip == Command::Skip::target) out_.files.push_back(std::move(command.word));
+        if (command.skip == Command::Skip::document) out_.documents.push_back(std::move(command.word));
+        command.skip = {};
+        command.word.clear();
+        command.in_word = false;
+        command.bare = true;
+    }
+
+    void end_command(Command& command) {
+        end_word(command);
+        if (command.words.empty() && command.joined != Joined::otherwise) sign(unsupported_shell);
+        if (!command.words.empty()) out_.commands.push_back(std::move(command));
+        command = {};
+    }
+
+    // Commands up to a closing bracket, which is left standing, or to the end.
+    void read_list(bool nested) {
+        Command command;
+        if (++depth_ > kDeepest) {
+            out_.simple = false;
+            sign(unsupported_shell);
+            at_ = text_.size();
+        }
+        while (at_ < text_.size() && text_[at_] != ')') read_next(command, text_[at_]);
+        if (at_ < text_.size() && !nested) {
+            out_.simple = false;
+            sign(unsupported_shell);
+            command.role = ShellReading::Command::Role::case_pattern;
+        }
+        end_command(command);
+        --depth_;
+    }
+
+    void read_next(Command& command, char c) {
+        switch (c) {
+            case ' ':
+            case '\t': end_word(command), ++at_; return;
+            case '\n': return end_line(command);
+            case '&':
+                if (peek(1) == '>') {
+                    end_word(command);
+                    ++at_;
+                    return read_redirection(command, "&");
+                }
+                return read_connector(command);
+            case ';':
+            case '|': return read_connector(command);
+            case '#':
+                sign(unsupported_shell);
+                if (command.in_word) break;
+                at_ = std::min(text_.find('\n', at_), text_.size());
+                return;
+            case '<':
+            case '>':
+                if (peek(1) != '(') return read_redirection(command, {});
+                out_.simple = false;
+                sign(c == '<' ? dynamic_shell : filesystem_write);
+                ++at_;
+                return read_nested();
+            case '(':  // a group, or what stands between a function's name and its body
+                out_.simple = false;
+                sign(unsupported_shell);
+                if (peek(1) == ')') command.role = ShellReading::Command::Role::function_name;
+                end_command(command);
+                return read_nested();
+            case '{':
+            case '}':
+                out_.simple = false;
+                sign(unsupported_shell);
+                break;
+            default: break;
+        }
+        read_word_part(command, c);
+    }
+
+    void end_line(Command& command) {
+        end_word(command);
+        // After "a |" the command goes on below.
+        const bool goes_on = command.words.empty() && command.joined != Joined::otherwise;
+        if (!out_.needs_more && text_.find_first_not_of(kBlanks, at_) != text_.npos &&
+            text_.find_first_not_of(kBlanks) < at_)
+            sign(unsupported_shell, goes_on);
+        if (!goes_on) end_command(command);
+        ++at_;
+        skip_documents();
+    }
+
+    void read_connector(Command& command) {
+        const char c = peek(), next = peek(1);
+        const bool twice = next == c || (c == '|' && next == '&');
+        const Joined joined = c == '|' && !twice  ? Joined::by_pipe
+                              : c == '&' && twice ? Joined::by_and
+                                                  : Joined::otherwise;
+        end_word(command);
+        if (command.words.empty() || joined == Joined::otherwise) sign(unsupported_shell);
+        if (joined == Joined::by_and) sign(unsupported_shell, true);
+        end_command(command);
+        command.joined = joined;
+        at_ += 1 + twice;
+    }
+
+    // 2>&1 behind the last word: both streams are shown in any case.
+    bool merges_streams(const Command& command) const {
+        constexpr std::string_view kRest = ">&1";
+        if (command.word != "2" || command.words.empty() || text_.substr(at_, kRest.size()) != kRest)
+            return false;
+        const size_t next = text_.find_first_not_of(" \t", at_ + kRest.size());
+        return next == text_.npos || text_.substr(next, 2) == "&&" ||
+               text_.find_first_not_of(kBlanks, next) == text_.npos;
+    }
+
+    void read_redirection(Command& command, std::string_view before) {
+        out_.simple = false;
+        bool is_number = command.in_word && command.bare &&
+                         command.word.find_first_not_of("0123456789") == std::string::npos;
+        const bool merges = is_number && merges_streams(command);
+        if (is_number) {
+            command.word.clear();
+            command.in_word = false;
+        }
+        end_word(command);
+        size_t start = at_;
+        while (peek() == '<' || peek() == '>') ++at_;
+        const std::string_view arrows = text_.substr(start, at_ - start);
+        if (before == "&" || arrows.contains('>'))
+            sign(filesystem_write, merges);
+        else if (arrows != "<" || peek() == '&')
+            sign(unsupported_shell);
+        else
+            reads_file_ = true;
+        const bool document = arrows == "<<";
+        if (peek() == '&' || peek() == '|' || (document && peek() == '-')) ++at_;
+        command.skip = document          ? Command::Skip::delimiter
+                       : arrows == "<<<" ? Command::Skip::document
+                                         : Command::Skip::target;
+    }
+
+    // Here-documents begin behind the line that names them.
+    void skip_documents() {
+        for (const Document& document : std::exchange(documents_, {})) {
+            const size_t start = at_;
+            size_t end = at_;
+            while (at_ < text_.size()) {
+                end = std::min(text_.find('\n', at_), text_.size());
+                std::string_view line = text_.substr(at_, end - at_);
+                const size_t begun = at_;
+                at_ = std::min(end + 1, text_.size());
+                if (trim(line, "\t") == document.delimiter) {
+                    end = begun;
+                    break;
+                }
+            }
+            const std::string_view body = text_.substr(start, end - start);
+            out_.documents.emplace_back(body);
+            if (document.expands && depth_ < kDeepest) Reader(body, out_, depth_ + 1).read_expansions();
+        }
+    }
+
+    // Of a text that is none of the shell's but for what it starts there.
+    void read_expansions() {
+        std::string text;
+        while (at_ < text_.size()) {
+            if (peek() == '\\')
+                at_ = std::min(at_ + 2, text_.size());
+            else
+                read_expandable(text, peek(), true);
+        }
+    }
+
+    void read_nested() {
+        ++at_;
+        read_list(true);
+        if (at_ < text_.size()) ++at_;
+    }
+
+    void read_word_part(Command& command, char c) {
+        command.in_word = true;
+        if (c == '\\') {
+            if (peek(1) != '\n') command.bare = false;
+            if (at_ + 1 == text_.size()) out_.simple = false, sign(unsupported_shell);
+            if (peek(1) != '\n') command.word += peek(1);
+            if (peek(1) == '\n' && command.word.empty() && command.bare) command.in_word = false;
+            at_ = std::min(at_ + 2, text_.size());
+        } else if (c == '\'') {
+            command.bare = false;
+            size_t end = text_.find('\'', at_ + 1);
+            if (end == std::string_view::npos) out_.simple = false, sign(unsupported_shell);
+            end = std::min(end, text_.size());
+            command.word += text_.substr(at_ + 1, end - at_ - 1);
+            at_ = std::min(end + 1, text_.size());
+        } else if (c == '"') {
+            command.bare = false;
+            ++at_;
+            while (at_ < text_.size() && text_[at_] != '"') read_quoted(command.word);
+            if (at_ == text_.size()) out_.simple = false, sign(unsupported_shell);
+            at_ = std::min(at_ + 1, text_.size());
+        } else if (c == '$' && (peek(1) == '\'' || peek(1) == '"')) {
+            command.bare = false;
+            out_.simple = false;
+            sign(dynamic_shell);
+            ++at_;
+            if (peek() == '\'') read_escapes(command.word);
+        } else {
+            if (std::string_view("*?[~").contains(c)) sign(dynamic_shell);
+            read_expandable(command.word, c, false);
+        }
+    }
+
+    void read_quoted(std::string& word) {
+        char c = text_[at_];
+        if (c == '\n') sign(unsupported_shell);
+        if (c != '\\') return read_expandable(word, c, true);
+        sign(unsupported_shell);
+        char next = peek(1);
+        if (!std::string_view("\"$\\`\n").contains(next)) word += '\\';
+        if (next != '\n' && at_ + 1 < text_.size()) word += next;
+        at_ = std::min(at_ + 2, text_.size());
+    }
+
+    // $'r\x6d'
+    void read_escapes(std::string& word) {
+        for (++at_; at_ < text_.size() && text_[at_] != '\''; ++at_) {
+            if (text_[at_] != '\\' || at_ + 1 == text_.size()) {
+                word += text_[at_];
+                continue;
+            }
+            const char c = text_[++at_];
+            const bool octal = c >= '0' && c <= '7';
+            if (octal || c == 'x') {
+                const size_t start = at_ + !octal;
+                const std::string_view digits = text_.substr(start, octal ? 3 : 2);
+                unsigned value = 0;
+                const auto read =
+                    std::from_chars(digits.data(), digits.data() + digits.size(), value, octal ? 8 : 16);
+                if (read.ptr != digits.data()) word += static_cast<char>(value);
+                at_ = start + static_cast<size_t>(read.ptr - digits.data()) - 1;
+            } else {
+                const size_t known = std::string_view("abefnrtv").find(c);
+                word += known == std::string_view::npos ? c : "\a\b\x1b\f\n\r\t\v"[known];
+            }
+        }
+        at_ = std::min(at_ + 1, text_.size());
+    }
+
+    void read_expandable(std::string& word, char c, bool quoted) {
+        word += c;
+        if (c == '$' || c == '`') out_.simple = false, sign(dynamic_shell);
+        ++at_;
+        if (c == '`') return read_backquoted(quoted);
+        if (c == '$' && peek() == '(') read_nested();
+    }
+
+    // A backslash there keeps what stands behind it from the shell that reads the line, not from the one that
+    // runs the command.
+    void read_backquoted(bool quoted) {
+        std::string inner;
+        for (; at_ < text_.size() && text_[at_] != '`'; ++at_) {
+            const char next = peek(1);
+            if (text_[at_] == '\\' && at_ + 1 < text_.size() &&
+                (next == '`' || next == '$' || next == '\\' || (quoted && next == '"')))
+                ++at_;
+            inner += text_[at_];
+        }
+        at_ = std::min(at_ + 1, text_.size());
+        if (depth_ < kDeepest) Reader(inner, out_, depth_ + 1).run();
+    }
+
+    std::string_view text_;
+    ShellReading& out_;
+    int depth_;
+    size_t at_ = 0;
+    bool reads_file_ = false;
+    std::vector<Document> documents_;  // that the next line begins
+};
+
+// What stands for another text may stand for none: "$()rm x" and "$() rm x" start rm.
+std::optional<Texts> without_expansion(std::span<const std::string> words) {
+    std::string rest = words[0];
+    std::erase_if(rest, [](char c) { return c == '$' || c == '`'; });
+    if (rest == words[0]) return std::nullopt;
+    Texts without(words.begin() + rest.empty(), words.end());
+    if (!rest.empty()) without[0] = std::move(rest);
+    return without;
+}
+
+void add_started(std::span<const std::string> words, std::vector<Texts>& out, int depth) {
+    constexpr size_t kMostStarts = 32;
+    while (!words.empty() && is_assignment(words[0])) words = words.subspan(1);
+    if (words.empty()) return;
+    out.emplace_back(words.begin(), words.end());
+    if (const auto without = without_expansion(words)) add_started(*without, out, depth);
+    if (!(find_program(program_name(words[0])).is & Program::starts)) return;
+    for (size_t i = 1; i < std::min(words.size(), kMostStarts); ++i) {
+        const auto rest = words.subspan(i);
+        out.emplace_back(rest.begin(), rest.end());
+        if (auto without = without_expansion(rest); without && !without->empty())
+            out.push_back(*std::move(without));
+        // An argument of several words may be a whole command line: sh -c "rm x".
+        if (depth == 0 || words[i].find_first_of(" \t\n;") == std::string::npos) continue;
+        for (const ShellReading::Command& inner : read_shell(words[i]).commands)
+            add_started(inner.words, out, depth - 1);
+    }
+}
+
+void add_files(std::string_view text, const ShellReading& reading, Texts& out, int depth) {
+    out.insert(out.end(), reading.files.begin(), reading.files.end());
+    if (depth == 0) return;
+    for (const ShellReading::Command& command : reading.commands)
+        for (const std::string& word : command.words)
+            if (word.find_first_of("<>") != word.npos && word != text)
+                add_files(word, read_shell(word), out, depth - 1);
+}
+
+}  // namespace
+
+std::string_view risk_class_word(RiskClass risk) {
+    static constexpr auto kWords =
+        enum_words<RiskClass>({{RiskClass::filesystem_write, "filesystem_write"},
+                               {RiskClass::network_access, "network_access"},
+                               {RiskClass::process_or_system, "process_or_system"},
+                               {RiskClass::background_process, "background_process"},
+                               {RiskClass::dynamic_shell, "dynamic_shell"},
+                               {RiskClass::unsupported_shell, "unsupported_shell"},
+                               {RiskClass::unsupported_platform, "unsupported_platform"},
+                               {RiskClass::unsupported_input_redirect, "unsupported_input_redirect"},
+                               {RiskClass::unsupported_argument, "unsupported_argument"},
+                               {RiskClass::command_owned_input, "command_owned_input"},
+                               {RiskClass::unknown_command, "unknown_command"},
+                               {RiskClass::planning_failure, "planning_failure"},
+                               {RiskClass::unsafe_git, "unsafe_git"}});
+    return kWords[risk];
+}
+
+ShellReading read_shell(std::string_view text) {
+    ShellReading reading;
+    Reader(text, reading).run();
+    return reading;
+}
+
+CommandLine::CommandLine(std::string text) {
+    constexpr int kDeepestText = 4;
+    auto read = std::make_shared<Read>();
+    read->text = std::move(text);
+    read->reading = read_shell(read->text);
+    for (const ShellReading::Command& command : read->reading.commands)
+        add_started(command.words, read->started, kDeepestText);
+    const bool has_shell = std::ranges::any_of(read->started, [](const Texts& words) {
+        return (find_program(program_name(words[0])).is & Program::shell) != 0;
+    });
+    if (has_shell)  // which may read its commands there
+        for (const std::string& document : read->reading.documents)
+            for (const ShellReading::Command& command : read_shell(document).commands)
+                add_started(command.words, read->started, kDeepestText);
+    add_files(read->text, read->reading, read->files, kDeepestText);
+    read->plain = is_plain_command(read->text);
+    read_ = std::move(read);
+}
+
+bool is_plain_command(std::string_view text, bool is_pattern) {
+    if (text.empty() || is_assignment(text.substr(0, text.find_first_of(" \t")))) return false;
+    if (std::string_view(" \t").contains(text.front()) || std::string_view(" \t").contains(text.back()))
+        return false;
+    for (size_t i = 0; i < text.size(); ++i) {
+        char c = text[i];
+        if (c == '\'') {
+            size_t end = text.find('\'', i + 1);
+            if (end == std::string_view::npos) return false;
+            std::string_view inner = text.substr(i + 1, end - i - 1);
+            if (inner.find_first_of(std::string_view("\0\r\n", 3)) != std::string_view::npos ||
+                !is_utf8(inner))
+                return false;
+            i = end;
+            continue;
+        }
+        bool is_letter = is_letter_or_digit(c);
+        if (!is_letter && !std::string_view("%+,-./:=@_ \t").contains(c) &&
+            !(is_pattern && (c == '*' || c == '?')))
+            return false;
+    }
+    return true;
+}
+std::string_view program_name(std::string_view word) { return file_name(word); }
+
+bool is_assignment(std::string_view word) {
+    size_t end = word.find('=');
+    if (end == std::string_view::npos || end == 0 || (word[0] >= '0' && word[0] <= '9')) return false;
+    std::string_view name = word.substr(0, end);
+    if (name.size() > 1 && name.ends_with('+')) name.remove_suffix(1);  // NAME+=value
+    return std::ranges::all_of(name, [](char c) { return is_letter_or_digit(c) || c == '_'; });
+}
+
+}  // namespace zelk::policy
