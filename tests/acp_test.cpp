@@ -441,6 +441,30 @@ TEST_F(Acp, SearchesByTheRulesForReading) {
     EXPECT_EQ(questions, 1u);
 }
 
+// Keys take a yes, which whoever attaches one has said.
+TEST_F(Acp, ReadsWhatIsAttached) {
+    zelk.home.write(".ssh/a", "KEY=1");
+    zelk.home.write(".ssh/b", "KEY=2");
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    const std::string session = client.open_session();
+    size_t questions = 0;
+    client.on_request = [&](const rpc::Frame&) {
+        ++questions;
+        return R"({"outcome":{"outcome":"selected","optionId":"reject_once"}})";
+    };
+    model.add({.calls = {{"read_file", R"({"path":".ssh/a"})"}, {"read_file", R"({"path":".ssh/b"})"}}});
+    model.add({.text = "Done."});
+    (void)client.result("session/prompt", R"({"sessionId":")" + session +
+                                              R"(","prompt":[{"type":"text","text":"look"},)" +
+                                              R"({"type":"resource_link","name":"a","uri":"file://)" +
+                                              zelk.home.path() + R"(/.ssh/a"}]})");
+    const std::vector<std::string> results = model.requests().back().results;
+    ASSERT_EQ(results.size(), 2u);
+    EXPECT_TRUE(results[0].contains("KEY=1")) << results[0];
+    EXPECT_FALSE(results[1].contains("KEY=2")) << results[1];
+    EXPECT_EQ(questions, 1u);
+}
+
 // A small model names the session after its first prompt that says something; what a person calls it stays.
 TEST_F(Acp, GetsATitleFromAModel) {
     ModelServer titles([](const test::ModelRequest& request) {

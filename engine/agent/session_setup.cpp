@@ -370,6 +370,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     if (request.surface != Surface::ask) tools::get_ready(session.setup.tools);
     session.settings = std::move(request.settings);
     session.hooks = hooks_of(session, session.workshop.hooks);
+    if (session.hooks) session.access->set_hooks(session.hooks->files());
     if (session.hooks && request.surface == Surface::interactive) {  // others are told with the first prompt
         session.hooks->refresh();
         for (extensions::HookNews& news : session.hooks->news())

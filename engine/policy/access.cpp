@@ -13,11 +13,9 @@ Access::Access(std::shared_ptr<Access> parent, PermissionMode mode)
 void Access::follow_parent() const {
     auto parents = parent_->now();
     if (parents == parents_) return;
-    now_ = std::make_shared<const Permissions>(Permissions{.rules = parents->rules,
-                                                           .grants = parents->grants,
-                                                           .remembered = parents->remembered,
-                                                           .folders = parents->folders,
-                                                           .mode = std::min(mode_, parents->mode)});
+    Permissions next = *parents;
+    next.mode = std::min(mode_, parents->mode);
+    now_ = std::make_shared<const Permissions>(std::move(next));
     parents_ = std::move(parents);
 }
 
@@ -30,11 +28,9 @@ std::shared_ptr<const Permissions> Access::now() const {
     // Read under the lock: an older reading never replaces a newer one.
     auto loaded = settings_->now();
     if (loaded == from_) return now_;
-    Permissions next{.rules = loaded->settings.permission_rules,
-                     .grants = now_->grants,
-                     .remembered = now_->remembered,
-                     .mode = now_->mode};
-    next.folders.push_back(settings_->workspace());
+    Permissions next = *now_;
+    next.rules = loaded->settings.permission_rules;
+    next.folders = {settings_->workspace()};
     for (const config::AdditionalDirectory& directory : loaded->settings.additional_directories)
         if (directory.active) next.folders.push_back(directory.path);
     from_ = std::move(loaded);
@@ -61,6 +57,10 @@ void Access::set_mode(PermissionMode mode) {
 
 void Access::set_remembered(std::shared_ptr<const RememberedDecisions> decisions) {
     change([&](Permissions& next) { next.remembered = std::move(decisions); });
+}
+
+void Access::set_hooks(std::shared_ptr<const extensions::HookFiles> hooks) {
+    change([&](Permissions& next) { next.hooks = std::move(hooks); });
 }
 
 std::vector<Grant> Access::grant(std::vector<Grant> grants) {

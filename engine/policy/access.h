@@ -20,6 +20,7 @@ public:
     std::shared_ptr<const Permissions> now() const;  // the same one as long as nothing changed
     void set_mode(PermissionMode mode);
     void set_remembered(std::shared_ptr<const RememberedDecisions> decisions);
+    void set_hooks(std::shared_ptr<const extensions::HookFiles> hooks);
     std::vector<Grant> grant(std::vector<Grant> grants);  // those that are new
     void forget_grants();
 

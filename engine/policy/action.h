@@ -14,6 +14,10 @@
 #include "engine/policy/command_line.h"
 #include "engine/providers/provider.h"
 
+namespace zelk::extensions {
+class HookFiles;
+}
+
 namespace zelk::policy {
 
 struct DirectPlan;
@@ -71,7 +75,8 @@ struct Permissions {
     std::vector<PermissionRule> rules;  // the settings': the last that matches decides
     std::vector<Grant> grants;
     std::shared_ptr<const RememberedDecisions> remembered;
-    Texts folders;  // workspace and added
+    Texts folders;                                       // workspace and added
+    std::shared_ptr<const extensions::HookFiles> hooks;  // of the workspace; null: none
     PermissionMode mode{};
 };
 enum class ReviewOutcomeCode : int;  // outcomes.h

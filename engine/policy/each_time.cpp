@@ -7,8 +7,7 @@
 
 #include "base/files/resolve_path.h"
 #include "engine/policy/direct_plan.h"
-#include "engine/policy/own_files.h"
-#include "engine/policy/protected_places.h"
+#include "engine/policy/places.h"
 #include "engine/policy/rules.h"
 
 namespace zelk::policy {
@@ -48,19 +47,20 @@ std::string with_home(std::string_view word) {
 
 bool names_secret(const CommandAction& run) {
     constexpr size_t kMostWords = 4096;  // who hides a name behind more is asked about
-    const OwnFiles own = OwnFiles::find();
+    const Places places{Texts()};
     size_t looked_at = 0;
     auto is_secret = [&](std::string_view word) {
         if (++looked_at > kMostWords) return true;
         if (word.empty() || word.size() > 4096) return false;
         auto path = resolve_path(run.cwd, with_home(word), {.reach = Reach::by_name, .may_be_missing = true});
-        return path && (own.is_secret(*path) || own.is_itself(*path));
+        return path && (places.to_read(*path) == Guard::person || places.is_own_folder(*path));
     };
     if (std::ranges::any_of(run.command.files(), is_secret)) return true;
     return std::ranges::any_of(run.command.started(), [&](const Texts& words) {
         return std::any_of(words.begin() + 1, words.end(), [&](std::string_view word) {
             // Also --file=PATH, @PATH and -fPATH.
-            return is_secret(word) || is_secret(word.substr(word.find_last_of("=@:,") + 1)) ||
+            const size_t mark = word.find_last_of("=@:,");
+            return is_secret(word) || (mark != word.npos && is_secret(word.substr(mark + 1))) ||
                    (word.starts_with('-') && word.size() > 2 && is_secret(word.substr(2)));
         });
     });
@@ -70,7 +70,7 @@ bool names_secret(const CommandAction& run) {
 CommandAction command_of(const TypedInput& typed) { return {.command = typed.text, .cwd = typed.cwd}; }
 
 bool reaches(const CommandAction& run) {
-    // Of the programs that run without a shell only git shows what files hold.
+    // Most programs that run without a shell show only names.
     const bool only_lists =
         run.plan && run.plan->reads.empty() &&
         std::ranges::none_of(run.plan->stages, [](const auto& stage) { return stage.git; });
@@ -78,11 +78,13 @@ bool reaches(const CommandAction& run) {
 }
 
 // The path among the action's that leads to Zelk's own files.
-std::string_view own_path(const Action& action, const OwnFiles& own) {
+std::string_view own_path(const Action& action, const Places& places) {
     if (auto* change = std::get_if<FileMutation>(&action.detail))
-        return own.is_protected(change->path) ? std::string_view(change->path) : std::string_view();
+        return places.to_write(change->path) == Guard::person ? std::string_view(change->path)
+                                                              : std::string_view();
     if (action.kind != "read") return {};
-    auto found = std::ranges::find_if(action.targets, [&](auto& target) { return own.is_secret(target); });
+    auto found = std::ranges::find_if(action.targets,
+                                      [&](auto& target) { return places.to_read(target) == Guard::person; });
     return found == action.targets.end() ? std::string_view() : std::string_view(*found);
 }
 
@@ -91,20 +93,21 @@ std::string_view own_path(const Action& action, const OwnFiles& own) {
 bool reaches_own_files(const Action& action, const Permissions& permissions) {
     if (auto* run = std::get_if<CommandAction>(&action.detail)) return reaches(*run);
     if (auto* typed = std::get_if<TypedInput>(&action.detail)) return reaches(command_of(*typed));
-    const OwnFiles own = OwnFiles::find();
-    const std::string_view path = own_path(action, own);
+    const Places places(permissions);
+    const std::string_view path = own_path(action, places);
     if (path.empty()) return false;
     const RuleContext context{
         .workspace = permissions.folders.empty() ? std::string_view() : permissions.folders[0],
-        .own_place = own.place_of(path)};
+        .own_place = places.own_place(path)};
     return rule_decision(permissions.rules, action, path, context) != PermissionRule::Decision::allow;
 }
 
 bool needs_each_yes(const Action& action) {
     if (auto* run = std::get_if<CommandAction>(&action.detail)) return run->reload || reaches(*run);
     if (auto* typed = std::get_if<TypedInput>(&action.detail)) return reaches(command_of(*typed));
-    auto* change = std::get_if<FileMutation>(&action.detail);
-    return (change && is_protected_place(change->path)) || !own_path(action, OwnFiles::find()).empty();
+    if (auto* change = std::get_if<FileMutation>(&action.detail))
+        return Places({change->workspace_root}).to_write(change->path) != Guard::none;
+    return !own_path(action, Places{Texts()}).empty();
 }
 
 }  // namespace zelk::policy

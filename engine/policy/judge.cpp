@@ -12,8 +12,7 @@
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/each_time.h"
 #include "engine/policy/outcomes.h"
-#include "engine/policy/own_files.h"
-#include "engine/policy/protected_places.h"
+#include "engine/policy/places.h"
 #include "engine/policy/readable_files.h"
 #include "engine/policy/remembered.h"
 #include "engine/policy/review/reviewer.h"
@@ -105,7 +104,18 @@ private:
 
     bool is_granted_now(const Action& action, std::string_view target) const {
         auto* command = std::get_if<CommandAction>(&action.detail);
-        return !(command && command->reload) && is_granted(permissions_.grants, action, target);
+        if ((command && command->reload) || permissions_.grants.empty()) return false;
+        // A yes for a folder wasn't one for the keys in it.
+        const bool is_key = action.read_only && target.starts_with('/') && to_read(target) != Guard::none;
+        return is_granted(permissions_.grants, action, target, is_key ? GrantScope::itself : GrantScope::any);
+    }
+
+    Guard to_read(std::string_view path) const { return places().to_read(path); }
+
+    // Most actions don't need them.
+    const Places& places() const {
+        if (!places_) places_.emplace(permissions_);
+        return *places_;
     }
 
     std::optional<Verdict> remembered() const {
@@ -120,11 +130,14 @@ private:
                                    [&](const std::string& folder) { return is_inside(path, folder); });
     }
 
-    // The session's folders are there to be read; a path elsewhere takes a yes.
+    // The session's folders are there to be read; a path elsewhere takes a yes, and so do keys. That they are
+    // there is none.
     bool may_read() const {
+        const bool only_names = action_.kind == "glob";
         return !action_.targets.empty() &&
                std::ranges::all_of(action_.targets, [&](const std::string& target) {
-                   return !target.starts_with('/') || is_in_folders(target);
+                   return !target.starts_with('/') ||
+                          (is_in_folders(target) && (only_names || to_read(target) == Guard::none));
                });
     }
 
@@ -149,23 +162,14 @@ private:
     // history of the repository around them are no secret from who works in it; what lies beside them is.
     bool may_show(const DirectPlan& plan, const std::string& folder) const {
         auto fits = [&](const std::string& path) { return is_in_folders(path) && may_read_file(path); };
+        auto may_see = [&](const std::string& path) { return fits(path) && to_read(path) == Guard::none; };
         if (!std::ranges::all_of(plan.shows, fits)) return false;
-        if (!std::ranges::all_of(plan.reads, fits, &DirectPlan::Read::real)) return false;
+        if (!plan.repository.empty() && !may_read_file(plan.repository)) return false;
+        if (!std::ranges::all_of(plan.reads, may_see, &DirectPlan::Read::real)) return false;
         if (!std::ranges::all_of(plan.reads, [&](auto& read) { return may_read_all(read.real); }))
             return false;
-        const std::string& repository = plan.repository;
-        if (!repository.empty() && !may_read_file(repository)) return false;
-        const OwnFiles own = OwnFiles::find();
-        const bool keeps_some =
-            (!repository.empty() && (!is_in_folders(repository) || own.meets(repository))) ||
-            std::ranges::any_of(permissions_.rules,
-                                [](const PermissionRule& rule) { return rule.decision != Rule::allow; }) ||
-            std::ranges::any_of(plan.shows, [&](const std::string& path) { return own.meets(path); });
-        if (!keeps_some) return true;
         auto files = files_in_differences(plan, folder, cancel_);
-        return files && std::ranges::all_of(*files, [&](auto& file) {
-                   return is_in_folders(file) && may_read_file(file) && !own.is_secret(file);
-               });
+        return files && std::ranges::all_of(*files, may_see);
     }
 
     // Where it is a folder, all that is below. Who has more to look at than that is looked at himself.
@@ -199,7 +203,11 @@ private:
                 folders.push_back(change.path.substr(0, entry.prefix_length));
         const auto rule = rule_decision(permissions_.rules, action_, change.path,
                                         {.workspace = workspace_, .folders = folders});
-        const bool is_protected = is_protected_place(change.path);
+        const bool is_protected =
+            places().to_write(change.path) != Guard::none ||
+            std::ranges::any_of(action_.targets, [&](const std::string& target) {
+                return target.starts_with('/') && places().to_write(target) != Guard::none;
+            });
         const bool granted = !is_protected && is_granted_now(action_, change.path);
         if (rule == Rule::deny) return refuse(PermissionOutcome::policy_denied);
         if (auto verdict = remembered()) return *verdict;
@@ -228,6 +236,7 @@ private:
     PermissionMode mode_;
     const Cancel& cancel_;
     std::string_view workspace_;
+    mutable std::optional<Places> places_;
 };
 
 }  // namespace

@@ -223,7 +223,7 @@ TEST(Judge, ModesDecideWhatNoRuleDoes) {
              Case{change("/elsewhere/new.c", false), question, question},
              Case{change("/project/.git//hooks/pre-commit", false), question, question},
              Case{change("/project/.git/.git/hooks/x", false), question, question},
-             Case{change("/project/.git/hooks2/x", false), question, yes},
+             Case{change("/project/.gitignore", false), question, yes},
              Case{change("/project/x/.bashrc"), question, question},
              Case{change("/project/.zelk/hooks.json"), question, question},
              Case{reading("/project/a.c"), yes, yes},
@@ -499,12 +499,42 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
     expect_question(command("cat ../../../keys.json", worktree), "out of a task's worktree");
 }
 
+// Programs keep there what they know of the person, and start what they find.
+TEST_F(OwnFilesInTheWorkspace, StandBesideKeysAndWhatStartsPrograms) {
+    test::TempEnvironment path("PATH", (home_ / "bin" + ":/usr/bin").c_str());
+    allow_always(change_of("notes"), permissions_);  // with that all files of the folder
+    for (const char* name : {".ssh/id_rsa", ".netrc", ".config/x/y", "project/.aws/credentials"}) {
+        home_.write(name, "key");
+        for (PermissionMode mode : {ask, auto_})
+            EXPECT_EQ(judged(reading(home_ / name), permissions_, mode).decision, Decision::ask) << name;
+        EXPECT_EQ(judged(command("cat " + std::string(name)), permissions_, auto_).decision, Decision::ask)
+            << name;
+    }
+    for (const char* name : {".claude/skills/a/SKILL.md", "project/.npmrc", "project/.github/a"})
+        EXPECT_EQ(judged(reading(home_ / name), permissions_).decision, Decision::run) << name;
+    for (const char* name : {".bash_aliases", ".ssh/authorized_keys2", ".local/bin/ls", "bin/ls",
+                             "project/.mcp.json", "project/.envrc", "project/.husky/pre-commit",
+                             "project/.vscode/tasks.json", "project/.git/modules/x/config"}) {
+        EXPECT_EQ(judged(change_of(name), permissions_, auto_).decision, Decision::ask) << name;
+        EXPECT_EQ(approval_request(change_of(name), {}).always_label, "") << name;
+    }
+    // Who opens such a folder works there.
+    permissions_.folders = {home_ / ".config/x", home_ / "bin"};
+    permissions_.grants.clear();
+    EXPECT_EQ(judged(reading(home_ / ".config/x/y"), permissions_).decision, Decision::run);
+    for (const char* name : {".config/x/y", "bin/ls"})
+        EXPECT_EQ(judged(change_of(name), permissions_, auto_).decision, Decision::run) << name;
+    // A rule is a yes.
+    permissions_.rules = {{"read", "*", Rule::allow}};
+    EXPECT_EQ(judged(reading(home_ / ".ssh/id_rsa"), permissions_).decision, Decision::run);
+}
+
 // What a search may show. A yes to the search itself covers what that yes was about.
 TEST_F(OwnFilesInTheWorkspace, AndRulesForReadingHoldForSearches) {
     permissions_.rules = {{"read", "private/**", Rule::ask}, {"read", "*.env", Rule::deny}};
     const ReadableFiles all(permissions_), home = all.below(home_.path()),
                                            inner = all.below(home_ / "private");
-    for (const char* name : {"a/.env", "private/a", ".zelk/keys.json"})
+    for (const char* name : {"a/.env", "private/a", ".zelk/keys.json", ".ssh/id_rsa", ".x/y", "a/.netrc"})
         EXPECT_FALSE(home.contains(home_ / name)) << name;
     EXPECT_TRUE(home.contains(home_ / "src/a.c"));
     EXPECT_TRUE(inner.contains(home_ / "private/a"));

@@ -22,19 +22,20 @@ ReadableFiles::ReadableFiles(const Permissions& permissions) : all_(false) {
         if (names_tool(rule, reading())) rules_.push_back(rule);
     for (const Grant& grant : permissions.grants)
         if (grant.tool == "read") grants_.push_back(grant);
-    if (!permissions.folders.empty()) workspace_ = permissions.folders[0];
+    folders_ = permissions.folders;
 }
 
 std::optional<size_t> ReadableFiles::rule_for(std::string_view path) const {
-    const PermissionRule* rule = deciding_rule(rules_, reading(), path, {.workspace = workspace_});
+    const std::string_view workspace = folders_.empty() ? std::string_view() : folders_[0];
+    const PermissionRule* rule = deciding_rule(rules_, reading(), path, {.workspace = workspace});
     return rule ? std::optional(static_cast<size_t>(rule - rules_.data())) : std::nullopt;
 }
 
 ReadableFiles ReadableFiles::below(std::string_view root) const {
     ReadableFiles files = *this;
     if (all_) return files;
-    files.own_ = OwnFiles::find();
-    files.secrets_too_ = files.own_.is_secret(root) || !files.own_.meets(root);
+    files.places_ = std::make_shared<const Places>(folders_);
+    files.secrets_too_ = files.places_->to_read(root) != Guard::none;
     files.settled_ = rule_for(root);
     files.all_ = files.secrets_too_ &&
                  std::ranges::all_of(rules_, [](auto& rule) { return rule.decision == Rule::allow; });
@@ -47,7 +48,11 @@ bool ReadableFiles::contains(std::string_view path) const {
     const Rule decision = rule && rule != settled_ ? rules_[*rule].decision : Rule::allow;
     const bool held_back =
         decision == Rule::deny || (decision == Rule::ask && !is_granted(grants_, reading(), path));
-    return !held_back && (secrets_too_ || !own_.is_secret(path));
+    if (held_back) return false;
+    const Guard guard = secrets_too_ || !places_ ? Guard::none : places_->to_read(path);
+    if (guard != Guard::looked_at) return guard == Guard::none;
+    return (rule && rules_[*rule].decision == Rule::allow) ||
+           is_granted(grants_, reading(), path, GrantScope::itself);
 }
 
 }  // namespace zelk::policy

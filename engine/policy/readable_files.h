@@ -5,12 +5,13 @@
 #include <vector>
 
 #include "engine/policy/action.h"
-#include "engine/policy/own_files.h"
+#include "engine/policy/places.h"
 
 namespace zelk::policy {
 
 // For tools that show lines of many files and can't ask about each: those files of a folder that may be read
-// unasked. Not those that a `read` rule asks about or denies, nor Zelk's keys.
+// unasked. Not those that a `read` rule asks about or denies, nor keys and what else
+// takes a yes of its own (places.h).
 class ReadableFiles {
 public:
     ReadableFiles() = default;  // every file
@@ -28,9 +29,9 @@ private:
     bool all_ = true, secrets_too_ = false;
     std::vector<PermissionRule> rules_;
     std::vector<Grant> grants_;
-    std::string workspace_;
-    OwnFiles own_;
-    std::optional<size_t> settled_;  // the rule that the search was judged by
+    Texts folders_;
+    std::shared_ptr<const Places> places_;  // none: secrets_too_
+    std::optional<size_t> settled_;         // the rule that the search was judged by
 };
 
 }  // namespace zelk::policy

@@ -1,11 +1,14 @@
 #include "engine/server/prompt.h"
 
+#include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/conversation/image.h"
 #include "engine/conversation/usage.h"
+#include "engine/policy/rules.h"
+#include "engine/policy/target.h"
 #include "engine/server/command_reply.h"
 #include "engine/server/failures.h"
 #include "engine/server/prompt_input.h"
@@ -50,6 +53,13 @@ std::string_view stop_reason(const TurnEnd& end) {
         case TurnEnd::Outcome::completed: break;
     }
     return end.finish_reason == "provider_length" ? "max_tokens" : "end_turn";
+}
+
+// Who attaches a file says yes to reading it.
+void allow_reading(policy::Access& access, const Texts& files) {
+    for (const std::string& file : files)
+        if (auto path = real_path(file))
+            access.grant({policy::grant_for(policy::describe_read({}, *path), *path)});
 }
 
 }  // namespace
@@ -112,6 +122,7 @@ Prompt::Outcome Prompt::run_turn() {
     auto input = read_prompt(request_.params, conversation::next_image_id(agent->dialogue.history));
     if (!input) return refuse(describe_prompt_error(input.error()));
 
+    allow_reading(*agent->access, input->files);
     agent::PromptBegun begun{.prompt = std::move(input->content)};
     if (input->continue_recovery) {
         if (!trim(begun.prompt.text).empty())

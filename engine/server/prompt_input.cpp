@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/net/url.h"
 #include "base/text/base64.h"
 #include "base/text/utf8.h"
 #include "engine/conversation/attach_image.h"
@@ -46,6 +47,12 @@ Result<ImageAttachment> read_image(json::Value block, uint64_t id) {
     return attached;
 }
 
+void add_file(std::string_view uri, Texts& files) {
+    constexpr std::string_view kFile = "file://";
+    const auto path = uri.starts_with(kFile) ? percent_decode(uri.substr(kFile.size())) : std::string(uri);
+    if (path && path->starts_with('/')) files.push_back(*path);
+}
+
 }  // namespace
 
 Result<PromptInput> read_prompt(json::Value params, uint64_t first_image) {
@@ -67,11 +74,13 @@ Result<PromptInput> read_prompt(json::Value params, uint64_t first_image) {
             if (!words.is(json::Kind::string)) continue;
             // Nobody takes what stands below such a line for the person's words.
             const std::string_view uri = resource["uri"].text();
+            add_file(uri, input.files);
             add_line(text, "File: " + std::string(uri.empty() ? "unnamed" : uri));
             add_line(text, words.text());
         } else if (type == "resource_link") {
-            if (std::string_view uri = block["uri"].text(); !uri.empty())
-                add_line(text, "File: " + std::string(uri));
+            const std::string_view uri = block["uri"].text();
+            add_file(uri, input.files);
+            if (!uri.empty()) add_line(text, "File: " + std::string(uri));
         }
     }
     if (input.content.images.size() > kMostImages || image_bytes > kMostBytesOfAll)

@@ -7,6 +7,7 @@ namespace zelk::server {
 // What a prompt's content blocks and marks say.
 struct PromptInput {
     UserContent content;
+    Texts files;               // absolute paths of what is attached
     bool continue_recovery{};  // goes on with the turn that broke off, without words of its own
 };
 
