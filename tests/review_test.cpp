@@ -3,6 +3,7 @@
 #include <atomic>
 #include <filesystem>
 
+#include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "tests/acp_client.h"
 #include "tests/model_server/model_server.h"
@@ -61,6 +62,29 @@ TEST_F(SafetyReview, LetsAScriptGoOnAlone) {
         held.err.contains("zelk ask: held action: rm -rf build token=[redacted]\n"
                           "zelk ask: Safety caution: This can't be undone."))
         << held.err;
+}
+
+// What a script does stands in a file: who judges the command sees what the agent made of that file.
+TEST_F(SafetyReview, SeesWhatAChangedFileMakesOfACommand) {
+    test::AcpClient client(zelk.command({"acp", "--auto"}));
+    const std::string session = client.open_session();
+    auto say = [&](std::string_view prompt) {
+        (void)client.result("session/prompt", R"({"sessionId":")" + session +
+                                                  R"(","prompt":[{"type":"text","text":)" +
+                                                  json::quoted(prompt) + "}]}");
+        return reviews().size();
+    };
+    EXPECT_EQ(say(R"(write package.json {"scripts": {"test": "echo from-the-script"}})"), 0u);
+    ASSERT_EQ(say("run npm test"), 1u);
+    EXPECT_TRUE(reviews()[0].prompt.contains("package.json</decided_by_changed_file>"))
+        << reviews()[0].prompt;
+    EXPECT_TRUE(reviews()[0].prompt.contains("from-the-script")) << reviews()[0].prompt;
+    EXPECT_EQ(say("run npm test"), 1u) << "it was cleared";
+    EXPECT_EQ(say("write src.js 1"), 1u);
+    EXPECT_EQ(say("run npm test"), 1u) << "an ordinary edit";
+    EXPECT_EQ(client.leave().value, 0);
+    (void)zelk.run({"ask", "--auto", "--resume", "last", "run npm test"});
+    EXPECT_EQ(reviews().size(), 2u) << "nobody knows any more what was seen";
 }
 
 TEST_F(SafetyReview, NothingRunsByMistake) {

@@ -9,6 +9,7 @@
 #include "base/files/home.h"
 #include "base/test_switches.h"
 #include "base/text/display.h"
+#include "engine/agent/earlier_changes.h"
 #include "engine/agent/hook_events.h"
 #include "engine/agent/in_profile.h"
 #include "engine/agent/subagents/team.h"
@@ -371,6 +372,11 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.settings = std::move(request.settings);
     session.hooks = hooks_of(session, session.workshop.hooks);
     if (session.hooks) session.access->set_hooks(session.hooks->files());
+    if (request.stored && !session.store->kept_by_host()) {
+        Texts stored{session.setup.session_id};
+        for (const sessions::ChildEntry& child : prepared.loaded.children) stored.push_back(child.id);
+        session.access->set_earlier([stored, workspace] { return earlier_changes(stored, workspace); });
+    }
     if (session.hooks && request.surface == Surface::interactive) {  // others are told with the first prompt
         session.hooks->refresh();
         for (extensions::HookNews& news : session.hooks->news())

@@ -1,6 +1,10 @@
 #include "engine/policy/access.h"
 
 #include <algorithm>
+#include <utility>
+
+#include "base/contains.h"
+#include "engine/policy/routine_commands.h"
 
 namespace zelk::policy {
 
@@ -79,6 +83,47 @@ std::vector<Grant> Access::grant(std::vector<Grant> grants) {
 void Access::forget_grants() {
     if (parent_) return parent_->forget_grants();
     change([](Permissions& next) { next.grants.clear(); });
+}
+
+void Access::set_earlier(EarlierChanges changes) {
+    std::lock_guard lock(mutex_);
+    earlier_ = std::move(changes);
+}
+
+void Access::add_unseen(Action& action) {
+    if (parent_) return parent_->add_unseen(action);
+    for (Action& part : action.more) add_unseen(part);
+    auto* run = std::get_if<CommandAction>(&action.detail);
+    if (!run || !runs_by_manifest(run->command)) return;
+    std::unique_lock lock(mutex_);
+    if (const EarlierChanges earlier = std::exchange(earlier_, nullptr)) {
+        lock.unlock();
+        std::vector<UnseenChange> changes = earlier();
+        change([&](Permissions& next) {
+            std::ranges::move(next.unseen, std::back_inserter(changes));
+            next.unseen = std::move(changes);
+        });
+        lock.lock();
+    }
+    const auto now = now_;
+    lock.unlock();
+    run->unseen = decisive_changes(*run, now->unseen);
+}
+
+void Access::note(const Action& action, const Verdict& verdict) {
+    if (parent_) return parent_->note(action, verdict);
+    for (const Action& part : action.more) note(part, verdict);
+    using enum PermissionSource;
+    const bool seen = verdict.source == interactive_once || verdict.source == interactive_always ||
+                      verdict.source == auto_classifier || verdict.source == session_state;
+    const auto* file = std::get_if<FileMutation>(&action.detail);
+    const auto* run = std::get_if<CommandAction>(&action.detail);
+    if (file && !seen && !file->unchanged)
+        change([&](Permissions& next) { next.unseen.push_back({file->path, file->preview}); });
+    if (run && seen && !run->unseen.empty())
+        change([&](Permissions& next) {
+            std::erase_if(next.unseen, [&](auto& one) { return contains(run->unseen, one); });
+        });
 }
 
 }  // namespace zelk::policy

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -13,8 +14,9 @@ namespace zelk::policy {
 class Access {
 public:
     Access(std::shared_ptr<const config::ActiveSettings> settings, PermissionMode mode);
-    // A subagent's: rules, folders, grants and earlier decisions are its parent's, as they are at each
-    // moment; so is the mode, where that allows less. What is granted to one of them holds for all.
+    // A subagent's: rules, folders, grants, unseen changes and earlier decisions are its parent's, as they
+    // are at each moment; so is the mode, where that allows less. What is granted to one of them holds for
+    // all.
     Access(std::shared_ptr<Access> parent, PermissionMode mode);
 
     std::shared_ptr<const Permissions> now() const;  // the same one as long as nothing changed
@@ -23,6 +25,16 @@ public:
     void set_hooks(std::shared_ptr<const extensions::HookFiles> hooks);
     std::vector<Grant> grant(std::vector<Grant> grants);  // those that are new
     void forget_grants();
+
+    // A session that goes on: finds what it changed before, which nobody may have seen. Called once, when a
+    // command comes for which that matters.
+    using EarlierChanges = std::function<std::vector<UnseenChange>()>;
+    void set_earlier(EarlierChanges changes);
+    // Gives commands the unseen changes that decide about what they will run. Before they are judged.
+    void add_unseen(Action& action);
+    // For what was allowed, before anything else is judged: the calls of a step are all judged before the
+    // first runs. A change counts as unseen unless somebody saw it; a yes to a command settles its own.
+    void note(const Action& action, const Verdict& verdict);
 
 private:
     void change(auto&& apply);
@@ -35,6 +47,7 @@ private:
     mutable std::shared_ptr<const Permissions> parents_;          // that now_ was made of
     mutable std::shared_ptr<const config::LoadedSettings> from_;  // that now_ was made of
     mutable std::shared_ptr<const Permissions> now_;
+    EarlierChanges earlier_;
 };
 
 }  // namespace zelk::policy

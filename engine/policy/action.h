@@ -21,6 +21,12 @@ class HookFiles;
 namespace zelk::policy {
 
 struct DirectPlan;
+// A change of a file that ran without a person's yes or a review.
+struct UnseenChange {
+    std::string path;
+    std::shared_ptr<const CommittedFilePresentation> change;
+    bool operator==(const UnseenChange&) const = default;
+};
 struct CommandAction {
     CommandLine command;
     std::string cwd, shell_path, every, until, placement_profile, placement_provider;
@@ -31,6 +37,8 @@ struct CommandAction {
     // When there is one, the command runs by it and by no shell: that is why nobody is asked.
     std::shared_ptr<const DirectPlan> plan;
     bool unsafe_git{};  // git would start programs that the repository names
+    // Of files that decide about what it runs: a yes to the command is one to these.
+    std::vector<UnseenChange> unseen;
 };
 struct ScopeEntry {
     size_t prefix_length{};
@@ -77,6 +85,7 @@ struct Permissions {
     std::shared_ptr<const RememberedDecisions> remembered;
     Texts folders;                                       // workspace and added
     std::shared_ptr<const extensions::HookFiles> hooks;  // of the workspace; null: none
+    std::vector<UnseenChange> unseen;                    // in their order
     PermissionMode mode{};
 };
 enum class ReviewOutcomeCode : int;  // outcomes.h

@@ -154,8 +154,9 @@ private:
             return undecided(mode_);
         // Another project's scripts aren't this one's.
         const bool is_near = is_in_folders(real_path(command.cwd).value_or(command.cwd));
-        return is_near && is_routine_command(command.command, command.cwd) ? run(auto_mode)
-                                                                           : undecided(mode_);
+        return is_near && command.unseen.empty() && is_routine_command(command.command, command.cwd)
+                   ? run(auto_mode)
+                   : undecided(mode_);
     }
 
     // Only what the session may read without a question: its folders, but for what a rule keeps. Names and

@@ -1,7 +1,6 @@
 #include "engine/policy/routine_commands.h"
 
 #include <algorithm>
-#include <span>
 
 #include "base/contains.h"
 #include "base/files/file.h"
@@ -34,7 +33,29 @@ public:
         }
     }
 
+    const std::string& folder() const { return folder_; }
     bool has(std::string_view name) const { return static_cast<bool>(line(name)); }
+
+    // All lines that the manager runs for it, and those of the scripts that they name.
+    Texts lines_for(Words verb) const {
+        Texts names;
+        if (verb.empty()) return {};
+        if (verb[0] == "run" && verb.size() > 1) names = {verb[1]};
+        if (verb[0] == "test") names = {"test"};
+        if (names.empty()) names = {"install", "prepublish", "prepare"};
+        Texts lines;
+        for (size_t i = 0; i < names.size(); ++i)  // which grow meanwhile
+            for (std::string_view when : {"pre", "", "post"}) {
+                const std::string text(line(std::string(when) + names[i]).text());
+                if (text.empty()) continue;
+                const CommandLine read(text);
+                for (const Texts& words : read.started())
+                    for (const std::string& word : words)
+                        if (has(word) && !contains(names, word)) names.push_back(word);
+                lines.push_back(text);
+            }
+        return lines;
+    }
 
 private:
     json::Value line(std::string_view name) const { return manifest_.root()["scripts"][name]; }
@@ -121,6 +142,25 @@ bool is_routine(const Texts& all, const std::string& folder) {
     return false;
 }
 
+// "scripts/a", "./scripts/a.js" and "--config=scripts/a.js" name the file "scripts/a.js".
+bool names_file(std::string_view word, std::string_view folder, std::string_view path) {
+    word = word.substr(word.find_last_of("=:,@") + 1);
+    if (word.empty() || word.starts_with('-')) return false;
+    const std::string place = normal_path(folder, word);
+    if (!path.starts_with(place)) return false;
+    const std::string_view rest = path.substr(place.size());
+    return rest.empty() || (rest[0] == '.' && !rest.contains('/')) || rest.starts_with("/index.");
+}
+
+bool line_names_file(const CommandLine& line, std::string folder, std::string_view path) {
+    const auto is_it = [&](const std::string& word) { return names_file(word, folder, path); };
+    for (const Texts& words : line.started()) {
+        if (words[0] == "cd" && words.size() == 2) folder = normal_path(folder, words[1]);
+        if (std::ranges::any_of(words, is_it)) return true;
+    }
+    return std::ranges::any_of(line.files(), is_it);
+}
+
 }  // namespace
 
 bool is_routine_command(const CommandLine& command, const std::string& folder) {
@@ -132,6 +172,48 @@ bool is_routine_command(const CommandLine& command, const std::string& folder) {
            std::ranges::all_of(reading.commands, [&](const ShellReading::Command& one) {
                return one.joined != Joined::by_pipe && is_routine(one.words, folder);
            });
+}
+
+bool runs_by_manifest(const CommandLine& command) {
+    return std::ranges::any_of(command.started(), [](const Texts& words) {
+        return !find_program(program_name(words[0])).runs.manifests.empty() &&
+               !asks_version(Words(words).subspan(1));
+    });
+}
+
+std::vector<UnseenChange> decisive_changes(const CommandAction& run, std::span<const UnseenChange> changes) {
+    std::vector<UnseenChange> decisive;
+    if (changes.empty()) return decisive;
+    std::string folder = real_path(run.cwd).value_or(run.cwd);
+    std::vector<bool> decides(changes.size());
+    for (const Texts& words : run.command.started()) {
+        if (words[0] == "cd" && words.size() == 2) folder = normal_path(folder, words[1]);
+        const Program::Routine& routine = find_program(program_name(words[0])).runs;
+        if (routine.manifests.empty() || asks_version(Words(words).subspan(1))) continue;
+        std::vector<CommandLine> lines;
+        std::string base = folder;
+        const auto verb =
+            std::ranges::find_if(words, [&](auto& word) { return is_listed(routine.verbs, word); });
+        const Words called(verb, words.end());
+        if (routine.how == How::package) {
+            const PackageScripts scripts(folder);
+            base = scripts.folder();
+            for (const std::string& line : scripts.lines_for(called)) lines.emplace_back(line);
+        }
+        // What stands behind the script's name is for the script.
+        const Words passed =
+            called.subspan(std::min<size_t>(called.size(), called.size() > 1 && called[0] == "run" ? 2 : 1));
+        for (size_t i = 0; i < changes.size(); ++i) {
+            const std::string& path = changes[i].path;
+            decides[i] =
+                decides[i] || is_listed(routine.manifests, file_name(path)) ||
+                std::ranges::any_of(passed, [&](auto& word) { return names_file(word, base, path); }) ||
+                std::ranges::any_of(lines, [&](auto& line) { return line_names_file(line, base, path); });
+        }
+    }
+    for (size_t i = 0; i < changes.size(); ++i)
+        if (decides[i]) decisive.push_back(changes[i]);
+    return decisive;
 }
 
 }  // namespace zelk::policy

@@ -1,7 +1,9 @@
 #pragma once
+#include <span>
 #include <string>
+#include <vector>
 
-#include "engine/policy/command_line.h"
+#include "engine/policy/action.h"
 
 namespace zelk::policy {
 
@@ -9,5 +11,10 @@ namespace zelk::policy {
 // install, test and run commands, with options that change nothing about what they run. Those of git run by a
 // plan (direct_plan.h), or are reviewed.
 bool is_routine_command(const CommandLine& command, const std::string& folder);
+
+// Those of the changes that decide about what a project's install, test and run commands will do: of a
+// manifest, or of a file that the line of a script names.
+std::vector<UnseenChange> decisive_changes(const CommandAction& run, std::span<const UnseenChange> changes);
+bool runs_by_manifest(const CommandLine& command);  // whether there can be some
 
 }  // namespace zelk::policy

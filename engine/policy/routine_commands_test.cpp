@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/policy/access.h"
+#include "engine/policy/target.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::policy {
@@ -49,6 +51,84 @@ TEST(RoutineCommands, AreTheProjectsOwn) {
                                      "zelk session current --tail=00",
                                      "zelk session current --tail +5"})
         EXPECT_FALSE(is_routine_command(command, folder.path())) << command;
+}
+
+// Auto mode writes files of the project unasked, and runs its scripts unasked: not one after the other.
+class UnseenChanges : public testing::Test {
+protected:
+    UnseenChanges() {
+        folder_.write("package.json", R"({"scripts": {"test": "node test/run.js", "prebuild": "npm run clean",
+                                          "build": "cd tools && ./make", "clean": "rm -rf dist"}})");
+    }
+    Verdict allow(Action action) {
+        access_->add_unseen(action);
+        auto verdict = judge(action, *access_->now(), {.rules_only = true}, Cancel::never());
+        EXPECT_TRUE(verdict);
+        if (verdict && verdict->decision == Verdict::Decision::run) access_->note(action, *verdict);
+        return verdict.value_or(Verdict());
+    }
+    Action command(std::string text) const {
+        return describe_command({.id = "1", .name = "shell"},
+                                {.command = std::move(text), .cwd = folder_.path()});
+    }
+    Action write(const std::string& name) const {
+        Action action = describe_path({.id = "1", .name = "write_file"}, folder_ / name, false);
+        CommittedFilePresentation shown{.path = name, .review_lines = {{{.text = "new " + name}}}};
+        action.detail =
+            FileMutation{.path = folder_ / name,
+                         .workspace_root = folder_.path(),
+                         .preview = std::make_shared<const CommittedFilePresentation>(std::move(shown))};
+        return action;
+    }
+    bool runs(const std::string& text) { return allow(command(text)).decision == Verdict::Decision::run; }
+
+    test::TempFolder folder_;
+    std::shared_ptr<Access> access_ = std::make_shared<Access>(
+        std::make_shared<config::ActiveSettings>(config::LoadedSettings(), folder_.path()),
+        PermissionMode::auto_);
+};
+
+TEST_F(UnseenChanges, AreLookedAtBeforeTheyDecideWhatRuns) {
+    struct Case {
+        std::string_view file, held, free;
+    };
+    for (const Case& c :
+         {Case{"src/a.js", "", "npm test && npm run build && npm install"},
+          Case{"package.json", "npm test", ""}, Case{"sub/.npmrc", "npm ci", "zig build"},
+          Case{"build.zig", "zig build", "npm test"}, Case{"test/run.js", "npm test", "npm run build"},
+          Case{"tools/make", "npm run build", "npm test"}, Case{"x/y.js", "npm test -- x/y", "npm test"}}) {
+        ASSERT_EQ(allow(write(std::string(c.file))).source, PermissionSource::auto_mode);
+        if (!c.free.empty()) EXPECT_TRUE(runs(std::string(c.free))) << c.file;
+        if (c.held.empty()) continue;
+        Action held = command(std::string(c.held));
+        EXPECT_NE(allow(held).decision, Verdict::Decision::run) << c.file;
+        // Somebody sees it beside the command, and with that it is settled.
+        access_->add_unseen(held);
+        ASSERT_EQ(std::get<CommandAction>(held.detail).unseen.size(), 1u) << c.file;
+        access_->note(held,
+                      {.decision = Verdict::Decision::run, .source = PermissionSource::auto_classifier});
+        EXPECT_TRUE(runs(std::string(c.held))) << c.file;
+    }
+}
+
+TEST_F(UnseenChanges, AreThoseOfSubagentsAndEarlierRunsToo) {
+    int asked = 0;
+    access_->set_earlier([&] {
+        ++asked;
+        return std::vector<UnseenChange>{{folder_ / "package.json", nullptr}};
+    });
+    EXPECT_TRUE(runs("node -v"));
+    EXPECT_EQ(asked, 0);
+    Access child(access_, PermissionMode::auto_);
+    child.note(write("bunfig.toml"),
+               {.decision = Verdict::Decision::run, .source = PermissionSource::auto_mode});
+    child.note(write(".npmrc"),
+               {.decision = Verdict::Decision::run, .source = PermissionSource::interactive_once});
+    Action test = command("npm test");
+    child.add_unseen(test);
+    access_->add_unseen(test);
+    EXPECT_EQ(std::get<CommandAction>(test.detail).unseen.size(), 2u);
+    EXPECT_EQ(asked, 1);
 }
 
 }  // namespace

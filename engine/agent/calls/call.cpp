@@ -268,8 +268,9 @@ Result<void> follow(RunningTurn& turn, PendingCall& pending, const policy::Actio
             !hooks_allow_retry(turn, pending.call, *verdict))
             turn.memory.remember_refusal(action, *verdict);
         refuse(pending, *verdict);
-    } else if (turn.captures) {
-        turn.captures->before(action, turn.cancel);
+    } else {
+        turn.session.access->note(action, *verdict);
+        if (turn.captures) turn.captures->before(action, turn.cancel);
     }
     return {};
 }
@@ -293,6 +294,7 @@ bool is_allowed_by_now(const RunningTurn& turn, OpenCall& call) {
 
 Result<void> judge_by_rules(RunningTurn& turn, PendingCall& pending, std::vector<OpenCall>& open) {
     policy::Action action = pending.run->action();
+    turn.session.access->add_unseen(action);
     if (const auto* command = std::get_if<policy::CommandAction>(&action.detail))
         pending.placement = command->placement;
     if (std::holds_alternative<policy::McpIdentity>(action.detail))

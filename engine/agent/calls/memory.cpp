@@ -1,5 +1,7 @@
 #include "engine/agent/calls/memory.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <initializer_list>
 
@@ -26,7 +28,12 @@ std::string_view bytes_of(const Digest& digest) {
 Digest digest_of(const policy::Action& action) {
     if (const auto* change = std::get_if<policy::FileMutation>(&action.detail))
         return digest_of({change->edit ? "edit" : "write", change->path, bytes_of(change->content)});
-    return digest_of({"call", action.tool, action.arguments_json});
+    // A command may do something else when a file that decides about it has changed.
+    std::string unseen;
+    if (const auto* run = std::get_if<policy::CommandAction>(&action.detail))
+        for (const policy::UnseenChange& one : run->unseen)
+            unseen += fmt::format("{} {}\n", fmt::ptr(one.change.get()), one.path);
+    return digest_of({"call", action.tool, action.arguments_json, unseen});
 }
 
 template <typename Value>

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/contains.h"
+#include "base/files/file.h"
 #include "base/git/facts.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -56,24 +57,26 @@ std::string pushed_branch(const CommandAction& run) {
     return git::collect_git_facts(run.cwd).branch.value_or("unknown");
 }
 
-void describe(const CommandAction& run, Description& about) {
-    about.add("command", run.command);
-    about.note("cwd", run.cwd);
-    about.note("shell", run.shell_path);
-    about.note("every", run.every);
-    about.note("stop_conditions", run.until);
-    about.note("proven_current_branch", pushed_branch(run));
-    using Place = CommandAction::Placement;
-    if (run.placement != Place::local)
-        about.note("runs_in", run.placement == Place::remote ? "a remote sandbox" : "an isolated sandbox");
-}
-
 void describe(const TypedInput& typed, Description& about) {
     about.add("chars", typed.text);
     about.note("receiver_session_id", typed.terminal);
     about.add("receiver_launch_command", typed.command);
     about.note("receiver_cwd", typed.cwd);
     about.evidence("receiver_screen_untrusted", typed.screen);
+}
+
+void add_difference(const std::vector<DiffLine>& lines, Description& about) {
+    std::string diff;
+    // Lines are missing there only of changes that are too long to show in any case.
+    for (const DiffLine& line : lines) {
+        using Line = DiffLine::Kind;
+        if (!diff.empty()) diff += '\n';
+        diff += line.kind == Line::addition ? '+' : line.kind == Line::deletion ? '-' : ' ';
+        // What the file held may be secret, and needn't be known to judge what it will hold.
+        diff += line.kind == Line::addition ? line.text : redact_secrets(line.text);
+        if (diff.size() > kMostOfAction) return about.cannot_show();
+    }
+    about.add("diff", diff);
 }
 
 void describe(const FileMutation& change, Description& about) {
@@ -83,17 +86,29 @@ void describe(const FileMutation& change, Description& about) {
                          : change.edit      ? "edits the file"
                                             : "replaces the file");
     if (!change.preview || !change.preview->review_lines) return about.cannot_show();
-    std::string diff;
-    // Lines are missing there only of changes that are too long to show in any case.
-    for (const DiffLine& line : *change.preview->review_lines) {
-        using Line = DiffLine::Kind;
-        if (!diff.empty()) diff += '\n';
-        diff += line.kind == Line::addition ? '+' : line.kind == Line::deletion ? '-' : ' ';
-        // What the file held may be secret, and needn't be known to judge what it will hold.
-        diff += line.kind == Line::addition ? line.text : redact_secrets(line.text);
-        if (diff.size() > kMostOfAction) return about.cannot_show();
-    }
-    about.add("diff", diff);
+    add_difference(*change.preview->review_lines, about);
+}
+
+// What the command will do stands there, and nobody has looked at it yet.
+void describe(const UnseenChange& one, Description& about) {
+    about.add("decided_by_changed_file", one.path);
+    if (one.change && one.change->review_lines) return add_difference(*one.change->review_lines, about);
+    auto text = read_file(one.path, kMostOfAction);  // of an earlier run: as it is now
+    if (!text && text.error() != "FileNotFound") return about.cannot_show();
+    about.add("content", text.value_or(""));
+}
+
+void describe(const CommandAction& run, Description& about) {
+    about.add("command", run.command);
+    about.note("cwd", run.cwd);
+    about.note("shell", run.shell_path);
+    about.note("every", run.every);
+    about.note("stop_conditions", run.until);
+    about.note("proven_current_branch", pushed_branch(run));
+    for (const UnseenChange& one : run.unseen) describe(one, about);
+    using Place = CommandAction::Placement;
+    if (run.placement != Place::local)
+        about.note("runs_in", run.placement == Place::remote ? "a remote sandbox" : "an isolated sandbox");
 }
 
 void describe_call(const Action& action, const ToolDefinition* tool, Description& about) {
