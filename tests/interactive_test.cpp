@@ -49,6 +49,14 @@ protected:
         ASSERT_TRUE(zelk.shows("esc cancel")) << zelk.screen();
         zelk.type(keys);
     }
+    // As somebody does who looks whether it helped.
+    static bool press_until(Terminal& zelk, std::string_view key, const std::function<bool()>& helped) {
+        for (int presses = 0; presses < 20; ++presses) {
+            zelk.type(key);
+            if (zelk.wait_for(helped, std::chrono::milliseconds(500))) return true;
+        }
+        return false;
+    }
     // The second escape counts for a second only, which a busy machine may not give it.
     static void interrupt(Terminal& zelk) {
         zelk.look_out_for("esc again to interrupt");
@@ -277,6 +285,57 @@ TEST_F(Interactive, WhatIsTypedNeverAnswersARequest) {
     answer(*zelk, "\x1b");
     EXPECT_TRUE(zelk->shows("As you say.")) << zelk->screen();
     EXPECT_NE(::access((home / "made-it").c_str(), F_OK), 0);
+}
+
+// A second message may begin with a digit.
+TEST_F(Interactive, ACardWaitsForWhoWritesBesideIt) {
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"touch made-it"})"}}});
+    model.add({.text = "As you say."});
+    zelk->type("make it\r");
+    ASSERT_TRUE(zelk->shows("esc cancel")) << zelk->screen();
+    zelk->type("hold on\r");
+    ASSERT_TRUE(zelk->shows("┋ hold on")) << zelk->screen();
+    answer(*zelk, "2");
+    ASSERT_TRUE(zelk->shows("┃ 2")) << zelk->screen();
+    zelk->type(" lines\r");
+    EXPECT_TRUE(zelk->shows("┋ 2 lines")) << zelk->screen();
+    EXPECT_NE(::access((home / "made-it").c_str(), F_OK), 0);
+    ASSERT_TRUE(zelk->shows("other keys write")) << zelk->screen();
+    EXPECT_TRUE(press_until(*zelk, "\x1b[B", [&] { return zelk->screen().contains("❯ 1. Yes"); }));
+    zelk->type("1");
+    EXPECT_TRUE(zelk->shows("As you say.")) << zelk->screen();
+    EXPECT_EQ(::access((home / "made-it").c_str(), F_OK), 0);
+}
+
+TEST_F(Interactive, EachPressAnswersACard) {
+    auto zelk = start();
+    for (const char* name : {"one", "two", "three"})
+        model.add({.calls = {{"shell", fmt::format(R"({{"command":"touch {}"}})", name)}}});
+    model.add({.text = "All there."});
+    zelk->type("make them\r");
+    for (const char* name : {"one", "two", "three"}) {  // the first while it doesn't listen yet
+        ASSERT_TRUE(zelk->shows(fmt::format("    touch {}\n", name))) << zelk->screen();
+        EXPECT_TRUE(press_until(*zelk, "1", [&] { return ::access((home / name).c_str(), F_OK) == 0; }))
+            << zelk->screen();
+    }
+    EXPECT_TRUE(zelk->shows("All there.")) << zelk->screen();
+    EXPECT_FALSE(zelk->screen().contains("┃ 1")) << "no answer is a prompt\n" << zelk->screen();
+}
+
+TEST_F(Interactive, AKeyThatClosedAListDoesNothingMore) {
+    auto zelk = start();
+    model.add({.text = "Once."});
+    zelk->type("hello\r");
+    ASSERT_TRUE(zelk->shows("Once.")) << zelk->screen();
+    zelk->type("\x18");
+    ASSERT_TRUE(zelk->shows("esc back")) << zelk->screen();
+    zelk->type("\x1b[A\x1b[A\r");  // out of the list, and no prompt from before
+    model.add({.text = "Twice."});
+    zelk->type("bye\r");
+    ASSERT_TRUE(zelk->shows("Twice.")) << zelk->screen();
+    const std::string screen = zelk->screen();
+    EXPECT_EQ(screen.find("┃ hello"), screen.rfind("┃ hello")) << screen;
 }
 
 TEST_F(Interactive, CommandsChangeTheSession) {
@@ -811,6 +870,12 @@ TEST_F(Interactive, ATurnOutlivesItsWindow) {
             const std::string log = ".zelk/sessions/v2/" + session.path().filename().string() + "/log.jsonl";
             EXPECT_FALSE(home.read(log).contains(R"("reason":"crash")"));
         }
+        again->type("\x18");
+        ASSERT_TRUE(again->shows("esc back")) << again->screen();
+        again->type("\r\rx");  // the second is still for the list
+        ASSERT_TRUE(again->shows("┃ x")) << again->screen();
+        EXPECT_FALSE(again->screen().contains("Resuming")) << again->screen();
+        again->type("\x15");
         model.add({.text = "All done."});
         again->type("\r");
         EXPECT_TRUE(again->shows("All done.")) << again->screen();

@@ -90,11 +90,14 @@ int answered(const std::vector<int64_t>& presses, int64_t first_listens, int64_t
         listens = now + next_listens;
         gate.closed(card, "1", now);
     };
+    auto pause = [&](int64_t until) {
+        if (const int64_t due = due_ms(gate); waiting && due <= until) use_it(gate.waited(due), due);
+    };
     for (int64_t now : presses) {
-        if (waiting && due_ms(gate) <= now) use_it(gate.waited(due_ms(gate)), due_ms(gate));
+        pause(now);
         use_it(gate.use("1", now < listens ? new_card : card, now), now);
     }
-    if (waiting) use_it(gate.waited(due_ms(gate)), due_ms(gate));
+    pause(presses.back() + 1000);
     return count;
 }
 

@@ -69,6 +69,7 @@
 #include "engine/tui/view/branch.h"
 #include "engine/tui/view/footer.h"
 #include "engine/tui/view/layer.h"
+#include "engine/tui/view/pressed_keys.h"
 
 namespace zelk::tui {
 namespace {
@@ -170,7 +171,8 @@ private:
     // Waits for whatever comes first and takes it in; false when nobody is at the terminal any more.
     bool take_what_comes() {
         written_.watch(screen_->busy() ? screen_->out_fd() : -1, POLLOUT);
-        loop_.wait(screen_->has_input() ? Deadline::in_ms(0) : keys_.due().or_earlier(screen_->due()));
+        loop_.wait(screen_->has_input() ? Deadline::in_ms(0)
+                                        : keys_.due().or_earlier(pressed_.due()).or_earlier(screen_->due()));
 
         if (screen_->resized()) lay_out();
         if (screen_->asked_to_end()) return false;
@@ -179,6 +181,10 @@ private:
         if (!bytes) return false;
         for (const Key& key : keys_.read(*bytes)) take(key);
         for (const Key& key : keys_.pause()) take(key);
+        if (pressed_.due().passed()) {
+            pressed_.pause();
+            took_keys();
+        }
         if (screen_->busy() && !screen_->write_more()) return false;
         paster_.read_terminal();
         take_pasted();
@@ -205,7 +211,8 @@ private:
         if (now->settings.status_line.workspace) branch_.want();
         follow_teams(face_);
         agents_.note_finished();
-        face_.half_typed = !keys_.due().never() || screen_->has_input() || screen_->awaits_answer();
+        face_.half_typed = !keys_.due().never() || !pressed_.due().never() || screen_->has_input() ||
+                           screen_->awaits_answer();
         for (const Agents::Entry& entry : agents_.all()) {
             entry.tab->show_held_calls();
             entry.tab->follow_composer();
@@ -260,12 +267,16 @@ private:
 
     // What stands over the composer gets the key first.
     void take(const Key& key) {
-        dirty_ = true;
         if (face_.exit && face_.exit->updated) {  // what is typed by now is for the next version
             if (key.kind != Key::Kind::enter) (void)prompt().key(key);
             return;
         }
-        if (!layers_.key(key)) write(key);
+        pressed_.take(key);
+        took_keys();
+    }
+
+    void took_keys() {
+        dirty_ = true;
         if (layers_.take_refused_paste()) say("input", "this prompt doesn't take pasted text");
         layers_.sweep();
     }
@@ -755,6 +766,7 @@ private:
 
     std::vector<std::unique_ptr<Feature>> features_;
     KeyDecoder keys_;
+    PressedKeys pressed_{layers_, [this](const Key& key) { write(key); }};
     const ShortcutKeys& shortcuts_ = face_.kept<ShortcutKeys>();
     TerminalReports reports_;
     const AccountDesk& accounts_ = face_.kept<AccountDesk>();

@@ -35,6 +35,7 @@ public:
     const std::shared_ptr<AgentState>& state() const { return state_; }
 
     bool key(const Key& key) override;
+    KeyTarget target() override;
     View view(const Room& room, const Theme& theme) override;
     void reached_terminal() override {
         shown_ = true;
@@ -54,23 +55,26 @@ private:
     }
     PromptArea& prompt() const { return face_.agents.shown().prompt(); }
     // Somebody typed a moment ago: what they typed into stays on top until they pause.
-    bool held_back() const { return monotonic_ms() < face_.layers.typed_ms() + kTypingPauseMs; }
-    bool settled() const {
-        return shown_ && up_since_ && monotonic_ms() >= *up_since_ + kSeenMs && !held_back();
+    bool held_back() const {
+        const int64_t typed = face_.layers.typed_ms();
+        return typed >= turned_ms_ && monotonic_ms() < typed + kTypingPauseMs;
     }
+    bool seen() const { return shown_ && up_since_ && monotonic_ms() >= *up_since_ + kSeenMs; }
+    bool settled() const { return seen() && !held_back(); }
     Deadline listens_at() const {
         const int64_t at =
             std::max(up_since_.value_or(0) + kSeenMs, face_.layers.typed_ms() + kTypingPauseMs);
         return at > monotonic_ms() ? Deadline::in_ms(at - monotonic_ms()) : Deadline();
     }
     bool text_beside() const { return !prompt().composer().empty() && !face_.layers.menu_open(); }
-    Attention attention() const {
-        // Chosen with the arrows, in spite of the text.
-        if (text_beside() && chosen_ms_ <= face_.layers.typed_ms()) return Attention::writing;
-        return settled() ? Attention::listens : Attention::settling;
+    Attention attention() {
+        if (text_beside() && turned_ms_ <= face_.layers.typed_ms()) {
+            beside_ |= shown_;
+            return Attention::writing;
+        }
+        if (beside_ && seen()) return Attention::sent;
+        return !beside_ && settled() ? Attention::listens : Attention::settling;
     }
-    bool keep_digit(const Key& key);
-    void pass_digit_on(const Key& key);
     void note_state();
 
     bool take(ApprovalCard& card, const Key& key);
@@ -97,8 +101,9 @@ private:
     Waker clock_{face_.loop, [] {}};  // it looks another way once it listens
     bool shown_ = false, full_screen_ = false;
     std::optional<int64_t> up_since_;
-    int64_t chosen_ms_ = 0, early_ms_ = 0;
-    std::optional<Key> early_digit_;  // for a card that had only just come up, or for the composer
+    // A text stood beside it: the composer has the keys until somebody turns to the card.
+    bool beside_ = false;
+    int64_t turned_ms_ = 0;
 };
 
 void Card::note_state() {
@@ -108,36 +113,29 @@ void Card::note_state() {
         *state_ = {AgentState::Kind::question, {}, questions->summary()};
 }
 
-bool Card::keep_digit(const Key& key) {
-    const bool digit =
-        key.kind == Key::Kind::text && key.text.size() == 1 && key.text[0] > '0' && key.text[0] <= '9';
-    if (!digit || !shown_ || held_back() || (early_digit_ && *early_digit_ != key)) return false;
-    early_digit_ = key;
-    early_ms_ = monotonic_ms();
-    return true;
-}
-
-// It was a text's first character.
-void Card::pass_digit_on(const Key& key) {
-    const auto digit = std::exchange(early_digit_, std::nullopt);
-    if (digit && key.kind == Key::Kind::text && monotonic_ms() < early_ms_ + kTypingPauseMs)
-        prompt().key(*digit);
+KeyTarget Card::target() {
+    const Attention attention = this->attention();
+    if (attention == Attention::settling && !beside_ && !text_beside()) return KeyTarget::new_card;
+    if (attention != Attention::listens) return KeyTarget::composer;
+    const auto* approval = std::get_if<ApprovalCard>(&content_);
+    const auto* questions = std::get_if<QuestionCard>(&content_);
+    const bool writes = (approval && approval->writes()) || (questions && questions->writes());
+    return writes ? KeyTarget::list : KeyTarget::card;
 }
 
 bool Card::key(const Key& key) {
     const Attention attention = this->attention();
-    bool taken = false;
-    if (attention == Attention::writing) {
-        taken = (key.kind == Key::Kind::up || key.kind == Key::Kind::down) && settled();
-        if (taken) chosen_ms_ = monotonic_ms();
-    } else if (attention == Attention::settling) {
-        taken = keep_digit(key);
-    } else {
-        taken = std::visit([&](auto& card) { return take(card, key); }, content_);
-        if (taken) early_digit_.reset();
-        note_state();
+    if (attention == Attention::settling) return false;
+    const bool arrow = key.kind == Key::Kind::up || key.kind == Key::Kind::down;
+    const bool cancels = key.kind == Key::Kind::escape || key.is(Key::Kind::control, 'c');
+    if (is_beside(attention) && arrow && (attention == Attention::sent || settled())) {
+        beside_ = false;
+        turned_ms_ = monotonic_ms();
+        return true;
     }
-    if (!taken) pass_digit_on(key);
+    if (attention == Attention::writing || (attention == Attention::sent && !cancels)) return false;
+    const bool taken = std::visit([&](auto& card) { return take(card, key); }, content_);
+    note_state();
     return taken;
 }
 
@@ -192,16 +190,18 @@ Layer::View Card::view(const Room& room, const Theme& theme) {
     clock_.at(listens_at());
     if (prompt().listing() || (menu && held_back())) return {};
 
-    View view{.place = text_beside() ? View::Place::below : View::Place::instead};
+    const bool beside = text_beside() || beside_;
+    View view{.place = beside ? View::Place::below : View::Place::instead};
     int rows = room.rows;
-    if (text_beside()) {
+    if (beside) {
         const int most = room.terminal.rows < 16 ? 1 : 3;
         rows -= 1 + static_cast<int>(prompt().composer().view(room.columns, most, theme).rows.size());
     }
     if (auto* approval = std::get_if<ApprovalCard>(&content_)) {
         ApprovalCard::View below = approval->view(room.terminal, rows, theme, attention());
         // Nothing covers the composer while somebody writes there.
-        const bool full_screen = !below.whole && attention() != Attention::writing && !held_back();
+        const bool full_screen =
+            !below.whole && !beside_ && attention() != Attention::writing && !held_back();
         if (std::exchange(full_screen_, full_screen) != full_screen) {
             shown_ = false;
             up_since_.reset();

@@ -12,7 +12,7 @@ struct Face;
 // What agents want from the person, each on a card over the composer: a permission, an answer, a decision
 // about trouble with a model. It shows with its agent, and with those that this one works for. It may come
 // while somebody types. So a card listens only once it was on the screen for a moment and the typing has
-// paused, and while a text stands in the composer only after it was chosen with the arrows. What is typed
+// paused, and where a text stood beside it only after somebody turned to it with the arrows. What is typed
 // before that goes where it went all along.
 class Cards {
 public:

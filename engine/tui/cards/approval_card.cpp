@@ -222,8 +222,8 @@ std::vector<Line> ApprovalCard::reason_rows(int columns, const Theme& theme) con
 
 Line ApprovalCard::option_row(size_t index, int columns, const Theme& theme, Attention attention) const {
     const Option& option = options_[index];
-    const bool selected = index == selected_ && attention != Attention::writing;
-    const Style& look = selected ? theme.tag : attention == Attention::writing ? theme.dim : theme.text;
+    const bool selected = index == selected_ && !is_beside(attention);
+    const Style& look = selected ? theme.tag : is_beside(attention) ? theme.dim : theme.text;
     Line row{{selected ? "  ❯ " : "    ", theme.tag, {}}};
     append(row, fmt::format("{}{}", index + 1, change() ? "  " : ". "), selected ? theme.tag : theme.dim);
     append(row, option.label, look);

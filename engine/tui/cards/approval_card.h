@@ -23,6 +23,7 @@ public:
 
     // Whether the key means something here. Others are text for the composer.
     bool key(const Key& key);
+    bool writes() const { return amending_; }  // characters and enter belong to a note
     std::optional<policy::ApprovalAnswer> take_answer() { return std::exchange(answer_, std::nullopt); }
     bool take_refusal() { return std::exchange(note_full_, false); }  // the note is as long as it may be
     std::string summary() const;                                      // on one line, with the choices

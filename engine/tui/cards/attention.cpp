@@ -7,7 +7,11 @@ namespace zelk::tui {
 Line attention_hint(Attention attention, int columns, const Theme& theme) {
     constexpr std::string_view kWriting[] = {"↑↓ choose here    enter send your message",
                                              "↑↓ choose  enter send", "↑↓ choose"};
-    return attention == Attention::writing ? hint_row(kWriting, columns, theme) : Line();
+    constexpr std::string_view kSent[] = {"↑↓ choose here    other keys write a message    esc cancel",
+                                          "↑↓ choose here    esc cancel", "↑↓ choose"};
+    return attention == Attention::writing ? hint_row(kWriting, columns, theme)
+           : attention == Attention::sent  ? hint_row(kSent, columns, theme)
+                                           : Line();
 }
 
 }  // namespace zelk::tui

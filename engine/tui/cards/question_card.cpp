@@ -182,7 +182,7 @@ QuestionCard::OptionRows QuestionCard::option_rows(int columns, const Theme& the
     const Question& question = current();
     OptionRows all;
     for (size_t i = 0; i <= question.asked.options.size(); ++i) {
-        const bool selected = i == question.selected && attention != Attention::writing;
+        const bool selected = i == question.selected && !is_beside(attention);
         all.starts.push_back(all.rows.size());
         if (selected) all.cursor_row = all.rows.size();
         if (i == question.asked.options.size()) {

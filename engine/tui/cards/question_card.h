@@ -24,6 +24,7 @@ public:
 
     // Whether the key means something here. Text that names no option begins an answer of its own.
     bool key(const Key& key);
+    bool writes() const { return current().writes_own(); }  // characters and enter belong to an answer
     std::optional<Texts> take_answers();  // once every question has one; none when a server's were closed
     bool cancelled() const { return cancelled_; }  // the turn, too
     std::string summary() const;                   // of the current question, on one line, with its options

@@ -91,7 +91,7 @@ std::vector<Line> WaitCard::view(int columns, int max_rows, const Theme& theme, 
     if (!detail_.empty()) rows.push_back({{"    " + detail_, theme.dim, {}}});
     if (max_rows > static_cast<int>(rows.size() + actions_.size()) + 2) rows.emplace_back();
     for (size_t i = 0; i < actions_.size(); ++i) {
-        const bool selected = i == selected_ && attention != Attention::writing;
+        const bool selected = i == selected_ && !is_beside(attention);
         rows.push_back({{fmt::format("  {}{} {}", selected ? "▸ " : "  ", i + 1, label(actions_[i])),
                          selected ? theme.tag : theme.dim,
                          {}}});

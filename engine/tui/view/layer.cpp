@@ -13,7 +13,6 @@ namespace {
 using Place = Layer::View::Place;
 
 constexpr int kUnderComposer = 2;  // rows that the frame puts there
-constexpr int64_t kHeldDownMs = 700;
 
 }  // namespace
 
@@ -37,31 +36,30 @@ bool Layers::menu_open() const {
     });
 }
 
-bool Layers::key(const Key& key) {
-    const int64_t now = monotonic_ms();
-    // The key that answered the last card, still held down, means nothing more.
-    const bool answers = key.kind == Key::Kind::text || key.kind == Key::Kind::enter;
-    if (answers && key == answered_with_ && answered_ms_ && now < answered_ms_ + kHeldDownMs) {
-        answered_ms_ = now;
-        return true;
+KeyTarget Layers::target() const {
+    for (const Entry& entry : entries_ | std::views::reverse) {
+        const bool there = entry.there && !entry.layer->closed;
+        if (const KeyTarget target = there ? entry.layer->target() : KeyTarget::composer;
+            target != KeyTarget::composer)
+            return target;
     }
-    answered_ms_ = 0;
+    return KeyTarget::composer;
+}
+
+void Layers::typed() { typed_ms_ = monotonic_ms(); }
+
+bool Layers::key(const Key& key) {
     // Their functions may open others.
     std::vector<std::pair<Layer*, bool>> there;
     for (const Entry& entry : entries_)
         if (entry.there && !entry.layer->closed)
             there.emplace_back(entry.layer.get(), entry.over == Over::all_but_cards);
     for (auto [layer, is_card] : there | std::views::reverse) {
-        if (!is_card) typed_ms_ = now;
+        if (!is_card) typed();
         if (key.kind == Key::Kind::paste && !layer->takes_text()) return refused_paste_ = true;
-        if (!layer->key(key)) continue;
-        if (is_card && layer->closed) {
-            answered_with_ = key;
-            answered_ms_ = now;
-        }
-        return true;
+        if (layer->key(key)) return true;
     }
-    typed_ms_ = now;
+    typed();
     return false;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/conversation/key_gate.h"
 #include "engine/tui/input/key.h"
 #include "engine/tui/render/line.h"
 #include "engine/tui/screen/screen.h"
@@ -12,6 +13,7 @@
 namespace zelk::tui {
 
 struct Theme;
+using KeyTarget = conversation::KeyGate::Target;
 
 // Something that shows and takes keys: a menu, a card, the whole conversation, an agent's composer.
 class Layer {
@@ -21,6 +23,7 @@ public:
     // Pastes too; clicks and the wheel while it has the screen. False: for those beneath.
     virtual bool key(const Key& key) = 0;
     virtual bool takes_text() const { return true; }  // else it gets no pastes, nor does what is beneath
+    virtual KeyTarget target() { return KeyTarget::list; }  // `composer`: it leaves the next key to that
 
     struct Room {
         int columns{}, rows{};  // that it may fill
@@ -55,6 +58,7 @@ public:
 
     // From the top down; one that wasn't drawn yet takes keys too. False: it is the composer's.
     bool key(const Key& key);
+    KeyTarget target() const;                                                   // of the next key
     bool take_refused_paste() { return std::exchange(refused_paste_, false); }  // nothing there takes text
 
     // Below what the picture has there already. False: something else stands where the composer ends.
@@ -64,6 +68,7 @@ public:
 
     bool secret() const { return secret_; }
     int64_t typed_ms() const { return typed_ms_; }  // when a key last went to something else than a card
+    void typed();                                   // one did, past all of these
     void sweep();  // lets go what is closed; never while one of its functions runs
 
 private:
@@ -75,8 +80,7 @@ private:
 
     std::vector<Entry> entries_;  // the highest last
     bool secret_{}, refused_paste_{};
-    int64_t typed_ms_{}, answered_ms_{};
-    Key answered_with_;  // the last card
+    int64_t typed_ms_{};
 };
 
 }  // namespace zelk::tui

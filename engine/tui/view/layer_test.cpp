@@ -98,14 +98,5 @@ TEST(Layers, StandOverTheComposerAndTakeKeysFromTheTop) {
     EXPECT_EQ(card->taken, "1");
 }
 
-TEST(Layers, SwallowTheKeyThatAnsweredACardWhileItIsHeldDown) {
-    Stack stack;
-    stack.open("card", Place::instead, "x", Layers::Over::all_but_cards);
-    EXPECT_TRUE(stack.type("x"));
-    EXPECT_TRUE(stack.type("x"));
-    EXPECT_FALSE(stack.type("y"));
-    EXPECT_FALSE(stack.type("x"));
-}
-
 }  // namespace
 }  // namespace zelk::tui
