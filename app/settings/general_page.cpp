@@ -220,7 +220,8 @@ Element general_page(MainWindow& window, Cx& cx) {
                                      .on_click(cx.listen(clear_cache)),
                                  theme)),
             theme))
-        .child(remote_section(window, cx))
+        .when(window.app.backstage != nullptr,  // there is none where only a picture is wanted
+              [&] { return remote_section(window, cx); })
         .child(instances_section(window, cx))
         .child(settings_section("Network"_t, rows_of(network(window, cx)), theme));
 }
