@@ -1,0 +1,165 @@
+#include "engine/tui/app/prompt_keys.h"
+
+#include <string>
+#include <utility>
+
+#include "base/sync/deadline.h"
+#include "engine/conversation/attach_image.h"
+#include "engine/tui/accounts/account_commands.h"
+#include "engine/tui/app/agent_tab.h"
+#include "engine/tui/app/agents.h"
+#include "engine/tui/app/face.h"
+#include "engine/tui/commands/agent_commands.h"
+#include "engine/tui/commands/command_table.h"
+#include "engine/tui/commands/copy.h"
+#include "engine/tui/commands/keys.h"
+#include "engine/tui/commands/model_commands.h"
+#include "engine/tui/hooks/hook_desk.h"
+#include "engine/tui/view/layer.h"
+
+namespace zelk::tui {
+namespace {
+
+constexpr int64_t kCancelWindowMs = 1001;  // a second escape cancels the turn
+constexpr int64_t kClearWindowMs = 501;    // a second escape drops what was written
+constexpr int64_t kExitWindowMs = 3000;    // a second ctrl+c ends the program
+
+}  // namespace
+
+PromptKeys::PromptKeys(Face& face) : face_(face), shortcuts_(face.kept<ShortcutKeys>()) {}
+
+PromptArea& PromptKeys::prompt() const { return face_.agents.shown().prompt(); }
+
+void PromptKeys::take(const Key& key) {
+    AgentTab& tab = face_.agents.shown();
+    PromptArea& prompt = tab.prompt();
+    Composer& composer = prompt.composer();
+    if (key.is(Key::Kind::control, 'c')) return interrupt();
+    exit_armed_until_ = 0;
+    if (prompt.list_key(key)) return;
+    if (const Shortcut* shortcut = prompt.listing() ? nullptr : shortcuts_.find(key)) return use(*shortcut);
+    if (const KeyEntry* entry = find_key(key)) return entry->run(face_);
+    if (key.kind == Key::Kind::escape) return escape();
+    clear_armed_until_ = cancel_armed_until_ = 0;
+    if (key.kind == Key::Kind::enter && !key.shift && !key.alt) return enter();
+    if (key.is(Key::Kind::control, 'd') && composer.empty()) {
+        if (!tab.running()) face_.exit.emplace();
+        return;
+    }
+    if (key.kind == Key::Kind::up && composer.empty()) {
+        if (auto taken = tab.take_back()) return prompt.set_text(std::move(taken->text));
+    }
+    const bool taken = prompt.key(key);
+    if (!taken && key.kind == Key::Kind::down && composer.empty() && face_.agents.all().size() > 1)
+        return open_agents_menu(face_);
+    say_remark();
+    if (std::string copied = composer.take_copied(); !copied.empty()) copy_text(face_, std::move(copied));
+}
+
+void PromptKeys::interrupt() {
+    const int64_t now = monotonic_ms();
+    if (face_.layers.menu_open()) return face_.layers.close_menus();
+    AgentTab& tab = face_.agents.shown();
+    if (stop_errand(face_)) return;
+    // What is being written goes first; the turn takes a key of its own.
+    const bool writes = !prompt().composer().empty();
+    if (tab.running() && writes) return prompt().set_text("");
+    if (now < exit_armed_until_) {
+        face_.exit.emplace();
+        return;
+    }
+    exit_armed_until_ = now + kExitWindowMs;
+    tab.cancel();
+    if (writes) prompt().set_text("");
+}
+
+void PromptKeys::escape() {
+    const int64_t now = monotonic_ms();
+    AgentTab& tab = face_.agents.shown();
+    if (!prompt().composer().empty()) {
+        if (now < clear_armed_until_) prompt().set_text("");
+        clear_armed_until_ = now < clear_armed_until_ ? 0 : now + kClearWindowMs;
+    } else if (auto& hooks = face_.kept<HookDesk>(); hooks.running() || (tab.running() && !tab.stopping())) {
+        if (now < cancel_armed_until_) hooks.running() ? hooks.stop() : tab.cancel();
+        cancel_armed_until_ = now < cancel_armed_until_ ? 0 : now + kCancelWindowMs;
+    }
+}
+
+Footer::Armed PromptKeys::armed() const {
+    using enum Footer::Armed;
+    const int64_t now = monotonic_ms();
+    return now < exit_armed_until_     ? exit
+           : now < clear_armed_until_  ? clear
+           : now < cancel_armed_until_ ? interrupt
+                                       : nothing;
+}
+
+void PromptKeys::use(const Shortcut& shortcut) {
+    if (shortcut.preset) return use_preset(face_, *shortcut.preset);
+    auto command = parse_command(shortcut.command);
+    switch (shortcut_use(shortcut.command)) {
+        case ShortcutUse::run: return run_command(face_, *command);
+        case ShortcutUse::type:
+            if (prompt().composer().empty() && face_.agents.shown().waiting_prompts().empty())
+                return prompt().set_text(shortcut.command);
+            return say("shortcut", "clear the draft to use this shortcut's command; nothing changed");
+        case ShortcutUse::none:
+            return say("shortcut", "this command is not available from shortcuts; nothing ran");
+    }
+}
+
+void PromptKeys::enter() {
+    AgentTab& tab = face_.agents.shown();
+    Composer& composer = prompt().composer();
+    const std::string line = prompt().line();
+    if (line.find_first_not_of(" \t\r\n") == std::string::npos) {
+        if (tab.broken_off() && !tab.running()) tab.resume();
+        if (tab.running() && tab.status().counts_down()) tab.retry();
+        return;
+    }
+    // What is written beside an image is for the model, unless it is about images.
+    const bool with_images = !composer.images().empty();
+    const std::string words = with_images ? composer.words() : line;
+    auto command = parse_command(words);
+    if (command &&
+        (!is_offered(*command->command, face_) || (with_images && command->command->section != "Media")))
+        command.reset();
+    if (command) {
+        if (command->command->argument == CommandEntry::Argument::must && command->argument.empty()) {
+            const std::string ready = std::string(command->command->name) + " ";
+            if (words == ready)  // and still without a word
+                say({}, "usage: " + std::string(command->command->usage), Notice::Tone::error);
+            if (!with_images) prompt().set_text(ready);
+            return;
+        }
+        composer.take_command(without_key(*command, words));  // up brings commands back too
+        prompt().changed();
+        return run_command(face_, *command);
+    }
+    const bool calls_skill = !command && prompt().skills().calls_skill(line);
+    if (calls_skill && prompt().listing() && !with_images) prompt().take_line();
+    if (!with_images && !calls_skill && is_failed_command(line))
+        return say("command", failed_command_text(line), Notice::Tone::error);
+    AgentTab& reader = face_.agents.for_prompts();
+    if (!reader.takes_prompts())
+        return say("prompt", std::to_string(AgentTab::kMostHeld) +
+                                 " prompts already wait behind one that has not started, so this one "
+                                 "stays in the composer.");
+    for (auto& [label, paste] : composer.pastes()) reader.transcript().know_paste(label, paste);
+    auto content = composer.take();
+    if (!content) return say("images", conversation::image_problem(content.error()), Notice::Tone::error);
+    say_remark();
+    reader.submit(std::move(*content));
+    prompt().changed();
+}
+
+void PromptKeys::say(std::string_view about, std::string_view text, Notice::Tone tone) {
+    tui::say(face_.agents.shown(), tone, about, text);
+}
+
+void PromptKeys::say_remark() {
+    if (Composer::Remark remark = prompt().composer().take_remark(); !remark.text.empty())
+        say(remark.about, remark.text, remark.failed ? Notice::Tone::error : Notice::Tone::info);
+}
+
+}  // namespace zelk::tui
