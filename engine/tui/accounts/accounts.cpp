@@ -67,7 +67,7 @@ bool waits_for_sign_in(const AgentTab& tab) {
 }
 
 bool has_work(const AgentTab& tab) {
-    return !tab.waiting_prompts().empty() || (tab.running() && !waits_for_sign_in(tab));
+    return !tab.queue().texts().empty() || (tab.running() && !waits_for_sign_in(tab));
 }
 
 }  // namespace
@@ -313,7 +313,7 @@ bool Accounts::may_sign_in(Account account) const {
     const ProviderKind provider = providers::kAccountProviders[account];
     if (turn_waits_for(provider)) return true;
     std::string_view reason;
-    if (!tab().waiting_prompts().empty())
+    if (!tab().queue().texts().empty())
         reason = "prompt_waits";
     else if (busy() || busy_with(provider))
         reason = "work_active";

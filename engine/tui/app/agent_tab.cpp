@@ -57,7 +57,8 @@ AgentTab::AgentTab(Face& face)
 
 void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint64_t begin) {
     work_ = std::make_unique<AgentWork>(std::move(prepared.session));
-    events_.watch(work_->event_fd());
+    agent_ = work_.get();
+    events_.watch(agent_->event_fd());
     const auto now = work_->worker().session();
     const agent::AgentSession& session = *now;
     auto opened = std::make_shared<agent::AgentSession>(session);
@@ -65,6 +66,7 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     session_ = std::move(opened);
     provider_ = session.route.provider;
     store_ = session.store;
+    queue_.open(agent_, store_);
     session_id_ = session.setup.session_id;
     title_ = prepared.loaded.title;
     model_ = session.route.model;
@@ -96,13 +98,15 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     if (session.workshop.skills) session.workshop.skills->look();
     // A turn that only waited, for the network or a limit, goes on waiting.
     if (broken_off_ && !session.dialogue.recovery.empty()) resume();
-    for (UserContent& prompt : take_waiting()) submit(std::move(prompt));
+    for (UserContent& prompt : queue_.take_held()) submit(std::move(prompt));
     idle_.at(Deadline::in_ms(kIdleMs));
 }
 
-void AgentTab::open(Child child, const AgentTab& parent, const agent::Team::Member& member) {
+void AgentTab::open(TeamMember child, const AgentTab& parent, const agent::Team::Member& member) {
     child_ = std::move(child);
-    events_.watch(child_->view->events.fd());
+    agent_ = &*child_;
+    queue_.open(agent_, {});
+    events_.watch(agent_->event_fd());
     auto session = std::make_shared<agent::AgentSession>();
     session->setup = parent.session_->setup;
     session->settings = parent.session_->settings;
@@ -129,18 +133,9 @@ void AgentTab::show(const agent::SavedChild& saved) {
     transcript_.load(saved.last_turns, saved.begin);
 }
 
-std::vector<AgentTab::Question> AgentTab::questions() const {
-    if (child_) return child_->team->questions(child_->id);
-    return work_ ? work_->questions().waiting() : std::vector<Question>();
-}
-
-bool AgentTab::answer(uint64_t question, agent::Questions::Answer answer) {
-    if (child_) return child_->team->answer(child_->id, question, std::move(answer));
-    return work_ && work_->questions().answer(question, std::move(answer));
-}
-
 std::unique_ptr<AgentWork> AgentTab::take_work() {
     events_.watch(-1);
+    if (work_) queue_.open(agent_ = nullptr, {});
     return std::move(work_);
 }
 
@@ -169,8 +164,7 @@ void AgentTab::stop_jobs() {
 
 void AgentTab::take_events() {
     if (!is_open()) return;
-    for (const agent::SessionEvent& event : child_ ? child_->view->events.take() : work_->take_events())
-        take(event);
+    for (const agent::SessionEvent& event : agent_->take_events()) take(event);
     active_ms_ = monotonic_ms();
 }
 
@@ -179,7 +173,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
         status_.trouble = state->message.empty() ? std::nullopt : std::optional(*state);
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) {
         status_.phase = *phase;
-        if (delivers_) withdraw_undelivered();  // the turn is on disk by now
+        queue_.delivered();  // the turn is on disk by now
     }
     if (const auto* activity = std::get_if<agent::ToolActivity>(&event);
         activity && activity->call.name == "subagent")
@@ -205,7 +199,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
     // People type on as soon as they see a turn's end. More may have been begun since the worker said that it
     // rests.
     const bool over = std::holds_alternative<agent::TurnEnd>(event)  ? session_->inbox->waiting().empty()
-                      : std::holds_alternative<agent::AtRest>(event) ? is_at_rest()
+                      : std::holds_alternative<agent::AtRest>(event) ? agent_->at_rest()
                                                                      : false;
     if (over) {
         running_ = false;
@@ -243,14 +237,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
 }
 
 void AgentTab::follow_composer() {
-    if (!undelivered_.empty() && !running_ && prompt_.composer().empty()) withdraw_undelivered();
-}
-
-void AgentTab::withdraw_undelivered() {
-    delivers_ = false;
-    for (uint64_t input : std::exchange(undelivered_, {}))
-        if (auto done = store_->withdraw_input(input); !done)
-            trace("tui", "an undelivered prompt stays: {}", done.error().name);
+    if (queue_.has_undelivered() && !running_ && prompt_.composer().empty()) queue_.withdraw_undelivered();
 }
 
 // Nobody has asked for anything in a while: what is on disk needn't be here as well.
@@ -275,8 +262,6 @@ void AgentTab::shorten_transcript(size_t most_bytes) {
         };
     });
 }
-
-bool AgentTab::is_at_rest() const { return child_ || work_->worker().at_rest(); }
 
 void AgentTab::stay() {
     if (work_) work_->worker().rest(false);
@@ -310,43 +295,26 @@ void AgentTab::compact() {
 }
 
 void AgentTab::submit(UserContent prompt) {
-    if (child_) return child_->team->tell(child_->id, std::move(prompt));
-    if (!work_) return waiting_.push_back(std::move(prompt));
-    std::vector<std::string> skills = prompt_.skills().chosen(prompt.text);
-    delivers_ = !undelivered_.empty();
-    if (!running_)
-        return start(
-            {.how = skills.empty() ? agent::PromptBegun::How::typed : agent::PromptBegun::How::with_skills,
-             .prompt = std::move(prompt),
-             .skills = std::move(skills)});
-    sessions::Mail mail;
-    mail.skills = prompt_.skills().called(prompt.text);  // they come with a turn of their own
-    mail.content = std::move(prompt);
-    if (auto posted = session_->inbox->post(std::move(mail)); !posted)
-        return trace("tui", "a prompt is lost: {}", posted.error().name);
-    if (delivers_) withdraw_undelivered();
+    if (!agent_) return queue_.hold(std::move(prompt));
+    queue_.deliver();
+    if (!work_ || running_) {
+        if (Texts skills = prompt_.skills().called(prompt.text);
+            agent_->post(std::move(prompt), std::move(skills)))
+            queue_.delivered();
+        return;
+    }
+    Texts skills = prompt_.skills().chosen(prompt.text);
+    start({.how = skills.empty() ? agent::PromptBegun::How::typed : agent::PromptBegun::How::with_skills,
+           .prompt = std::move(prompt),
+           .skills = std::move(skills)});
 }
 
-std::optional<UserContent> AgentTab::take_back() {
-    if (!running_) return std::nullopt;
-    const std::vector<sessions::Mail> waiting = session_->inbox->waiting();
-    auto newest = std::find_if(waiting.rbegin(), waiting.rend(), [](const sessions::Mail& mail) {
-        return mail.from == SteeringSource::user && mail.content.images.empty();
-    });
-    auto mail = newest == waiting.rend() ? std::nullopt : session_->inbox->take_back(newest->number);
-    return mail ? std::optional(std::move(mail->content)) : std::nullopt;
-}
-
-AgentTab::Unsent AgentTab::leave() {
-    if (child_) return {.of_subagents = child_->team->unread(child_->id).size()};  // its team ends it
+UnsentPrompts AgentTab::leave() {
+    if (child_) return queue_.unsent();  // its team ends it
     follow_composer();
     if (work_) work_->worker().rest();
     cancel();
-    Unsent unsent{.lost = waiting_.size()};
-    if (work_)
-        for (const sessions::Mail& mail : session_->inbox->waiting())
-            if (mail.from == SteeringSource::user) ++(mail.content.input_id ? unsent.kept : unsent.lost);
-    return unsent;
+    return queue_.unsent();
 }
 
 void AgentTab::start(agent::PromptBegun begun) {
@@ -364,25 +332,14 @@ void AgentTab::start(agent::PromptBegun begun) {
 void AgentTab::cancel() {
     if (!running()) return;
     status_.stopping = true;
-    child_ ? child_->team->stop(child_->id) : work_->worker().cancel();
+    agent_->stop();
 }
 
 void AgentTab::help(sessions::SteeringDecision::Kind how) {
-    if (child_) child_->team->help(child_->id, {.kind = how});
-    if (work_) session_->inbox->help({.kind = how});
+    if (agent_) agent_->help({.kind = how});
 }
 void AgentTab::retry() { help(sessions::SteeringDecision::Kind::retry); }
 void AgentTab::close_sign_in() { help(sessions::SteeringDecision::Kind::sign_in_closed); }
-
-std::vector<std::string> AgentTab::waiting_prompts() const {
-    std::vector<std::string> texts;
-    if (child_) texts = child_->team->unread(child_->id);
-    if (work_)
-        for (const sessions::Mail& mail : session_->inbox->waiting())
-            if (mail.from == SteeringSource::user) texts.push_back(mail.content.text);
-    for (const UserContent& prompt : waiting_) texts.push_back(prompt.text);
-    return texts;
-}
 
 std::vector<AgentTab::Question> AgentTab::take_new_questions() {
     std::vector<Question> questions = this->questions();
@@ -413,34 +370,14 @@ bool AgentTab::takes_model() {
 
 void AgentTab::set_model(ModelChoice model) {
     model_ = std::move(model);
-    if (child_) return child_->team->choose(child_->id, model_);
-    if (!work_) return;
-    work_->worker().choose({.model = model_, .credential = {}});
-    provider_ = work_->worker().session()->route.provider;
+    if (agent_) agent_->choose(model_);
+    if (work_) provider_ = work_->worker().session()->route.provider;
 }
 
 void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_view text,
          std::string_view extra) {
     tab.transcript().add_notice(Notice{
         .tone = tone, .title = std::string(about), .text = std::string(text), .extra = std::string(extra)});
-}
-
-std::string unsent_prompts_text(AgentTab::Unsent unsent, bool stays) {
-    auto count = [](size_t prompts, std::string_view which) {
-        return fmt::format("{} {}{} not sent.", prompts, which, prompts == 1 ? "prompt was" : "prompts were");
-    };
-    std::string text;
-    if (unsent.kept)
-        text =
-            count(unsent.kept, "queued ") + (unsent.kept == 1 ? " It comes" : " They come") +
-            (stays ? " back when you reopen this session." : " back when you reopen the session you left.");
-    if (unsent.lost)
-        text += (text.empty() ? "" : " ") + count(unsent.lost, unsent.kept ? "more queued " : "queued ") +
-                (unsent.lost == 1 ? " It was not saved, so it cannot come back."
-                                  : " They were not saved, so they cannot come back.");
-    if (unsent.of_subagents)
-        text += (text.empty() ? "" : " ") + count(unsent.of_subagents, "queued subagent ");
-    return text;
 }
 
 }  // namespace zelk::tui

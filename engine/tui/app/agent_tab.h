@@ -1,5 +1,4 @@
 #pragma once
-#include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -13,6 +12,8 @@
 #include "engine/tui/app/jobs.h"
 #include "engine/tui/app/loop.h"
 #include "engine/tui/app/prompt_area.h"
+#include "engine/tui/app/prompt_queue.h"
+#include "engine/tui/app/team_member.h"
 #include "engine/tui/commands/known_models.h"
 #include "engine/tui/transcript/transcript.h"
 #include "engine/tui/view/status_rows.h"
@@ -30,16 +31,10 @@ public:
     // `shown`: the last turns as people see them, where the model knows only a part of them, and where they
     // begin in the log.
     void open(agent::PreparedSession prepared, const History& shown, uint64_t begin);
-    // A subagent of another one: that one's team does all that is done here.
-    struct Child {
-        std::string id, name, purpose;
-        std::shared_ptr<agent::Team> team;
-        std::shared_ptr<TeamView> view;
-    };
-    void open(Child child, const AgentTab& parent, const agent::Team::Member& member);
+    void open(TeamMember child, const AgentTab& parent, const agent::Team::Member& member);
     void show(const agent::SavedChild& saved);  // one that an earlier process started
-    bool is_open() const { return work_ || child_; }
-    const std::optional<Child>& child() const { return child_; }
+    bool is_open() const { return agent_; }
+    const std::optional<TeamMember>& child() const { return child_; }  // of another tab's agent
     // Its questions are its parent's first, unless the person gave it the work, or the parent left them.
     bool asks_parent() const {
         return child_ && !told_by_person_ && !child_->team->waits_for_person(child_->id);
@@ -62,28 +57,14 @@ public:
     void stop_jobs();
 
     void submit(UserContent prompt);  // starts a turn, or joins the one that runs
-    // Before the session is open only so many prompts can wait.
-    bool takes_prompts() const { return work_ || waiting_.size() <= kMostHeld; }
-    static constexpr size_t kMostHeld = 64;
-    std::optional<UserContent> take_back();  // the newest prompt that waits for the running turn
+    PromptQueue& queue() { return queue_; }
+    const PromptQueue& queue() const { return queue_; }
     // Those that wait come back when the session is opened again, but for those that couldn't be saved.
-    struct Unsent {
-        size_t kept{}, lost{}, of_subagents{};
-        void operator+=(Unsent other) {
-            kept += other.kept, lost += other.lost, of_subagents += other.of_subagents;
-        }
-    };
-    Unsent leave();  // the turn is cancelled, and no other one begins
-    void stay();     // after all
-    void hold();     // what runs goes on, but nothing else begins until it may stay()
+    UnsentPrompts leave();  // the turn is cancelled, and no other one begins
+    void stay();            // after all
+    void hold();            // what runs goes on, but nothing else begins until it may stay()
     // Another session takes its place, after `f`: what runs shows as over from now on, and ends beside.
     void make_way(std::function<void()> f);
-    std::deque<UserContent> take_waiting() { return std::exchange(waiting_, {}); }  // it won't open
-
-    // Prompts that an earlier process never came to stand in the composer. Until they are sent or deleted
-    // they stay undelivered: they come back again, should this process die as well.
-    void keep_undelivered(std::vector<uint64_t> inputs) { undelivered_ = std::move(inputs); }
-    void withdraw_undelivered();
     void follow_composer();  // what was deleted there is settled
 
     bool broken_off() const { return broken_off_; }  // the last turn, by the end of its process
@@ -96,18 +77,18 @@ public:
     void cancel();
     // What waits for the person's answer, the oldest first.
     using Question = agent::Questions::Waiting;
-    std::vector<Question> questions() const;
-    std::vector<Question> take_new_questions();                       // each once
-    bool answer(uint64_t question, agent::Questions::Answer answer);  // false: nobody waits for that
-    void show_held_calls();                                           // as such
+    std::vector<Question> questions() const { return agent_ ? agent_->questions() : std::vector<Question>(); }
+    std::vector<Question> take_new_questions();  // each once
+    // False: nobody waits for that.
+    bool answer(uint64_t question, agent::Questions::Answer answer) {
+        return agent_ && agent_->answer(question, std::move(answer));
+    }
+    void show_held_calls();     // as such
     bool needs_person() const;  // there is trouble with the model that only they can end
     void retry();
     // For the turn that waits for it, as long as the answer lives; then whether it came to nothing.
-    std::shared_ptr<void> begin_sign_in() {
-        return child_ ? child_->view->sign_in.open() : work_ ? work_->sign_in().open() : nullptr;
-    }
+    std::shared_ptr<void> begin_sign_in() { return agent_ ? agent_->sign_in().open() : nullptr; }
     void close_sign_in();
-    std::vector<std::string> waiting_prompts() const;
 
     // From the next turn on, or the next try of one that waits because of its model.
     const ModelChoice& model() const { return model_; }
@@ -143,23 +124,21 @@ private:
     void start(agent::PromptBegun begun);
     void take_events();
     void take(const agent::SessionEvent& event);
-    bool is_at_rest() const;
     void shorten_transcript(size_t most_bytes);
     void rest();
     void help(sessions::SteeringDecision::Kind how);
 
     Transcript transcript_;
-    std::unique_ptr<AgentWork> work_;  // null: a subagent's is its team's
-    std::optional<Child> child_;
+    std::unique_ptr<AgentWork> work_;  // or
+    std::optional<TeamMember> child_;
+    WorkingAgent* agent_{};  // the one of them that is there
+    PromptQueue queue_;
     bool told_by_person_{};
     uint64_t team_seen_{};
     std::shared_ptr<const agent::AgentSession> session_;  // as it was opened
     std::string session_id_, title_, preview_, first_prompt_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
-    std::deque<UserContent> waiting_;  // for the session to open
-    std::vector<uint64_t> undelivered_;
-    bool delivers_{};  // them, by the turn that begins
     ModelChoice model_;
     TurnStatus status_;
     ContextUse context_use_;
@@ -181,9 +160,5 @@ private:
 // Shows a notice in the tab's transcript.
 void say(AgentTab& tab, Notice::Tone tone, std::string_view about, std::string_view text,
          std::string_view extra = {});
-
-// "1 queued prompt was not sent. It comes back when you reopen the session you left."
-// `stays`: the session is still the one that shows.
-std::string unsent_prompts_text(AgentTab::Unsent unsent, bool stays = false);
 
 }  // namespace zelk::tui

@@ -46,7 +46,7 @@ void BottomRows::add_status(const Theme& theme, std::vector<Line>& rows) const {
     const auto [columns, height] = face_.screen.size();
     const bool roomy = height >= 16;
     if (roomy) rows.push_back({});
-    std::vector<std::string> waiting = tab.waiting_prompts();
+    std::vector<std::string> waiting = tab.queue().texts();
     const bool opening = !tab.is_open() && !waiting.empty();
     const bool runs = tab.running() && !cards_.open(face_.agents.shown_id());
     Line row;
@@ -61,7 +61,7 @@ void BottomRows::add_status(const Theme& theme, std::vector<Line>& rows) const {
         if (roomy) rows.push_back({});
     }
     if (const AgentTab& next = face_.agents.for_prompts(); &next != &tab)
-        std::ranges::move(next.waiting_prompts(), std::back_inserter(waiting));
+        std::ranges::move(next.queue().texts(), std::back_inserter(waiting));
     queue_rows(waiting, columns, theme, rows);
 }
 

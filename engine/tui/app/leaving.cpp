@@ -269,7 +269,7 @@ private:
 
     Face& face_;
     Impatience impatience_{face_.loop};
-    AgentTab::Unsent unsent_;
+    UnsentPrompts unsent_;
     Screen::Shown exit_shown_;
     const std::shared_ptr<ExitTimes> times_ = std::make_shared<ExitTimes>();
 };

@@ -107,7 +107,8 @@ void not_opened(Face& face, const Opening& opening, const Error& error) {
     } else {
         before->stay();
         PromptArea& prompt = before->prompt();
-        for (const UserContent& waiting : opening.tab->take_waiting()) prompt.composer().put_back(waiting);
+        for (const UserContent& waiting : opening.tab->queue().take_held())
+            prompt.composer().put_back(waiting);
         prompt.changed();
         gone.push_back(face.agents.set_next(opening.id, nullptr));
     }
@@ -140,7 +141,7 @@ void put_back(AgentTab& tab, const Undelivered& undelivered) {
     }
     if (inputs.empty()) return;
     tab.prompt().changed();
-    tab.keep_undelivered(std::move(inputs));
+    tab.queue().keep_undelivered(std::move(inputs));
 
     std::string text;
     auto add = [&](std::string_view sentence) { text.append(text.empty() ? "" : " ").append(sentence); };
@@ -204,14 +205,14 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         if (!profile || !profile->permission_mode || profile->name == before.profile() ||
             face.launch.flags.overrides.permission_mode)
             prepared.session.access->set_mode(before.access()->now()->mode);
-        AgentTab::Unsent left_behind = before.leave();
+        UnsentPrompts left_behind = before.leave();
         for (const Agents::Entry& entry : face.agents.all())
             if (entry.id != opening.id && face.agents.below(entry.id, opening.id))
                 left_behind += entry.tab->leave();
         unsent = unsent_prompts_text(left_behind);
         wish = before.models().drop_wish("you left this chat");
         tab.prompt().take_draft(before.prompt());
-        before.withdraw_undelivered();  // they go along, as a draft
+        before.queue().withdraw_undelivered();  // they go along, as a draft
         end_agents(face, face.agents.take_next(opening.id));
     }
     if (replaces && shows) face.screen.start_below();
@@ -352,7 +353,7 @@ void open_agent(Face& face, AgentToOpen wanted) {
             opening.id = face.agents.add(std::move(tab));
         } else if (auto other = face.agents.set_next(opening.id, std::move(tab))) {
             face.agents.find(opening.id)->make_way({});  // it waited for that
-            for (UserContent& prompt : other->take_waiting()) next->submit(std::move(prompt));
+            for (UserContent& prompt : other->queue().take_held()) next->submit(std::move(prompt));
             std::vector<std::unique_ptr<AgentTab>> gone;
             gone.push_back(std::move(other));
             end_agents(face, std::move(gone));
@@ -443,7 +444,7 @@ bool close_agent(Face& face, AgentId id) {
     auto gone = face.agents.remove(id);
     if (!gone) return false;
     if (face.agents.shown_id() != shown) face.screen.start_below();
-    AgentTab::Unsent unsent;
+    UnsentPrompts unsent;
     for (const std::unique_ptr<AgentTab>& tab : *gone) unsent += tab->leave();
     if (const std::string text = unsent_prompts_text(unsent); !text.empty())
         say(face.agents.shown(), Tone::info, "session", text);
@@ -474,7 +475,7 @@ void start_again(Face& face, std::string folder, std::string session) {
     words.insert(words.end(), {"--resume", session});
     Face::Exit exit{.restart = {}, .folder = std::move(folder)};
     if (AgentTab& tab = face.agents.shown(); face.launch.prompt && !tab.is_open()) {
-        (void)tab.take_waiting();  // it is among these
+        (void)tab.queue().take_held();  // it is among these
         const auto& wanted = face.launch.resume;
         const bool named = wanted && wanted->kind == config::ResumeTarget::Kind::session_id;
         if (named && wanted->text == session) {

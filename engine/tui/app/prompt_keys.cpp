@@ -1,5 +1,6 @@
 #include "engine/tui/app/prompt_keys.h"
 
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -47,7 +48,8 @@ void PromptKeys::take(const Key& key) {
         return;
     }
     if (key.kind == Key::Kind::up && composer.empty()) {
-        if (auto taken = tab.take_back()) return prompt.set_text(std::move(taken->text));
+        if (auto taken = tab.running() ? tab.queue().take_back() : std::nullopt)
+            return prompt.set_text(std::move(taken->text));
     }
     const bool taken = prompt.key(key);
     if (!taken && key.kind == Key::Kind::down && composer.empty() && face_.agents.all().size() > 1)
@@ -100,7 +102,7 @@ void PromptKeys::use(const Shortcut& shortcut) {
     switch (shortcut_use(shortcut.command)) {
         case ShortcutUse::run: return run_command(face_, *command);
         case ShortcutUse::type:
-            if (prompt().composer().empty() && face_.agents.shown().waiting_prompts().empty())
+            if (prompt().composer().empty() && face_.agents.shown().queue().texts().empty())
                 return prompt().set_text(shortcut.command);
             return say("shortcut", "clear the draft to use this shortcut's command; nothing changed");
         case ShortcutUse::none:
@@ -141,8 +143,8 @@ void PromptKeys::enter() {
     if (!with_images && !calls_skill && is_failed_command(line))
         return say("command", failed_command_text(line), Notice::Tone::error);
     AgentTab& reader = face_.agents.for_prompts();
-    if (!reader.takes_prompts())
-        return say("prompt", std::to_string(AgentTab::kMostHeld) +
+    if (!reader.queue().has_room())
+        return say("prompt", std::to_string(PromptQueue::kMost) +
                                  " prompts already wait behind one that has not started, so this one "
                                  "stays in the composer.");
     for (auto& [label, paste] : composer.pastes()) reader.transcript().know_paste(label, paste);

@@ -71,7 +71,7 @@ void run_resume(Face& face, std::string_view) { resume(face, false); }
 
 void look_at_all_sessions(Face& face) {
     AgentTab& tab = face.agents.shown();
-    if (!tab.prompt().composer().empty() || !tab.waiting_prompts().empty())
+    if (!tab.prompt().composer().empty() || !tab.queue().texts().empty())
         return say(tab, Tone::info, "session", "submit or clear the draft before switching sessions");
     resume(face, true);
 }
@@ -81,7 +81,7 @@ void run_fork(Face& face, std::string_view) { fork_agent(face, face.agents.shown
 void run_compact(Face& face, std::string_view) {
     AgentTab* tab = ready_agent(face);
     if (!tab) return;
-    if (tab->running() || !tab->waiting_prompts().empty())
+    if (tab->running() || !tab->queue().texts().empty())
         return say(*tab, Tone::info, "context",
                    "Wait for the active work to finish before compacting context.");
     tab->compact();

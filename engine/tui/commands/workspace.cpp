@@ -26,7 +26,7 @@ using Kind = ListView::Item::Kind;
 using Saved = DirectoryOutcome::Saved;
 using Tone = Notice::Tone;
 
-bool has_work(AgentTab& tab) { return tab.running() || !tab.waiting_prompts().empty(); }
+bool has_work(AgentTab& tab) { return tab.running() || !tab.queue().texts().empty(); }
 
 std::string state_of(const AdditionalDirectory& directory) {
     const std::string_view state = !directory.present ? "Unavailable"

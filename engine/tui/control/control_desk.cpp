@@ -268,7 +268,7 @@ ControlOutcome ControlDesk::send_prompt(const ControlCommand& command) {
     AgentTab& tab = *main().tab;
     if (wait_) return busy("prompt_open");
     if (command.if_idle && tab.running()) return busy("agent_busy");
-    if (!tab.takes_prompts() || tab.waiting_prompts().size() >= AgentTab::kMostHeld)
+    if (!tab.queue().has_room() || tab.queue().texts().size() >= PromptQueue::kMost)
         return busy("held_list_full");
     tab.submit({.text = command.text, .work_id = {}, .images = {}});
     return kApplied;

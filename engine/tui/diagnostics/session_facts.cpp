@@ -89,7 +89,7 @@ GatheredFacts gather_facts(Face& face) {
     facts.interrupted = tab.last_outcome() == Outcome::interrupted;
     facts.titling = last_titling(face, face.agents.shown_id());
     facts.model_info = tab.models().info(tab.model().model);
-    facts.waiting_prompts = tab.waiting_prompts();
+    facts.waiting_prompts = tab.queue().texts();
     for (const AgentTab::Question& question : tab.questions()) add_question(question, facts);
     for (const ImageAttachment& image : face.agents.shown().prompt().composer().images())
         facts.images.push_back({image.media_type, image.path});

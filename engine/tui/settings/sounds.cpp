@@ -40,7 +40,7 @@ public:
         for (const Agents::Entry& entry : face_.agents.all()) {
             AgentTab& tab = *entry.tab;
             if (!tab.is_open() || tab.asks_parent()) continue;
-            busy |= tab.running() || !tab.waiting_prompts().empty();
+            busy |= tab.running() || !tab.queue().texts().empty();
             for (const AgentTab::Question& question : tab.questions())
                 waiting.emplace(entry.id, question.number);
             if (tab.running()) {

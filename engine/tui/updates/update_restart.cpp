@@ -95,7 +95,7 @@ std::string UpdateRestart::news() const {
 bool UpdateRestart::works() const {
     return std::ranges::any_of(face_.agents.all(), [](const Agents::Entry& entry) {
         const AgentTab& tab = *entry.tab;
-        if (tab.running() || !tab.waiting_prompts().empty() || entry.next) return true;
+        if (tab.running() || !tab.queue().texts().empty() || entry.next) return true;
         if (!tab.is_open() || tab.child()) return !tab.is_open();
         const tools::Workshop& beside = tab.workshop();
         return (beside.jobs && beside.jobs->running()) ||
@@ -147,7 +147,7 @@ void UpdateRestart::ask() {
             Tone::error);
     if (is_quiet()) return restart();
     const auto runs = [](const Agents::Entry& entry) { return entry.tab->running(); };
-    const auto queues = [](const Agents::Entry& entry) { return !entry.tab->waiting_prompts().empty(); };
+    const auto queues = [](const Agents::Entry& entry) { return !entry.tab->queue().texts().empty(); };
     if (std::ranges::any_of(face_.agents.all(), runs) && std::ranges::none_of(face_.agents.all(), queues)) {
         hold(true);
         state_ = State::when_turn_stops;
@@ -164,7 +164,7 @@ void UpdateRestart::follow() {
     if (state_ != State::none) {
         // What came too late for the turn that was waited for is work, too.
         const auto waits = [](const Agents::Entry& entry) {
-            return !entry.tab->running() && !entry.tab->waiting_prompts().empty();
+            return !entry.tab->running() && !entry.tab->queue().texts().empty();
         };
         if (held_ && std::ranges::any_of(face_.agents.all(), waits)) {
             hold(false);

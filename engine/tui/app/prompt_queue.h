@@ -1,0 +1,51 @@
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/tui/app/working_agent.h"
+
+namespace zelk::tui {
+
+// The person's prompts to one agent that no turn has read: they wait for the session to open or for the turn
+// that runs, or an earlier process never came to them.
+class PromptQueue {
+public:
+    // Before the session is open only so many can wait.
+    static constexpr size_t kMost = 64;
+    bool has_room() const { return agent_ || held_.size() <= kMost; }
+    void hold(UserContent prompt) { held_.push_back(std::move(prompt)); }
+    std::deque<UserContent> take_held() { return std::exchange(held_, {}); }
+
+    void open(WorkingAgent* agent, std::shared_ptr<sessions::OpenSession> store);  // null: it has gone
+    std::vector<std::string> texts() const;
+    std::optional<UserContent> take_back() { return agent_ ? agent_->take_back() : std::nullopt; }
+    UnsentPrompts unsent() const;
+
+    // Prompts that an earlier process never came to stand in the composer. Until they are sent or deleted
+    // they stay undelivered: they come back again, should this process die as well.
+    void keep_undelivered(std::vector<uint64_t> inputs) { undelivered_ = std::move(inputs); }
+    bool has_undelivered() const { return !undelivered_.empty(); }
+    void withdraw_undelivered();
+    void deliver() { delivers_ = has_undelivered(); }  // by what is sent now
+    void delivered() {                                 // that is on disk
+        if (delivers_) withdraw_undelivered();
+    }
+
+private:
+    WorkingAgent* agent_{};
+    std::shared_ptr<sessions::OpenSession> store_;
+    std::deque<UserContent> held_;
+    std::vector<uint64_t> undelivered_;
+    bool delivers_{};
+};
+
+// "1 queued prompt was not sent. It comes back when you reopen the session you left."
+// `stays`: the session is still the one that shows.
+std::string unsent_prompts_text(UnsentPrompts unsent, bool stays = false);
+
+}  // namespace zelk::tui
