@@ -49,10 +49,10 @@ protected:
         ASSERT_TRUE(zelk.shows("esc cancel")) << zelk.screen();
         zelk.type(keys);
     }
-    // As somebody does who looks whether it helped.
+    // As somebody does who sees a card, and then whether it helped.
     static bool press_until(Terminal& zelk, std::string_view key, const std::function<bool()>& helped) {
         for (int presses = 0; presses < 20; ++presses) {
-            zelk.type(key);
+            if (zelk.screen().contains("Permission needed")) zelk.type(key);
             if (zelk.wait_for(helped, std::chrono::milliseconds(500))) return true;
         }
         return false;
