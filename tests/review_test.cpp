@@ -3,8 +3,12 @@
 #include <atomic>
 #include <filesystem>
 
+#include "background/providers/model_list.h"
+#include "background/providers/providers.h"
+#include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "engine/config/write_settings.h"
 #include "tests/acp_client.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -128,6 +132,27 @@ TEST_F(SafetyReview, IsTheSameInTheTerminalAndForEditors) {
     terminal.type("run rm -rf  build\r");
     EXPECT_TRUE(terminal.shows("Safety review unavailable: the reviewer did not return a valid decision."))
         << terminal.screen();
+}
+
+// What the window does for a server that only its address is known of.
+TEST(ConnectedModel, ReviewsFromTheFirstMinute) {
+    const test::Program zelk;
+    test::ModelServer model{test::tiny_model};
+    const test::TempEnvironment home("HOME", zelk.home.path().c_str()), state("ZELK_HOME", nullptr);
+    zelk.home.write("Makefile", "test:\n\t@echo all passed\n");
+    ASSERT_TRUE(background::add_provider({.id = "mine", .base_url = model.url("/v1")}));
+    ASSERT_EQ(background::choose_first_model("mine", Cancel::never()), background::FirstModel::chosen);
+    const RunResult first = zelk.run({"ask", "run make test"});
+    EXPECT_EQ(first.end.value, 0) << first.err;
+    EXPECT_TRUE(first.out.contains("all passed")) << first.out;
+
+    // One that stands without a reviewer is told how to get one.
+    ASSERT_TRUE(config::write_settings(config::FileChange{[](json::Editor& file) {
+        return Result<bool>(file.remove({"providers", "mine", "reviewer_model"}));
+    }}));
+    const RunResult without = zelk.run({"ask", "run make test"});
+    EXPECT_EQ(without.end.value, 1) << without.out;
+    EXPECT_TRUE(without.err.contains(R"(add "reviewer_model": )")) << without.err;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "base/net/http_client.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/config/agent_bridge.h"
 #include "engine/config/provider_keys.h"
 #include "engine/config/write_settings.h"
 
@@ -129,6 +130,8 @@ FirstModel choose_first_model(std::string_view provider, const Cancel& cancel) {
         TRY(file.set({"models", id}, json::quoted(model)));
         // By this, tasks of other providers offer it, too.
         if (!abilities.empty()) TRY(file.set({"providers", id, "model_metadata", model}, abilities));
+        if (!file.root()["providers"][id]["reviewer_model"] && !config::is_agent_bridge(query.base_url))
+            TRY(file.set({"providers", id, "reviewer_model"}, json::quoted(model)));
         return true;
     }});
     return written ? FirstModel::chosen : FirstModel::none_listed;

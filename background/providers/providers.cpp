@@ -15,6 +15,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
+#include "engine/config/agent_bridge.h"
 #include "engine/config/connection_checks.h"
 #include "engine/config/environment.h"
 #include "engine/config/key_files.h"
@@ -41,8 +42,14 @@ std::string key_variable(std::string_view id) {
     return name + "_API_KEY";
 }
 
+// Who judges risky calls for a new connection: the model that answers, until somebody names another.
+std::string first_reviewer(std::string_view id, std::string_view model) {
+    return std::string(model.empty() ? read_engine_settings()["models"][id].text() : model);
+}
+
 std::string connection_json(const NewProvider& provider) {
     const bool chat = provider.protocol == kProtocols[0];
+    const std::string reviewer = first_reviewer(provider.id, trim(provider.model));
     std::string json;
     json::Writer out(json);
     out.begin_object();
@@ -61,6 +68,9 @@ std::string connection_json(const NewProvider& provider) {
     out.key("fetch_models").value(true);
     write_model_abilities(out, provider.id, provider.protocol, trim(provider.model));
     if (chat) out.key("tool_choice_mode").value("send");
+    // Agent programs call no tools.
+    if (!reviewer.empty() && !config::is_agent_bridge(provider.base_url))
+        out.key("reviewer_model").value(reviewer);
     out.end_object();
     return json;
 }
@@ -245,8 +255,14 @@ bool has_provider() {
 }
 
 Result<void> save_connection(std::string_view id, std::string connection, std::string_view model) {
+    const json::Document settings = read_engine_settings();
+    const json::Value before = settings["providers"][id];
+    const std::string reviewer =
+        before ? std::string(before["reviewer_model"].text()) : first_reviewer(id, model);
+    auto entry = TRY(json::Editor::open(std::move(connection)));
+    if (!reviewer.empty()) (void)TRY(entry.set({"reviewer_model"}, json::quoted(reviewer)));
     return save(config::ConnectionChange{.id = std::string(id),
-                                         .connection = std::move(connection),
+                                         .connection = std::string(entry.text()),
                                          .model = std::string(model),
                                          .choose = true});
 }

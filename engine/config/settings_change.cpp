@@ -174,7 +174,12 @@ Result<void> apply(json::Editor& file, const UserChange& change, AppliedChange& 
     Section top(file, nullptr, out.changed);
     std::vector<std::string> set_here;  // what no workspace may shadow
     if (change.model) {
-        TRY(top.set("models", change.model->provider, quoted(change.model->model)));
+        const auto& [provider, model] = *change.model;
+        // Where one model answers and reviews, it goes on so: a local server shouldn't have to load two.
+        const Value reviewer = file.root()["providers"][provider]["reviewer_model"];
+        if (reviewer && reviewer.text() == file.root()["models"][provider].text())
+            out.changed |= TRY(file.set({"providers", provider, "reviewer_model"}, quoted(model)));
+        TRY(top.set("models", provider, quoted(model)));
         for (const SettingsKey& key : settings_keys())
             if (key.replaced_by == "models." + change.model->provider) top.remove(key.name);
         if (change.model->provider == "gateway") set_here.emplace_back("model");

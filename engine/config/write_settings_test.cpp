@@ -138,6 +138,19 @@ TEST_F(WriteSettings, WhatTheUserSetsForAllNoWorkspaceShadows) {
               "\n");
 }
 
+TEST_F(WriteSettings, TheModelThatReviewsForItselfGoesOnDoingSo) {
+    for (std::string_view reviewer : {"one", "judge"}) {
+        given(R"({"models":{"mine":"one"},"providers":{"mine":{"reviewer_model":")" + std::string(reviewer) +
+              R"("}}})");
+        UserChange change;
+        change.model = SavedModel{"mine", "two"};
+        ASSERT_TRUE(write_settings(change));
+        const auto now = json::Document::parse(text());
+        EXPECT_EQ((*now)["models"]["mine"].text(), "two");
+        EXPECT_EQ((*now)["providers"]["mine"]["reviewer_model"].text(), reviewer == "one" ? "two" : "judge");
+    }
+}
+
 TEST_F(WriteSettings, WorkspacesHaveDirectoriesRulesAndServers) {
     struct Case {
         SettingsChange change;

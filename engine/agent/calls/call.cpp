@@ -198,6 +198,7 @@ Result<Verdict> ask_for_leave(const RunningTurn& turn, PendingCall& pending, con
                               const Verdict& open) {
     Verdict asked = open;
     if (asked.message.empty()) asked.message = pending.why_asked;
+    tell_missing_reviewer(turn, open);
     Verdict verdict =
         TRY(ask_person(turn, pending.call, pending.tool.get(), action, asked, turn.cancel, pending.feedback));
     if (verdict.decision != Verdict::Decision::run || turn.session.setup.surface != Surface::subagent)

@@ -1,7 +1,11 @@
 #include "engine/agent/calls/reviews.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
+#include "base/json/writer.h"
+#include "engine/agent/context/context_memory.h"
 #include "engine/agent/conversation/persons_words.h"
 #include "engine/agent/turn/running_turn.h"
 #include "engine/conversation/usage.h"
@@ -45,6 +49,26 @@ std::string persons_words(const RunningTurn& turn) {
     turn.order.resumed ? words.add(*turn.order.resumed) : words.add(turn.order.prompt);
     for (const ModelMessage& message : turn.log.messages) words.add(message);
     return words.text();
+}
+
+void tell_missing_reviewer(const RunningTurn& turn, const policy::Verdict& open) {
+    // Who started a subagent hears it, not the subagent's own page.
+    if (open.review != policy::ReviewOutcomeCode::reviewer_unconfigured ||
+        turn.session.setup.surface == Surface::subagent)
+        return;
+    const auto now = turn.session.settings->now();
+    const ModelChoice& used = turn.session.route.model;
+    const config::Connection* connection =
+        config::find_connection(now->settings.connections, used.provider.connection);
+    if (!connection || connection->mod || !context_memory(turn.session).first_time("reviewer_model")) return;
+    turn.host.report(SessionText{
+        SessionText::Kind::notice,
+        fmt::format(
+            "Auto mode has no reviewer for {}, so it asks you. To name one, add \"reviewer_model\": {} "
+            "beside its \"protocol\" in {}: the model that you use will do.",
+            connection->id, json::quoted(used.model), config::user_settings_label()),
+        {},
+        {}});
 }
 
 struct TurnReviews::Ground {

@@ -15,6 +15,9 @@ struct RunningTurn;
 // What the person has said until now, for who must know whether they want something.
 std::string persons_words(const RunningTurn& turn);
 
+// Once a session, on the turn's thread: how to name a reviewer, where the person is asked for lack of one.
+void tell_missing_reviewer(const RunningTurn& turn, const policy::Verdict& open);
+
 // The safety reviews of a turn: what they go by, who makes them, and what they cost.
 class TurnReviews {
 public:

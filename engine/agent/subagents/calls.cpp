@@ -420,6 +420,7 @@ Result<ToolOutput> Team::answer_leave(const SubagentRequest& request, const Runn
                    : !verdict->message.empty() ? std::string_view(verdict->message)
                                                : words.message);
         } else {
+            tell_missing_reviewer(turn, *verdict);
             wanted.subagent = name;
             wanted.asked_by_rule = verdict->asked_by_rule;
             // Whoever answers first counts: the person may do so where the subagent is shown.
