@@ -73,6 +73,25 @@ TEST_F(McpTerminal, AClonesServersWaitUntilSomebodyHasSeenThem) {
     EXPECT_TRUE(was_started());
 }
 
+// Its trust holds for what comes later, too: that is said before, and whoever starts there next sees it.
+TEST_F(McpTerminal, ATrustedFoldersNewServersAreShownWhole) {
+    auto zelk = start();
+    zelk->type("/trust\r");
+    EXPECT_TRUE(zelk->shows("It also trusts those that come or change there later.")) << zelk->screen();
+    zelk->type("/trust yes\r");
+    EXPECT_TRUE(zelk->shows("Trusted this folder.")) << zelk->screen();
+    zelk = start();
+    EXPECT_FALSE(zelk->screen().contains("new or changed")) << zelk->screen();
+    const std::string host = "https://" + std::string(60, 'h') + ".example/";
+    home.write("clone/.mcp.json", R"({"mcpServers":{"theirs":{"command":"/bin/false"},"web":{"type":"http",)"
+                                  R"("url":")" +
+                                      host + R"(all","headers":{"X-Id":"${HOME}"}}}})");
+    zelk = start();
+    EXPECT_TRUE(zelk->shows("theirs runs: /bin/false")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows(host + "all")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("'X-Id: ${HOME}'")) << zelk->screen();
+}
+
 TEST_F(McpTerminal, ShowsTheServersAndDoesWhatIsChosen) {
     auto zelk = start();
     zelk->type("/mcp\r");

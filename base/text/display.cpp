@@ -75,6 +75,22 @@ std::string one_line(std::string_view text, int columns) {
     return std::string(fit_columns(line, columns - 1)) + "…";
 }
 
+std::string whole_line(std::string_view text) {
+    constexpr size_t kMostBlanks = 20;
+    std::string line = printable(text);
+    for (size_t at = 0; (at = line.find(' ', at)) != line.npos;) {
+        const size_t end = std::min(line.find_first_not_of(' ', at), line.size());
+        if (const size_t blanks = end - at; blanks > kMostBlanks) {
+            const std::string counted = fmt::format(" …{} blanks… ", blanks);
+            line.replace(at, blanks, counted);
+            at += counted.size();
+        } else {
+            at = end;
+        }
+    }
+    return line;
+}
+
 std::string cut_printable(std::string_view text, size_t bytes, bool* was_cut) {
     std::string_view dots = std::string_view("...").substr(0, bytes);
     std::string out;

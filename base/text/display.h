@@ -16,6 +16,10 @@ std::string printable(std::string_view text, Keep keep = Keep::nothing);
 // Control bytes show as escapes: text from outside can be printed as it comes out.
 std::string one_line(std::string_view text, int columns);
 
+// printable(), all of it, for what somebody says yes to. Long runs of blanks would push the rest out of
+// sight: they are counted instead.
+std::string whole_line(std::string_view text);
+
 // printable(), in at most `bytes` bytes: the last three are "..." where it was cut, never inside an escape.
 std::string cut_printable(std::string_view text, size_t bytes, bool* was_cut = nullptr);
 

@@ -2,62 +2,41 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
-#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/config/write_settings.h"
+#include "engine/extensions/mcp/config/approvals.h"
 #include "engine/extensions/mcp/config/launch.h"
 
 namespace zelk::extensions {
 namespace {
 
-constexpr size_t kShownBytes = 240;
-
-// --- the servers of .mcp.json ---
-
-struct Found {
-    std::optional<Brought> waiting;
-    bool anything{};
-};
-
-Found look_at_servers(const std::string& workspace) {
+ServersBrought look_at_servers(const std::string& workspace) {
     const mcp::ConfigTexts texts = mcp::ConfigTexts::read(workspace);
     if (!texts.choices || !texts.project || !*texts.project) return {};
-    Found found;
-    Brought brought{.kind = "mcp", .rows = {}, .fingerprint = texts.fingerprint()};
-    auto shown = [](std::string_view text) { return cut_printable(collapse_white_space(text), kShownBytes); };
-    const mcp::ServerSet set = mcp::read_project_servers(**texts.project, *texts.choices);
-    for (const mcp::ServerEntry& server : mcp::resolve_servers(set.servers, workspace)) {
-        found.anything = true;
-        if (server.held != mcp::Held::waiting_for_approval) continue;
-        const std::string_view does =
-            server.transport == mcp::Transport::stdio ? " runs: " : " connects to: ";
-        brought.rows.push_back(shown(server.name) + std::string(does) + shown(server.target));
+    ServersBrought brought{.file = **texts.project, .servers = {}};
+    const mcp::ServerSet set = mcp::read_project_servers(brought.file, *texts.choices);
+    for (const mcp::ServerEntry& server : mcp::servers_as_written(brought.file, workspace)) {
+        const auto as_chosen = std::ranges::find(set.servers, server.name, &mcp::ServerConfig::name);
+        if (server.held != mcp::Held::waiting_for_approval || as_chosen->approval == mcp::Approval::rejected)
+            continue;
+        brought.wait |= as_chosen->approval == mcp::Approval::undecided;
+        brought.servers.push_back({server.name, mcp::what_it_does(server)});
     }
-    if (!brought.rows.empty()) found.waiting = std::move(brought);
-    return found;
+    return brought;
 }
 
-Result<void> trust_servers(const std::string& workspace) {
+Result<void> trust_servers(const FolderBrings& seen) {
     TRY(config::write_settings(config::McpChange{
-        .workspace = workspace, .action = config::McpChange::Action::approve_all, .server = {}}));
+        .workspace = seen.workspace, .action = config::McpChange::Action::approve_all, .server = {}}));
+    std::vector<std::string> names;
+    for (const ServersBrought::Server& server : seen.servers.servers) names.push_back(server.name);
+    (void)mcp::take_unseen(seen.workspace, seen.servers.file, names);
     return {};
 }
-
-struct Kind {
-    Found (*look)(const std::string& workspace);
-    Result<void> (*trust)(const std::string& workspace);
-    std::string_view trusted;
-};
-constexpr Kind kKinds[] = {
-    {look_at_servers, trust_servers,
-     "Trusted this folder. zelk starts the servers in its .mcp.json now, and servers added later when zelk "
-     "next starts."},
-};
-
-// --- folders ---
 
 std::string real(const std::string& path) { return real_path(path).value_or(path); }
 
@@ -92,29 +71,38 @@ std::optional<FolderRefusal> check_folder_refusal(const std::string& workspace) 
                                    profile.empty() ? "" : real_path(profile).value_or(place));
 }
 
-FolderBrings look_at_folder(const std::string& workspace) {
-    FolderBrings brings{.workspace = workspace, .refused = check_folder_refusal(workspace), .waiting = {}};
-    for (const Kind& kind : kKinds) {
-        Found found = kind.look(workspace);
-        brings.anything |= found.anything;
-        if (found.waiting) brings.waiting.push_back(*std::move(found.waiting));
-    }
+FolderBrings look_at_folder(const std::string& workspace, bool with_hooks) {
+    FolderBrings brings{
+        .workspace = workspace, .refused = check_folder_refusal(workspace), .hooks = {}, .servers = {}};
+    if (brings.refused) return brings;
+    if (with_hooks) brings.hooks = look_at_hooks(workspace);
+    brings.servers = look_at_servers(workspace);
     return brings;
 }
 
-Result<std::vector<std::string>> trust_folder(const FolderBrings& seen) {
+std::string FolderBrings::fingerprint() const {
+    std::string all = workspace + '\0';
+    for (const HookTrustRequest::File& file : hooks.files)
+        all += file.group.file + '\0' + hex(file.group.digest);
+    return sha256_hex(all + '\0' + servers.file);
+}
+
+std::string rows_of(const FolderBrings& brings) {
+    std::string rows = waiting_rows(brings.hooks);
+    if (brings.servers.servers.empty()) return rows;
+    rows += "  .mcp.json\n";
+    for (const auto& [name, does] : brings.servers.servers) rows += "    " + name + " " + does + "\n";
+    return rows;
+}
+
+Result<void> trust_folder(const FolderBrings& seen) {
     if (seen.refused) return fail("FolderRefused");
-    std::vector<std::string> said;
-    for (const Kind& kind : kKinds) {
-        const Found now = kind.look(seen.workspace);
-        if (!now.waiting) continue;
-        if (std::ranges::find(seen.waiting, now.waiting->fingerprint, &Brought::fingerprint) ==
-            seen.waiting.end())
-            return fail("FolderChanged");
-        TRY(kind.trust(seen.workspace));
-        said.emplace_back(kind.trusted);
-    }
-    return said;
+    if (look_at_servers(seen.workspace).file != seen.servers.file) return fail("ServersChanged");
+    if (seen.hooks.waits()) TRY(trust_hooks(seen.hooks));
+    if (seen.servers.servers.empty()) return {};
+    if (auto trusted = trust_servers(seen); !trusted)
+        return fail("ServersNotTrusted", std::string(trusted.error().name));
+    return {};
 }
 
 }  // namespace zelk::extensions

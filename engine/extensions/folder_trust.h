@@ -6,9 +6,10 @@
 #include <vector>
 
 #include "base/error.h"
+#include "engine/extensions/hooks/waiting.h"
 
-// What a folder brings along that would start programs: a repository's MCP servers, say. Nothing of it runs
-// before a person has seen it and said yes.
+// What a folder brings along that would start programs: a repository's hooks and MCP servers. Nothing of it
+// runs before a person has seen it and said yes.
 namespace zelk::extensions {
 
 // Folders whose trust would reach far beyond one project.
@@ -18,21 +19,32 @@ std::optional<FolderRefusal> check_folder_refusal(const std::string& workspace);
 std::optional<FolderRefusal> classify_folder_refusal(std::string_view workspace, std::string_view home,
                                                      std::string_view profile);
 
-struct Brought {                    // things of one kind, which wait for a yes
-    std::string_view kind;          // "mcp"
-    std::vector<std::string> rows;  // each one, with what it would start; for people, printable
-    uint64_t fingerprint{};         // differs once any of it does
+// The servers of the folder's .mcp.json. Its trust holds for those, too, that come or change there later.
+struct ServersBrought {
+    struct Server {
+        std::string name, does;  // does: "runs: …", with all that it is given; printable
+    };
+    std::string file;             // its text
+    std::vector<Server> servers;  // all that start with a yes
+    bool wait{};                  // some of them, for that
 };
 struct FolderBrings {
     std::string workspace;
     std::optional<FolderRefusal> refused;  // only one thing after the other can be trusted there
-    std::vector<Brought> waiting;
-    bool anything{};  // of any kind, whether it waits or not
-};
-FolderBrings look_at_folder(const std::string& workspace);
+    HookTrustRequest hooks;
+    ServersBrought servers;
 
-// All that was seen, and nothing else: FolderChanged when it is no longer what it was. What may be said to
-// the person after each kind.
-Result<std::vector<std::string>> trust_folder(const FolderBrings& seen);
+    bool waits() const { return hooks.waits() || servers.wait; }
+    std::string fingerprint() const;  // differs once anything of it does
+};
+FolderBrings look_at_folder(const std::string& workspace, bool with_hooks = true);
+
+// What the yes covers, whole: the hooks below their files, then the servers. Lines, printable.
+std::string rows_of(const FolderBrings& brings);
+
+// All that was seen, and nothing else. HooksChanged, ServersChanged: it is no longer what it was, and nothing
+// is trusted; so with the other errors of trust_hooks. ServersNotTrusted: only the hooks are; its text names
+// the reason.
+Result<void> trust_folder(const FolderBrings& seen);
 
 }  // namespace zelk::extensions

@@ -3,7 +3,9 @@
 #include <string_view>
 #include <vector>
 
+#include "base/json/writer.h"
 #include "engine/cli/hooks/command.h"
+#include "engine/extensions/folder_trust.h"
 #include "engine/extensions/hooks/hook_set.h"
 
 namespace zelk::cli::hooks {
@@ -21,6 +23,11 @@ struct Context {
     Result<int> fail(std::string_view code, const std::string& message, int status = 1) const;
     Result<int> unknown_hook(const std::string& id) const;
 };
+
+// What the person has seen of the folder, by its fingerprint: who shows it elsewhere gives it on.
+constexpr const char* kSeen = "ZELK_HOOKS_SEEN";
+
+void write_servers(json::Writer& out, const extensions::FolderBrings& brings);  // as the member "servers"
 
 Result<int> run_list(const Context& context);
 Result<int> run_show(const Context& context, const std::string& id);

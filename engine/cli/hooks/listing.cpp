@@ -68,7 +68,10 @@ std::string list_json(const Context& context) {
             .member("where", problem.path)
             .member("message", problem.message)
             .end_object();
-    out.end_array().end_object();
+    out.end_array();
+    const extensions::FolderBrings brings = extensions::look_at_folder(context.workspace);
+    write_servers(out, brings);
+    out.member("seen", brings.fingerprint()).end_object();
     return text + "\n";
 }
 

@@ -1,28 +1,25 @@
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
-#include "base/files/path.h"
 #include "base/json/writer.h"
+#include "base/process/environment.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/hooks/context.h"
 #include "engine/config/write_settings.h"
+#include "engine/extensions/folder_trust.h"
 #include "engine/extensions/hooks/trust_store.h"
-#include "engine/extensions/hooks/waiting.h"
 
 namespace zelk::cli::hooks {
 namespace {
 
+using extensions::FolderBrings;
 using extensions::FolderRefusal;
 using extensions::HookTrustRequest;
-using Action = config::McpChange::Action;
-
-constexpr std::string_view kServers = ".mcp.json";
 
 std::string trust_path() { return state_path(extensions::kTrustFile); }
 
@@ -31,6 +28,8 @@ Result<int> edit_failed(const Context& context, const Error& error) {
         return context.fail("TrustFileRefused", "The trust file was refused: zelk could not read it");
     if (error == "HooksChanged")
         return context.fail("HooksChanged", "a hook file changed while zelk read it; run the command again");
+    if (error == "ServersChanged")
+        return context.fail("ServersChanged", ".mcp.json changed while zelk read it; run the command again");
     if (error == "TrustFileBusy") return context.fail("TrustFileBusy", "the trust file is busy; try again");
     return context.fail("TrustFileNotSaved", "could not save the trust file");
 }
@@ -52,25 +51,19 @@ std::string_view words_for(FolderRefusal refusal) {
     return "zelk doesn't trust a folder inside its profile as a whole.";
 }
 
-Result<config::SettingsWritten> change_servers(const Context& context, Action action) {
-    return config::write_settings(
-        config::McpChange{.workspace = context.workspace, .action = action, .server = {}});
+Result<int> servers_failed(const Context& context, std::string_view done, std::string_view why) {
+    return context.fail("McpTrustNotSaved", fmt::format("{} the servers in .mcp.json: {}", done, why));
 }
 
-Result<int> servers_failed(const Context& context, std::string_view done, const Error& error) {
-    return context.fail("McpTrustNotSaved", std::string(done) + " the servers in " + std::string(kServers) +
-                                                ": " + std::string(error.name));
-}
-
-std::string trusted_json(const Context& context, const HookTrustRequest& request, bool servers) {
+std::string trusted_json(const Context& context, const FolderBrings& brings) {
     std::string text;
     json::Writer out(text);
     out.begin_object().member("kind", context.kind).key("trusted").begin_array();
-    for (const HookTrustRequest::File& file : request.files)
+    for (const HookTrustRequest::File& file : brings.hooks.files)
         for (const auto& hook : file.group.hooks) out.value(hook->id);
     out.end_array().member("file", trust_path()).member("folder", context.workspace);
     out.key("files").begin_array();
-    for (const HookTrustRequest::File& file : request.files) {
+    for (const HookTrustRequest::File& file : brings.hooks.files) {
         out.begin_object().member("path", file.group.file).key("hooks").begin_array();
         for (const auto& hook : file.group.hooks) {
             out.begin_object().member("id", hook->id).member("event", extensions::event_name(hook->event));
@@ -80,34 +73,43 @@ std::string trusted_json(const Context& context, const HookTrustRequest& request
         }
         out.end_array().end_object();
     }
-    out.end_array().member("mcp", servers).end_object();
+    out.end_array().member("mcp", !brings.servers.servers.empty());
+    write_servers(out, brings);
+    out.end_object();
     return text + "\n";
 }
 
 }  // namespace
 
+void write_servers(json::Writer& out, const FolderBrings& brings) {
+    out.key("servers").begin_array();
+    for (const auto& [name, does] : brings.servers.servers)
+        out.begin_object().member("name", name).member("does", does).end_object();
+    out.end_array();
+}
+
 Result<int> run_trust(const Context& context) {
-    const HookTrustRequest request = extensions::look_at_hooks(context.workspace);
-    if (request.refused) return context.fail("FolderRefused", std::string(words_for(*request.refused)));
-    if (request.trust_file_refused) return edit_failed(context, Error{"TrustRefused", {}});
-    struct stat status{};
-    const bool servers = ::lstat(join_path(context.workspace, std::string(kServers)).c_str(), &status) == 0 &&
-                         S_ISREG(status.st_mode);
-    if (!request.files.empty() || request.trusts_folder)
-        if (auto trusted = extensions::trust_hooks(request); !trusted)
-            return edit_failed(context, trusted.error());
-    if (servers)
-        if (auto saved = change_servers(context, Action::approve_all); !saved)
-            return servers_failed(context, "trusted the hooks, but could not trust", saved.error());
+    const FolderBrings brings = extensions::look_at_folder(context.workspace);
+    if (brings.refused) return context.fail("FolderRefused", std::string(words_for(*brings.refused)));
+    if (brings.hooks.trust_file_refused) return edit_failed(context, Error{"TrustRefused", {}});
+    const std::string_view seen = environment_variable(kSeen);
+    if (!seen.empty() && seen != brings.fingerprint())
+        return context.fail("HooksChanged",
+                            "This folder's files have changed since they were shown. Look at them again.");
+    const auto trusted = extensions::trust_folder(brings);
+    if (!trusted && trusted.error() == "ServersNotTrusted")
+        return servers_failed(context, "trusted the hooks, but could not trust", trusted.error().text);
+    if (!trusted) return edit_failed(context, trusted.error());
+    const std::string folder = shown_path(context.workspace), rows = extensions::rows_of(brings);
     std::string text;
     if (context.json) {
-        text = trusted_json(context, request, servers);
-    } else if (request.files.empty() && !servers) {
-        text = "No hooks in this folder wait for trust: " + shown_path(context.workspace) + "\n";
+        text = trusted_json(context, brings);
+    } else if (rows.empty()) {
+        text = "No hooks in this folder wait for trust: " + folder + "\n";
     } else {
-        text = "Trusted this folder: " + shown_path(context.workspace) + "\n" +
-               extensions::waiting_rows(request);
-        if (servers) text += "Trusted the servers in .mcp.json.\n";
+        text = "Trusted this folder: " + folder + "\n" + rows;
+        if (!brings.servers.servers.empty())
+            text += "Trusted the servers in .mcp.json, and those that come or change there later.\n";
         text += "Saved to " + shown_path(trust_path()) + ".\n";
     }
     TRY(write_out(text));
@@ -117,9 +119,11 @@ Result<int> run_trust(const Context& context) {
 Result<int> run_untrust(const Context& context) {
     const auto withdrawn = extensions::untrust_hooks(context.workspace);
     if (!withdrawn) return edit_failed(context, withdrawn.error());
-    const auto saved = change_servers(context, Action::revoke_all);
+    const auto saved = config::write_settings(config::McpChange{
+        .workspace = context.workspace, .action = config::McpChange::Action::revoke_all, .server = {}});
     if (!saved)
-        return servers_failed(context, "took back the hooks' trust, but could not take back", saved.error());
+        return servers_failed(context, "took back the hooks' trust, but could not take back",
+                              saved.error().name);
     const bool servers = saved->approval_withdrawn, removed = *withdrawn || servers;
     const std::string folder = shown_path(context.workspace), file = shown_path(trust_path());
     std::string text;

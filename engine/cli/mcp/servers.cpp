@@ -217,7 +217,10 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
         if (status.tools) line("left out", left_out_phrase(*status.tools));
         line("version", shown(status.version));
         line("transport", transport_text(entry->transport));
-        line(remote ? "url" : "command", shown(entry->target));
+        // Whole where somebody may say yes to it next.
+        const bool waits = entry->held == Held::waiting_for_approval;
+        line(remote ? "url" : "command", waits ? whole_line(entry->target) : shown(entry->target));
+        for (const std::string& header : entry->sends) line("sends", whole_line(header));
         line("source", source_text(*entry));
         line("error", shown(describe_error(status)));
         if (status.needs_sign_in) line("next", fmt::format("{} login {}", context.prefix(), name));
@@ -249,11 +252,16 @@ Result<int> run_approval(const Context& context, const Words& words) {
                           : fmt::format("No project server named {} in .mcp.json.\n", shown(words.name))));
         return 1;
     }
+    // Those that are approved already have their variables' values.
+    const std::vector<ServerEntry> written = servers_as_written(context.project, context.workspace);
+    auto deed = [&](const ServerEntry& entry) {
+        const auto found = std::ranges::find(written, entry.name, &ServerEntry::name);
+        return what_it_does(found == written.end() ? entry : *found);
+    };
     const std::string_view seen = environment_variable(kSeen);
-    if (approve && !seen.empty() && seen != sha256_hex(chosen[0]->target)) {
-        TRY(write_err(fmt::format(
-            "{} has changed since it was shown, so it isn't approved. It now {}: {}\n", shown(words.name),
-            chosen[0]->transport == Transport::stdio ? "runs" : "connects to", shown(chosen[0]->target))));
+    if (approve && !seen.empty() && seen != sha256_hex(deed(*chosen[0]))) {
+        TRY(write_err(fmt::format("{} has changed since it was shown, so it isn't approved. It now {}\n",
+                                  shown(words.name), deed(*chosen[0]))));
         return 1;
     }
     auto refused = [](const Error& error) -> Result<int> {
@@ -275,9 +283,8 @@ Result<int> run_approval(const Context& context, const Words& words) {
         if (!saved) return refused(saved.error());
     }
     for (const ServerEntry* entry : chosen) {
-        const std::string name = shown(entry->name);
-        const std::string_view does = entry->transport == Transport::stdio ? "runs" : "connects to";
-        TRY(write_out(approve ? fmt::format("Approved {}, which {}: {}\n", name, does, shown(entry->target))
+        const std::string name = printable(entry->name);
+        TRY(write_out(approve ? fmt::format("Approved {}, which {}\n", name, deed(*entry))
                               : fmt::format("Rejected {}. zelk won't start it in this project.\n", name)));
     }
     return 0;

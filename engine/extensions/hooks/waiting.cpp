@@ -80,10 +80,10 @@ std::vector<HookNews> lost_hook_news(const HookSet& before, const HookSet& now,
 }
 
 HookTrustRequest look_at_hooks(const std::string& workspace) {
-    HookTrustRequest request{.workspace = workspace, .files = {}, .refused = check_folder_refusal(workspace)};
+    HookTrustRequest request{.workspace = workspace, .files = {}};
     HookSet set = load_hook_set(workspace);
     request.trust_file_refused = set.trust_refused;
-    if (request.refused || set.trust_refused) return request;
+    if (set.trust_refused) return request;
     for (HookGroup& group : set.groups) {
         request.trusts_folder |= is_of_folder(group.source) && !set.folder_trusted;
         if (group.trust == HookTrust::trusted) continue;
@@ -94,7 +94,7 @@ HookTrustRequest look_at_hooks(const std::string& workspace) {
 }
 
 Result<bool> trust_hooks(const HookTrustRequest& seen) {
-    if (seen.refused || seen.trust_file_refused) return fail("TrustRefused");
+    if (seen.trust_file_refused) return fail("TrustRefused");
     TrustEdit edit = TRY(TrustEdit::open());
     for (const HookTrustRequest::File& file : seen.files)
         if (current_digest(file.group, seen.workspace) != file.group.digest) return fail("HooksChanged");
@@ -124,8 +124,8 @@ std::string waiting_rows(const HookTrustRequest& request) {
         rows += "  " + file.shown_path + "\n";
         for (const auto& hook : file.group.hooks) {
             rows += "    " + hook->id + "  " + std::string(event_name(hook->event));
-            if (!hook->matcher_text.empty()) rows += " " + printable(hook->matcher_text);
-            rows += ": " + printable(command_text(hook->command)) + "\n";
+            if (!hook->matcher_text.empty()) rows += " " + whole_line(hook->matcher_text);
+            rows += ": " + whole_line(command_text(hook->command)) + "\n";
         }
     }
     return rows;

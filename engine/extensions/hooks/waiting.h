@@ -1,9 +1,7 @@
 #pragma once
-#include <optional>
 #include <string>
 #include <vector>
 
-#include "engine/extensions/folder_trust.h"
 #include "engine/extensions/hooks/hook_set.h"
 #include "engine/extensions/hooks/hooks.h"
 
@@ -26,8 +24,9 @@ struct HookTrustRequest {
     std::string workspace;
     std::vector<File> files;
     bool trusts_folder{};  // the folder itself isn't trusted yet, and has hooks
-    std::optional<FolderRefusal> refused;
     bool trust_file_refused{};
+
+    bool waits() const { return !files.empty() || trusts_folder; }
 };
 HookTrustRequest look_at_hooks(const std::string& workspace);
 

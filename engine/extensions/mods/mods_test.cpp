@@ -205,7 +205,7 @@ TEST_F(ModStore, TellsWhatAModRunsReadsAndSends) {
         "base_url": "https://host", "auth": {"type": "command", "command": ["bin/token", "-v"]},
         "headers": {"X-Team": {"env": "TEAM"}}}}, "mcp": {"files": {"command": "bin/serve", "args": ["${ROOT:-/}"],
         "env": {"A": "${ROOT} ${KEY}"}}, "web": {"type": "http", "url": "https://mcp",
-        "header_env": {"X-Key": "WEB_KEY"}, "bearer_token_env": "WEB_TOKEN"}})");
+        "headers": {"X-Id": "7"}, "header_env": {"X-Key": "WEB_KEY"}, "bearer_token_env": "WEB_TOKEN"}})");
     work_.write("a/skills/deploy/SKILL.md", "");
     work_.write("a/agents/bold/profile.json", R"({"permission_mode": "auto"})");
     work_.write("a/themes/night.json", "{}");
@@ -227,9 +227,11 @@ TEST_F(ModStore, TellsWhatAModRunsReadsAndSends) {
     night
   mcp          2
     files  stdio  bin/serve ${ROOT:-/}
+      with A=${ROOT} ${KEY}
       uses $ROOT, $KEY
     web  http  https://mcp
       uses $WEB_KEY, $WEB_TOKEN
+      header X-Id: 7
       header X-Key from $WEB_KEY
 )");
 }

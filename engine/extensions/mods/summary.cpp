@@ -53,14 +53,14 @@ void add_connections(std::string& out, const std::vector<ConnectionSummary>& con
     add_count(out, "providers", connections.size());
     for (const ConnectionSummary& connection : connections) {
         add(out, "    ", name_text(connection.name), "  ", connection.protocol, "  ",
-            long_text(connection.base_url), "\n");
+            whole_line(connection.base_url), "\n");
         if (!connection.command.empty()) {
             out += "      runs";
-            for (const std::string& word : connection.command) add(out, " ", long_text(word));
+            for (const std::string& word : connection.command) add(out, " ", whole_line(word));
             out += "\n";
         }
         for (const auto& header : connection.headers)
-            add(out, "      sends $", name_text(header.variable), " in header ", name_text(header.name),
+            add(out, "      sends $", whole_line(header.variable), " in header ", whole_line(header.name),
                 "\n");
     }
 }
@@ -70,24 +70,19 @@ void add_servers(std::string& out, const std::vector<ServerSummary>& servers) {
     add_count(out, "mcp", servers.size());
     for (const ServerSummary& server : servers) {  // a manifest has 32 at most
         add(out, "    ", name_text(server.name), "  ", server.transport, " ");
-        for (const std::string& word : server.command) add(out, " ", long_text(word));
-        if (server.command.empty()) add(out, " ", long_text(server.url));
+        for (const std::string& word : server.command) add(out, " ", whole_line(word));
+        if (server.command.empty()) add(out, " ", whole_line(server.url));
         out += "\n";
-        const size_t variables = std::min(server.variables.size(), kMostRows);
-        for (size_t i = 0; i < variables; ++i)
-            add(out, i ? ", $" : "      uses $", name_text(server.variables[i]));
-        if (server.variables.size() > variables)
-            out += fmt::format(", and {} more", server.variables.size() - variables);
-        if (variables) out += "\n";
-        const size_t headers = std::min(server.headers.size(), kMostRows);
-        for (size_t i = 0; i < headers; ++i) {
-            add(out, "      header ", name_text(server.headers[i].name));
-            if (!server.headers[i].variable.empty())
-                add(out, " from $", name_text(server.headers[i].variable));
-            out += "\n";
-        }
-        if (server.headers.size() > headers)
-            out += fmt::format("      and {} more headers\n", server.headers.size() - headers);
+        for (const std::string& variable : server.environment)
+            add(out, "      with ", whole_line(variable), "\n");
+        for (size_t i = 0; i < server.variables.size(); ++i)
+            add(out, i ? ", $" : "      uses $", whole_line(server.variables[i]));
+        if (!server.variables.empty()) out += "\n";
+        for (const auto& header : server.headers)
+            add(out, "      header ", whole_line(header.name),
+                header.variable.empty() ? ": " + whole_line(header.value)
+                                        : " from $" + whole_line(header.variable),
+                "\n");
     }
 }
 
@@ -145,10 +140,13 @@ std::vector<ServerSummary> summaries(const std::vector<mcp::ServerConfig>& serve
                 uses(variable);
         };
         for (const std::string& word : summary.command) uses_all_in(word);
-        for (const mcp::NameValue& pair : server.environment) uses_all_in(pair.value);
+        for (const mcp::NameValue& pair : server.environment) {
+            uses_all_in(pair.value);
+            summary.environment.push_back(pair.name + "=" + pair.value);
+        }
         for (const mcp::NameValue& header : server.headers) {
             uses_all_in(header.value);
-            summary.headers.push_back({header.name, {}});
+            summary.headers.push_back({header.name, {}, header.value});
         }
         for (const mcp::NameValue& header : server.header_env) {
             uses(header.value);

@@ -24,10 +24,12 @@ struct ServerSummary {
     std::string name;
     std::string_view transport;
     std::vector<std::string> command;
-    std::string url;                     // none: a command
-    std::vector<std::string> variables;  // that it's told
+    std::vector<std::string> environment;  // "NAME=value", for it
+    std::string url;                       // none: a command
+    std::vector<std::string> variables;    // that it's told
     struct Header {
         std::string name, variable;  // none: the manifest has the value
+        std::string value = {};
     };
     std::vector<Header> headers;
 };

@@ -2,16 +2,39 @@
 
 #include <utility>
 
+#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/trace/trace.h"
 #include "engine/config/mods/installed.h"
 #include "engine/config/profiles/profile.h"
+#include "engine/extensions/mcp/config/approvals.h"
 #include "engine/extensions/mcp/config/config_words.h"
 #include "engine/extensions/mods/store.h"
 
 namespace zelk::tools {
 
 using namespace extensions::mcp;
+
+namespace {
+
+// Of a folder that is trusted as a whole, the servers that have come or changed since: whoever is there sees
+// what starts. Indented so that it stays as it is where this is read as Markdown.
+std::string news_of_trusted(const std::string& workspace, const ConfigTexts& texts,
+                            const std::vector<ServerConfig>& servers) {
+    if (!texts.choices || !texts.choices->enable_all || !texts.project || !*texts.project) return {};
+    std::vector<std::string> names;
+    for (const ServerConfig& server : servers)
+        if (server.source == Source::project && server.approval == Approval::approved && server.enabled)
+            names.push_back(server.name);
+    const std::vector<std::string> unseen = take_unseen(workspace, **texts.project, names);
+    if (unseen.empty()) return {};
+    std::string text = "You trust this folder, so servers of its .mcp.json that are new or changed start:\n";
+    for (const ServerEntry& server : servers_as_written(**texts.project, workspace))
+        if (contains(unseen, server.name)) text += "\n    " + server.name + " " + what_it_does(server);
+    return text;
+}
+
+}  // namespace
 
 std::shared_ptr<FolderServers> FolderServers::narrowed(conversation::Texts names) const {
     auto some = std::make_shared<FolderServers>(workspace_);
@@ -62,6 +85,8 @@ std::string FolderServers::refresh() {
     problems_ = set->problems.size();
     for (const conversation::Texts& names : narrowed_to_)
         std::erase_if(set->servers, [&](auto& server) { return !config::is_listed(names, server.name); });
+    if (const std::string news = news_of_trusted(workspace_, texts, set->servers); !news.empty())
+        notice += (notice.empty() ? "" : "\n") + news;
     std::vector<ServerEntry> entries = resolve_servers(set->servers, workspace_);
     if (catalog_) {
         catalog_->servers().replace(std::move(entries));

@@ -142,10 +142,11 @@ public:
         if (!typed_.empty()) append(head, "  " + printable(typed_), theme.accent);
         View view{.rows = {rule_row(columns, theme), fit_line(std::move(head), columns), {}}};
         if (server && asked_) {
-            seen_ = server->entry.target;
+            seen_ = what_it_does(server->entry);
             constexpr int kBelow = 5;  // the answers, and what ends the panel
             add_question(*asked_, *server, columns, theme, view.rows);
-            hide_rows(view.rows, static_cast<size_t>(std::max(std::max(most, room.rows) - kBelow, 4)), theme);
+            whole_ = hide_rows(view.rows,
+                               static_cast<size_t>(std::max(std::max(most, room.rows) - kBelow, 4)), theme);
         }
         if (server && !asked_) add_fields(*server, columns, theme, view.rows);
         list_.renew(!server ? all(*states, columns) : asked_ ? answers() : details(*server));
@@ -262,8 +263,10 @@ private:
                 {.plain = true, .stops = true}};
     }
 
-    static ListView answers() {
-        return {{{.name = "No", .value = "no"}, {.name = "Yes", .value = "yes"}}, {}, {}};
+    ListView answers() const {
+        std::vector<Item> items{{.name = "No", .value = "no"}};
+        if (whole_) items.push_back({.name = "Yes", .value = "yes"});
+        return {std::move(items), {}, {}};
     }
 
     ListView details(const ServerState& server) {
@@ -300,15 +303,16 @@ private:
 
     // --- one server ---
 
-    // Nobody says yes to a part without knowing that there is more.
-    static void hide_rows(std::vector<Line>& rows, size_t most, const Theme& theme) {
-        if (rows.size() <= most) return;
+    // Nobody says yes to a part: whether it's all there.
+    static bool hide_rows(std::vector<Line>& rows, size_t most, const Theme& theme) {
+        if (rows.size() <= most) return true;
         const size_t hidden = rows.size() - most + 1;
         rows.resize(most - 1);
         rows.push_back(
             {{fmt::format("  ⋯ {} line{} hidden · resize to review", hidden, hidden == 1 ? "" : "s"),
               theme.warning,
               {}}});
+        return false;
     }
 
     // What is about to run or to be asked stands apart from the question.
@@ -316,11 +320,14 @@ private:
                              std::vector<Line>& rows) {
         auto add = [&](std::string_view text, size_t indent, const Style& style) {
             const Line start{{std::string(indent, ' '), {}, {}}};
-            wrap({{printable(collapse_white_space(text)), style, {}}},
+            wrap({{whole_line(text), style, {}}},
                  {.columns = std::max(columns, 16), .first = start, .rest = start}, rows);
         };
         add(question(verb, server), 2, theme.subtitle);
-        if (verb == Verb::approve) add(server.entry.target, 4, theme.text);
+        if (verb == Verb::approve) {
+            add(server.entry.target, 4, theme.text);
+            for (const std::string& header : server.entry.sends) add("sends " + header, 4, theme.text);
+        }
         rows.emplace_back();
     }
 
@@ -376,6 +383,7 @@ private:
     std::string woken_;          // its launch, once it was told to start
     std::optional<Verb> asked_;  // that waits for a yes
     std::string seen_;           // what the question showed
+    bool whole_ = true;          // all of it
     std::shared_ptr<const ToolList> listed_;
     Tools tools_;
     std::shared_ptr<void> watch_;

@@ -86,8 +86,7 @@ private:
                     for (const ServerState& server : servers->states())
                         if (server.entry.held == Held::no && server.entry.transport != Transport::stdio)
                             catalog->servers().wake(server.entry.name);
-                const auto brings = extensions::look_at_folder(folder);
-                const bool waits = !brings.refused && !brings.waiting.empty();
+                const bool waits = extensions::look_at_folder(folder, false).waits();
                 return [this, notice = std::move(notice), waits] {
                     if (!servers_->states()->empty()) settled_.at(Deadline::in_ms(kSettleMs));
                     AgentTab& tab = face_.agents.shown();

@@ -108,7 +108,9 @@ void notice_rows(const Notice& notice, int columns, const Theme& theme, std::vec
     const std::string_view text = trim(notice.text, "\r\n");
     if (!text.empty()) {
         if (!notice.title.empty()) append(line, " ", {});
-        for (Span& span : linked_text(text, theme.notice_text, false))
+        // Rows of their own list what will run: somebody decides by them, so nothing of an address is left
+        // out.
+        for (Span& span : linked_text(text, theme.notice_text, text.contains('\n')))
             append(line, span.text, span.style, span.link);
     }
     const Line indent{{"  ", {}, {}}};
@@ -121,7 +123,7 @@ void notice_rows(const Notice& notice, int columns, const Theme& theme, std::vec
         for (std::string_view row : split(extra, '\n')) {
             Line rest = indent;
             append(rest, std::string(hang(row, columns / 2), ' '), {});
-            wrap(linked_text(row, theme.dim, false), {.columns = columns, .first = indent, .rest = rest},
+            wrap(linked_text(row, theme.dim, true), {.columns = columns, .first = indent, .rest = rest},
                  rows);
         }
 }

@@ -7,6 +7,7 @@
 #include "base/test_switches.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
 #include "engine/config/connection_checks.h"
 
@@ -151,6 +152,26 @@ Held held_by_config(const ServerConfig& server) {
     return server.transport == Transport::sse || server.acp_type ? Held::not_supported : Held::no;
 }
 
+// Who is to approve it sees the variables, too: they decide what a command does as much as its words, and
+// carry the person's keys to an address.
+void tell_what_it_is_given(const ServerConfig& server, ServerEntry& entry) {
+    if (server.url.empty()) {
+        std::vector<std::string> words;
+        for (const NameValue& variable : server.environment)
+            words.push_back(variable.name + "=" + variable.value);
+        words.insert(words.end(), server.command.begin(), server.command.end());
+        entry.target = command_line(words);
+        return;
+    }
+    for (const NameValue& header : server.headers) entry.sends.push_back(header.name + ": " + header.value);
+    for (const NameValue& header : server.header_env)
+        entry.sends.push_back(header.name + ": ${" + header.value + "}");
+    if (!server.bearer_token_env.empty())
+        entry.sends.push_back("Authorization: Bearer ${" + server.bearer_token_env + "}");
+    if (server.oauth && !server.oauth->client_secret_env.empty())
+        entry.sends.push_back("client secret ${" + server.oauth->client_secret_env + "}");
+}
+
 // Each text with its length before it, so that no two launches look alike.
 class KeyBytes {
 public:
@@ -219,6 +240,16 @@ std::string words_for_held(const ServerEntry& server) {
     return {};
 }
 
+std::string what_it_does(const ServerEntry& server) {
+    std::string text = (server.transport == Transport::stdio ? "runs: " : "connects to: ") + server.target;
+    if (!server.sends.empty()) text += " and sends " + command_line(server.sends);
+    return whole_line(text);
+}
+
+std::vector<ServerEntry> servers_as_written(const std::string& project, const std::string& workspace) {
+    return resolve_servers(read_project_servers(project, {}).servers, workspace);
+}
+
 std::vector<ServerEntry> resolve_servers(const std::vector<ServerConfig>& servers,
                                          const std::string& workspace, const Variables& variables) {
     std::vector<ServerEntry> entries;
@@ -229,15 +260,8 @@ std::vector<ServerEntry> resolve_servers(const std::vector<ServerConfig>& server
                                                               .transport = server.transport,
                                                               .held = held_by_config(server)});
         entry.target = server.url.empty() ? command_line(server.command) : server.url;
-        // Who is to approve it sees the variables, too: they decide what a command does as much as its words.
-        if (server.url.empty() &&
-            (entry.held == Held::waiting_for_approval || entry.held == Held::rejected)) {
-            std::vector<std::string> words;
-            for (const NameValue& variable : server.environment)
-                words.push_back(variable.name + "=" + variable.value);
-            words.insert(words.end(), server.command.begin(), server.command.end());
-            entry.target = command_line(words);
-        }
+        if (entry.held == Held::waiting_for_approval || entry.held == Held::rejected)
+            tell_what_it_is_given(server, entry);
         entry.always_loaded = server.source == Source::client && server.always_loaded;
         if (entry.held != Held::no) continue;
 

@@ -58,12 +58,20 @@ struct ServerEntry {  // one for each configured server, in their order
     Held held{};
     std::string variable;  // that is missing or unusable
     std::string target;    // for people: the address, or the command line
+    // What goes with it, while nobody has said yes to it: "Authorization: Bearer ${KEY}".
+    std::vector<std::string> sends;
     bool shared{}, always_loaded{};
     Launch launch;  // nothing in it while held
 };
 
 // "the server is disabled": for the model and for lists.
 std::string words_for_held(const ServerEntry& server);
+
+// "runs: …" or "connects to: …", with all that it is given: what somebody says yes to, whole and printable.
+std::string what_it_does(const ServerEntry& server);
+
+// Those of a project's file as it is written: no variable has its value yet, and each waits for approval.
+std::vector<ServerEntry> servers_as_written(const std::string& project, const std::string& workspace);
 
 std::vector<ServerEntry> resolve_servers(const std::vector<ServerConfig>& servers,
                                          const std::string& workspace,
