@@ -22,7 +22,8 @@ struct RequestMemory {
     bool offered = false;  // it had the focus once
     bool listens = false;  // it was seen for a moment
     ui::Task settling;
-    ui::Scroll scroll;  // of what it is about
+    ui::Scroll scroll;  // of what a yes allows
+    bool end_seen = false, told_to_read = false;
     ui::Entity<ui::TextInput> words = ui::make_text_input({.placeholder = "Type your own answer"_t});
 };
 

@@ -18,8 +18,7 @@ namespace {
 using ui::Element;
 
 constexpr std::chrono::milliseconds kSettles(300);  // nobody answers what they didn't see
-constexpr float kSubjectHeight = 284;               // 14 lines
-constexpr size_t kFoldedLines = 3;
+constexpr float kSubjectLine = 19, kSubjectHeight = 14 * kSubjectLine + 18;
 
 // What the engine itself asks where a limit is reached has answers of its own alone: by others the turn would
 // end.
@@ -37,9 +36,21 @@ Phrase heading_of(std::string_view kind) {
     return "Allow Zelk to use this tool?"_t;
 }
 
+// A yes counts once all that it allows was there to be read.
+bool may_answer(const PermissionRequest& request, const RequestMemory& memory, std::string_view option) {
+    const auto chosen = std::ranges::find(request.options, option, &PermissionOption::option_id);
+    return request.is_question || memory.end_seen || !conversation::must_be_read(request.asked) ||
+           (chosen != request.options.end() && chosen->kind.starts_with("reject"));
+}
+
 void answer_with(MainWindow& window, Cx& cx, const std::string& option) {
     const ThreadState* thread = current_thread(std::as_const(window.app));
     const PermissionRequest* request = thread ? thread->pending_permission() : nullptr;
+    RequestMemory& memory = window.memory.of<ChatMemory>().request;
+    if (request && !may_answer(*request, memory, option)) {
+        memory.told_to_read = true;
+        return cx.notify();
+    }
     const bool ends_for_another = request && request->is_question && !takes_own_words(*request) &&
                                   std::ranges::any_of(request->options, [&](const PermissionOption& one) {
                                       return one.option_id == option && one.name == "Switch to another model";
@@ -63,7 +74,7 @@ void offer_keys(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     RequestMemory& memory = window.memory.of<ChatMemory>().request;
     const std::string name = window.app.current_thread_id + " " + request.request_id;
     if (std::exchange(memory.shown, name) != name) {
-        memory.offered = memory.listens = false;
+        memory.offered = memory.listens = memory.end_seen = memory.told_to_read = false;
         memory.words.cell().value.clear();
         memory.scroll = {};
         memory.settling = cx.after(kSettles, [](MainWindow& in, Cx& now) {
@@ -80,6 +91,11 @@ void offer_keys(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     on->focus(memory.focus);
 }
 
+// How far a key scrolls what a yes allows.
+float rows_of_key(std::string_view key) {
+    return key == "down" ? 3 : key == "up" ? -3 : key == "pagedown" ? 13 : key == "pageup" ? -13 : 0;
+}
+
 void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     const auto on = cx.window();
     const ThreadState* thread = current_thread(std::as_const(window.app));
@@ -90,6 +106,10 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     if (event.key == "escape") {
         event.stop();
         return on->focus(window.memory.of<ComposerMemory>().input->focus);
+    }
+    if (const float rows = rows_of_key(event.key); rows != 0 && memory.scroll.largest().y > 0) {
+        event.stop();
+        return memory.scroll.to({0, std::max(memory.scroll.offset().y + rows * kSubjectLine, 0.f)});
     }
     if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ') return;
     event.stop();
@@ -105,42 +125,47 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     input.cell().value.insert(event.text);
 }
 
-// Many empty lines would push a command's beginning or its end out of sight: they become one that says so.
-Element folded(std::string_view text, const ui::Theme& theme) {
+// The lines of a change, in the colours of what comes and goes.
+Element changed_lines(std::string_view rows, const ui::Theme& theme) {
     Element all = ui::column();
-    std::string part;
-    size_t blank = 0;
-    auto end_part = [&] {
-        if (part.empty()) return;
-        part.pop_back();
-        all.add(ui::text(std::exchange(part, {})));
-    };
-    auto end_blank = [&] {
-        if (blank >= kFoldedLines) {
-            end_part();
-            all.add(ui::text("… " + translate("{n} empty lines", {{"n", std::to_string(blank)}}))
-                        .colour(theme.text_faint));
-        } else {
-            part.append(blank, '\n');
-        }
-        blank = 0;
-    };
-    for (std::string_view line : split(text, '\n')) {
-        if (trim(line).empty()) {
-            ++blank;
-            continue;
-        }
-        end_blank();
-        part.append(line) += '\n';
+    while (!rows.empty()) {
+        const char sign = rows[0];
+        size_t end = 0;
+        while (end < rows.size() && rows[end] == sign)
+            end = std::min(rows.find('\n', end), rows.size() - 1) + 1;
+        std::string_view lines = rows.substr(0, end);
+        if (lines.ends_with('\n')) lines.remove_suffix(1);
+        all.add(ui::text(std::string(lines))
+                    .colour(sign == '+'   ? theme.green()
+                            : sign == '-' ? theme.red
+                                          : theme.text_muted));
+        rows.remove_prefix(end);
     }
-    end_blank();
-    end_part();
     return all;
 }
 
-// The whole of what will run. Where that is long it begins at its beginning, and says that there is more.
-Element subject(const PermissionRequest& request, const ui::Scroll& scroll, const ui::Theme& theme) {
-    const bool is_long = scroll.largest().y > 0;
+Element shown(const conversation::AskedPart& part, const ui::Theme& theme) {
+    using Part = conversation::AskedPart::Kind;
+    if (part.kind == Part::change) return changed_lines(part.text, theme);
+    const bool frames = part.kind == Part::shell || part.kind == Part::screen || part.kind == Part::remark;
+    return ui::text((part.kind == Part::words ? "> " : "") + part.text)
+        .colour(frames ? theme.text_muted : theme.text_soft);
+}
+
+// Whether the end of what a yes allows is on the screen.
+bool shows_end(const ChatMemory& chat) {
+    const ui::Scroll list = chat.rows.scroll();
+    (void)list.offset();  // asked for that, the card is built anew when the conversation scrolls
+    const ui::Box around = list.view(), subject = chat.request.scroll.view();
+    const float end = subject.y + subject.height;
+    return subject.height > 0 && chat.request.scroll.at_end() && end > around.y &&
+           end <= around.y + around.height + 1;
+}
+
+// All that a yes allows. Where that is long it begins at its beginning, and says that there is more.
+Element subject(const PermissionRequest& request, const RequestMemory& memory, const ui::Theme& theme) {
+    Element parts = ui::column().rigid();
+    for (const conversation::AskedPart& part : request.asked) parts.add(shown(part, theme));
     return ui::column()
         .gap(6)
         .child(ui::column()
@@ -150,14 +175,13 @@ Element subject(const PermissionRequest& request, const ui::Scroll& scroll, cons
                    .radius(10)
                    .fill(theme.tint_faint)
                    .mono()
-                   .text_size(12.5f, 19)
-                   .colour(theme.text_soft)
-                   .scroll_y(scroll)
-                   .child(folded(request.subject.empty() ? request.title : request.subject, theme).rigid()))
-        .when(is_long, [&] {
+                   .text_size(12.5f, kSubjectLine)
+                   .scroll_y(memory.scroll)
+                   .child(std::move(parts)))
+        .when(memory.scroll.largest().y > 0, [&] {
             return ui::text(translate("There is more of it: scroll to read it to its end."))
                 .text_size(12.5f, 18)
-                .colour(theme.text_muted);
+                .colour(memory.told_to_read && !memory.end_seen ? theme.red : theme.text_muted);
         });
 }
 
@@ -168,13 +192,14 @@ std::string answer_words(const std::string& name) {
     return name;
 }
 
-Element permission(Cx& cx, const PermissionRequest& request, const ui::Scroll& scroll, bool numbered) {
+Element permission(Cx& cx, const PermissionRequest& request, const RequestMemory& memory, bool numbered) {
     const ui::Theme& theme = cx.theme();
     Element buttons = ui::row().gap(8).wrap();
     for (size_t i = 0; i < request.options.size(); ++i) {
         const PermissionOption& option = request.options[i];
         Element button = ui::text_button("perm-" + option.option_id, answer_words(option.name), i == 0, theme)
                              .on_click(answer(cx, request, option.option_id));
+        if (!may_answer(request, memory, option.option_id)) button = std::move(button).opacity(0.45f);
         if (numbered && i < 9)
             button.add(
                 ui::text(std::to_string(i + 1)).text_size(11).opacity(0.6f).margin(ui::Edges{7, 0, 0, 0}));
@@ -188,7 +213,7 @@ Element permission(Cx& cx, const PermissionRequest& request, const ui::Scroll& s
                    .weight(ui::Weight::medium)
                    .child(ui::icon("shield", 14, theme.text))
                    .child(ui::text(translate(heading_of(request.kind)))))
-        .child(subject(request, scroll, theme))
+        .child(subject(request, memory, theme))
         .when(!request.notes.empty(),
               [&] { return ui::text(request.notes).text_size(12.5f, 18).colour(theme.text_muted); })
         .child(std::move(buttons));
@@ -240,7 +265,9 @@ void connect_requests(MainWindow& window, Cx& cx) {
 Element request_card(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     const ui::Theme& theme = cx.theme();
     offer_keys(window, cx, request);
-    const ui::Focus focus = window.memory.of<ChatMemory>().request.focus;
+    ChatMemory& chat = window.memory.of<ChatMemory>();
+    if (!request.is_question) chat.request.end_seen |= shows_end(chat);
+    const ui::Focus focus = chat.request.focus;
     const bool chosen = cx.window() && cx.window()->focused() == focus;
     return ui::column()
         .id("request")
@@ -250,9 +277,8 @@ Element request_card(MainWindow& window, Cx& cx, const PermissionRequest& reques
         .border(1, chosen ? theme.accent.faded(0.45f) : theme.tint_soft)
         .focus(focus)
         .on_key(cx.listen(take_key))
-        .child(request.is_question
-                   ? question(window, cx, request)
-                   : permission(cx, request, window.memory.of<ChatMemory>().request.scroll, chosen));
+        .child(request.is_question ? question(window, cx, request)
+                                   : permission(cx, request, chat.request, chosen));
 }
 
 }  // namespace zelk::app

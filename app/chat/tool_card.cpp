@@ -145,10 +145,7 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
     const auto added = static_cast<size_t>(std::ranges::count_if(lines, &ChangedLine::added));
     const bool has_body =
         !trim(call.output_text).empty() || !call.diffs.empty() || !lines.empty() || delegation.has_message;
-    // Who is asked whether it may be made sees it.
-    const ThreadState* thread = current_thread(std::as_const(window.app));
-    const bool asked = thread && thread->pending_permission() && is_planned_edit(call);
-    const bool open = asked || window.memory.of<ChatMemory>().is_open(call.id);
+    const bool open = window.memory.of<ChatMemory>().is_open(call.id);
 
     Element header = fold_header("tr-" + call.id, call.id, cx);
     if (!has_body) header = std::move(header).cursor(ui::Cursor::arrow);

@@ -37,8 +37,8 @@ TEST_F(DesktopTest, TheAgentFindsAButtonAndClicksItAfterAYes) {
     submit_composer_message(*app, "delete it");
     for (const std::string_view asked : {"Read what", "Click on"}) {
         ASSERT_TRUE(until([&] { return shown().pending_permission(); })) << transcript();
-        EXPECT_TRUE(shown().pending_permission()->subject.contains(asked))
-            << shown().pending_permission()->subject;
+        const std::string allows = conversation::text_of(shown().pending_permission()->asked);
+        EXPECT_TRUE(allows.contains(asked)) << allows;
         answer_permission(*app, "allow_once");
     }
     ASSERT_TRUE(until_idle());

@@ -75,13 +75,12 @@ bool fits(std::string_view text, size_t characters) {
 
 AskRequest request_of(const PermissionRequest& pending) {
     constexpr size_t kLongestBody = 320, kLongestLabel = 60, kMostChoices = 5;
-    AskRequest request{
-        .body = pending.is_question || pending.subject.empty() ? pending.title : pending.subject,
-        .notes = pending.notes,
-        .request_id = pending.request_id,
-        .choices = {},
-        .is_question = pending.is_question};
-    if (!pending.is_question && (pending.subject.empty() || pending.kind != "execute")) return request;
+    AskRequest request{.body = pending.is_question ? pending.title : conversation::text_of(pending.asked),
+                       .notes = pending.notes,
+                       .request_id = pending.request_id,
+                       .choices = {},
+                       .is_question = pending.is_question};
+    if (!pending.is_question && pending.kind != "execute") return request;
     for (const PermissionOption& option : pending.options)
         if (pending.is_question || option.kind == "allow_once" || option.kind == "reject_once")
             request.choices.push_back({option.name, option.option_id});

@@ -152,11 +152,11 @@ TEST_F(Window, AsksOneQuestionAfterTheOther) {
     app->threads.at(app->current_thread_id).recovery_message = "Offline · retrying";
     ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
     EXPECT_EQ(shown().recovery_message, "") << "it waits for the person";
-    EXPECT_EQ(shown().pending_permission()->subject, "a");
+    EXPECT_EQ(conversation::text_of(shown().pending_permission()->asked), "Write a\n+a");
     answer_permission(*app, "allow_once");
     ASSERT_TRUE(until([&] { return shown().pending_permission(); }));
     // Neither another word among the arguments nor one that turns round stands for the file.
-    EXPECT_EQ(shown().pending_permission()->subject, "b\\u{202e}gpj");
+    EXPECT_EQ(conversation::text_of(shown().pending_permission()->asked), "Write b\\u{202e}gpj\n+b");
     answer_permission(*app, "reject_once");
     ASSERT_TRUE(until_idle());
     EXPECT_EQ(home.read("work/a"), "a");

@@ -13,7 +13,6 @@
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
 #include "background/desktop/notification.h"
-#include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
@@ -83,19 +82,13 @@ void take_news(App& app, uint64_t connection, const json::Document& message) {
     }
 }
 
-// What the call will do: by the engine's word on the place where it has one. Where no command and no path
-// says it, its arguments do.
-std::string subject_of(const ThreadState& thread, const ToolCallItem& call) {
-    auto arguments = json::Document::parse(call.raw_input);
-    const bool has_steps = arguments && (*arguments)["actions"];  // no one of them stands for all
-    if (has_steps && call.name != "computer_use") return call.title + "\n" + call.raw_input;
-    if (!call.locations.empty()) {
-        std::string_view place = relative_to(thread.folder, call.locations.front());
-        return place.empty() ? "." : std::string(place);
-    }
-    std::string subject = tool_call_subject(call);
-    if (!subject.empty() || call.raw_input.empty() || call.raw_input == "{}") return subject;
-    return call.title + "\n" + call.raw_input;
+conversation::AskedParts asked_of(json::Value request, const ToolCallItem& call) {
+    using Part = conversation::AskedPart::Kind;
+    conversation::AskedParts parts = conversation::read_asked_parts(request["_meta"]["zelk"]["asked"]);
+    // Only the window has words for this tool of its own.
+    if (call.name == "computer_use")
+        parts.insert(parts.begin(), {Part::subject, printable(tool_call_subject(call), Keep::lines)});
+    return parts;
 }
 
 void ask_permission(App& app, ThreadState& thread, json::Value params, std::string request_id) {
@@ -103,7 +96,7 @@ void ask_permission(App& app, ThreadState& thread, json::Value params, std::stri
     const bool is_question = params["toolCall"]["_meta"]["zelk"]["question"].boolean().value_or(false);
     thread.permissions.push_back({.title = call.title,
                                   .kind = call.kind,
-                                  .subject = printable(subject_of(thread, call), Keep::lines_and_tabs),
+                                  .asked = asked_of(params["toolCall"], call),
                                   .notes = call.output_text,
                                   .options = read_permission_options(params["options"]),
                                   .is_question = is_question,

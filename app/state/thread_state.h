@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "app/state/checkpoints/restore.h"
+#include "engine/conversation/asked_part.h"
 
 namespace zelk::background {
 class EngineConnection;
@@ -97,8 +98,9 @@ struct PermissionOption {
 };
 // The engine waits for the person: may this call run, or what do they say to a question.
 struct PermissionRequest {
-    std::string title, kind, subject;
-    std::string notes;  // what to think of before saying yes
+    std::string title, kind;
+    conversation::AskedParts asked;  // what a yes allows; of a question nothing
+    std::string notes;               // what to think of before saying yes
     std::vector<PermissionOption> options;
     bool is_question = false;
     std::string request_id;                                    // as JSON, echoed in the answer

@@ -37,14 +37,22 @@ TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
     EXPECT_TRUE(sees("threads", "What do I need"));
 }
 
+// All of it can be read, but nobody has to.
 TEST_F(MainWindowTest, WhoIsAskedAboutAnEditSeesIt) {
     (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "ask");
+    home.write("work/notes.txt", "");
     connect_provider();
-    model.add({.calls = {{"write_file", R"({"path":"list.txt","content":"bread\nbutter\n"})"}}});
+    std::string list;
+    for (int i = 1; i <= 100; ++i) list += "bread " + std::to_string(i) + "\\n";
+    model.add({.calls = {{"write_file", R"({"path":"list.txt","content":")" + list + "\"}"}}});
+    model.add({.text = "Written."});
     open();
     say("write a list");
-    ASSERT_TRUE(sees("request", "list.txt"));
-    EXPECT_TRUE(sees("transcript", "butter"));
+    ASSERT_TRUE(sees("request", "Write list.txt"));
+    EXPECT_TRUE(sees("request", "+bread 100"));
+    EXPECT_TRUE(window->click("perm-allow_once"));
+    EXPECT_TRUE(sees("transcript", "Written."));
+    EXPECT_TRUE(home.read("work/list.txt").ends_with("bread 100\n"));
 }
 
 TEST_F(MainWindowTest, AClickTakesBackWhatATurnDid) {
@@ -110,27 +118,33 @@ TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
     EXPECT_TRUE(window->text_of("request").contains("touch two"));
 }
 
-TEST_F(MainWindowTest, ALongCommandShowsItsBeginningBesideTheAnswers) {
+TEST_F(MainWindowTest, AYesCountsOnceTheEndOfACommandWasThere) {
     home.write("work/notes.txt", "");
     connect_provider();
     std::string many = "touch first";
     for (int i = 0; i < 60; ++i) many += "\\ntouch next" + std::to_string(i);
-    const std::string gap = "touch first" + std::string(40, '|') + "touch last";
-    std::string blank;
-    for (char c : gap) blank += c == '|' ? "\\n" : std::string(1, c);
-    for (const std::string& command : {blank, many})
+    for (const std::string& command : {"ls -la" + std::string(6000, ' ') + "; touch last", many})
         model.add({.text = "Now.", .calls = {{"shell", R"({"action":"run","command":")" + command + "\"}"}}});
+    model.add({.text = "Done."});
     open();
     say("make them");
-    ASSERT_TRUE(sees("request", "39 empty lines"));
-    EXPECT_TRUE(window->text_of("request").contains("touch last"));
+    ASSERT_TRUE(sees("request", "… 6000 blanks"));
+    EXPECT_TRUE(window->text_of("request").contains("; touch last"));
     EXPECT_FALSE(window->text_of("request").contains("scroll"));
-    const std::string allow =
-        current_thread(std::as_const(main->app))->pending_permission()->options[0].option_id;
-    EXPECT_TRUE(window->click("perm-" + allow));
+    EXPECT_TRUE(window->click("perm-allow_once"));
     ASSERT_TRUE(sees("request", "next59"));
     ASSERT_TRUE(sees("request", "scroll to read it"));
     EXPECT_LT(window->box_of("request")->height, 480);
+
+    window->pass_time(std::chrono::milliseconds(1200));
+    window->key("1");
+    EXPECT_TRUE(window->click("perm-allow_once"));
+    EXPECT_NE(window->find("request"), nullptr) << "its end was never there";
+    for (int i = 0; i < 5; ++i) window->key("pagedown");
+    window->key("pageup");
+    window->key("1");
+    EXPECT_TRUE(sees("transcript", "Done."));
+    EXPECT_EQ(access((home / "work/next59").c_str(), F_OK), 0);
 }
 
 TEST_F(MainWindowTest, AProvidersKeyGoesWithTheSecondClickOnly) {

@@ -30,19 +30,8 @@ std::string until_clause(const CommandAction& run) {
                              : fmt::format(" until a line matches \"{}\"", one_line_of(run.until, 64));
 }
 
-// The first line above a command: which shell reads it.
-std::string shell_line(const CommandAction& run) {
-    if (run.placement == CommandAction::Placement::remote) return "# shell.run runner=remote";
-    if (run.placement == CommandAction::Placement::isolated)
-        return "# shell.run runner=isolated profile=" +
-               (run.placement_profile.empty() ? "default" : run.placement_profile);
-    if (run.env == CommandAction::Env::unset) return "# shell.run profile=clean workspace=root-fixed";
-    std::string_view profile = run.env == CommandAction::Env::clean ? "clean" : "user";
-    return fmt::format("# shell.run profile={} shell={}", profile, run.shell_path);
-}
-
 ApprovalPreview command_preview(const CommandAction& run) {
-    ApprovalPreview preview{.command = shell_line(run) + "\n" + run.command.text()};
+    ApprovalPreview preview;
     const std::string until = until_clause(run);
     if (run.run == Run::monitor_stream) {
         preview.header = "monitor.stream " + one_line_of(run.command);
@@ -110,9 +99,7 @@ ApprovalRequest approval_request(Action action, const Verdict& verdict) {
 ApprovalPreview approval_preview(const Action& action, std::string_view title) {
     if (auto* run = std::get_if<CommandAction>(&action.detail)) return command_preview(*run);
     if (auto* typed = std::get_if<TypedInput>(&action.detail))
-        return {.header = "shell.interact " + cut_printable(typed->text, 120),
-                .description = "Typed into the terminal that runs " + one_line_of(typed->command, 120),
-                .command = typed->text};
+        return {.header = "shell.interact " + cut_printable(typed->text, 120), .description = {}};
     ApprovalPreview preview{.header = std::string(title)};
     if (action.kind.starts_with("monitor:reminder:")) {
         auto arguments = json::Document::parse(action.arguments_json);
@@ -122,8 +109,6 @@ ApprovalPreview approval_preview(const Action& action, std::string_view title) {
         preview.header = "monitor.reminder " + one_line_of((*arguments)["prompt"].text());
         preview.description =
             fmt::format("Sends this reminder every {} until it is stopped or reaches 100 events.", every);
-    } else if (action.host_tool) {
-        preview.command = cut_end(action.arguments_json, kLongestLine);
     }
     return preview;
 }

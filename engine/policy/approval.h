@@ -11,10 +11,10 @@ namespace zelk::policy {
 // in it are a model's: whoever shows them escapes them.
 ApprovalRequest approval_request(Action action, const Verdict& verdict);
 
-// What an approval shows of an action: a line that names it, for monitors how long they go on, and for
-// commands how and what they run. `title`: of the call, for what isn't a command.
+// An action in a line that names it, and for monitors how long they go on; asked_parts.h has all of it.
+// `title`: of the call, for what isn't a command.
 struct ApprovalPreview {
-    std::string header, description, command;
+    std::string header, description;
 };
 ApprovalPreview approval_preview(const Action& action, std::string_view title);
 

@@ -58,7 +58,6 @@ TEST(RiskNote, WarnsOfWhatIsLost) {
 TEST(ApprovalPreview, SaysWhatRunsAndForHowLong) {
     ApprovalPreview run = approval_preview(command(std::string(130, 'x')), "");
     EXPECT_EQ(run.header, "shell.run " + std::string(120, 'x') + "...");
-    EXPECT_EQ(run.command, "# shell.run profile=user shell=/bin/bash\n" + std::string(130, 'x'));
 
     EXPECT_EQ(approval_preview(command("tail -f log", Run::monitor_stream), "").description,
               "Runs in the background as a monitor until it ends, is stopped, or reaches 100 events.");

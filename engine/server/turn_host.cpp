@@ -11,6 +11,7 @@
 #include "engine/agent/retry/turn_state.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/conversation/usage.h"
+#include "engine/policy/asked_parts.h"
 #include "engine/server/plain_text.h"
 #include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/wording/titles.h"
@@ -72,6 +73,9 @@ std::string permission_params(std::string_view session_id, const policy::Approva
         writer.begin_object().member("type", "text").member("text", detail).end_object();
         writer.end_object().end_array();
     }
+    writer.key("_meta").begin_object().key("zelk").begin_object().key("asked");
+    conversation::write_asked_parts(writer, policy::asked_parts(action));
+    writer.end_object().end_object();
     writer.end_object().key("options").begin_array();
     add_option(writer, "allow_once", "Allow once");
     if (!request.always_label.empty()) add_option(writer, "allow_always", "Allow for this session");

@@ -5,11 +5,12 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/json/json.h"
 #include "base/text/code_language.h"
 #include "base/text/display.h"
+#include "base/text/enum_words.h"
 #include "base/text/width.h"
 #include "engine/policy/approval.h"
+#include "engine/policy/asked_parts.h"
 #include "engine/tui/cards/approval_texts.h"
 #include "engine/tui/cards/review_rows.h"
 #include "engine/tui/render/code_rows.h"
@@ -57,6 +58,23 @@ std::vector<Line> indented(const Line& text, int columns) {
     wrap(text, {.columns = columns, .first = {{"  ", {}, {}}}, .rest = {{"  ", {}, {}}}}, rows);
     return rows;
 }
+
+struct PartLook {
+    std::string_view first, rest;  // what stands before its rows
+    Style Theme::* margin;
+    Style Theme::* text;
+    std::string_view language = {};
+};
+using Part = conversation::AskedPart::Kind;
+constexpr auto kPartLooks =
+    enum_table<Part, PartLook>({{Part::subject, {"  ", "  ", &Theme::dim, &Theme::text}},
+                                {Part::shell, {"  $ ", "    ", &Theme::dim, &Theme::dim}},
+                                {Part::command, {"    ", "    ", &Theme::dim, &Theme::text, "sh"}},
+                                {Part::screen, {"  │ ", "  │ ", &Theme::border, &Theme::dim}},
+                                {Part::words, {"  > ", "    ", &Theme::tag, &Theme::text}},
+                                {Part::arguments, {"  ", "  ", &Theme::dim, &Theme::text, "json"}},
+                                {Part::change, {"  ", "  ", &Theme::dim, &Theme::text}},
+                                {Part::remark, {"  ", "  ", &Theme::dim, &Theme::dim}}});
 
 }  // namespace
 
@@ -139,41 +157,16 @@ bool ApprovalCard::key(const Key& key) {
 const std::vector<Line>& ApprovalCard::request_rows(int columns, const Theme& theme) {
     if (laid_out_.columns == columns && laid_out_.theme == theme) return laid_out_.rows;
     std::vector<Line> rows;
-    const policy::Action& action = request_.action;
-    // How long a monitor goes on.
-    auto add_description = [&] {
-        if (!action.kind.starts_with("monitor:")) return;
-        const std::string text = policy::approval_preview(action, {}).description;
-        if (!text.empty())
-            wrap_below({{printable(text), theme.dim, {}}}, "  ", "  ", theme.dim, columns - 1, rows);
-    };
-    if (auto* command = std::get_if<policy::CommandAction>(&action.detail)) {
-        wrap_below({{shell_remark(*command), theme.dim, {}}}, "  $ ", "    ", theme.dim, columns - 1, rows);
-        wrap_below(coloured_code(command->command, find_code_language("sh"), theme, theme.text), "    ",
-                   "    ", theme.dim, columns - 1, rows);
-        add_description();
-    } else if (action.kind.starts_with("monitor:reminder:")) {
-        const auto arguments = json::Document::parse(action.arguments_json);
-        const std::string prompt(arguments ? (*arguments)["prompt"].text() : std::string_view());
-        wrap_below({{printable(prompt, Keep::lines), theme.text, {}}}, "  > ", "    ", theme.tag, columns - 1,
-                   rows);
-        add_description();
-    } else if (auto* typed = std::get_if<policy::TypedInput>(&action.detail)) {
-        wrap_below({{"$ " + printable(typed->command), theme.dim, {}}}, "  ", "    ", theme.dim, columns - 1,
-                   rows);
-        if (!typed->screen.empty())
-            wrap_below({{printable(typed->screen, Keep::lines), theme.dim, {}}}, "  │ ", "  │ ", theme.border,
-                       columns - 1, rows);
-        wrap_below({{printable(typed->text), theme.text, {}}}, "  > ", "    ", theme.tag, columns - 1, rows);
-    } else if (change()) {
-        if (const auto& preview = change()->preview)
-            rows =
-                review_rows(preview->review_lines ? *preview->review_lines : preview->lines, columns, theme);
-    } else {
-        wrap_below({{printable(action.tool), theme.text, {}}}, "  ", "  ", theme.dim, columns - 1, rows);
-        if (!action.arguments_json.empty() && action.arguments_json != "{}")
-            wrap_below(coloured_code(action.arguments_json, find_code_language("json"), theme, theme.text),
-                       "  ", "  ", theme.dim, columns - 1, rows);
+    if (!change()) {
+        for (const conversation::AskedPart& part : policy::asked_parts(request_.action)) {
+            const PartLook& look = kPartLooks[part.kind];
+            const CodeLanguage* language =
+                look.language.empty() ? nullptr : find_code_language(look.language);
+            wrap_below(coloured_code(part.text, language, theme, theme.*look.text), std::string(look.first),
+                       std::string(look.rest), theme.*look.margin, columns - 1, rows);
+        }
+    } else if (const auto& preview = change()->preview) {
+        rows = review_rows(preview->review_lines ? *preview->review_lines : preview->lines, columns, theme);
     }
     laid_out_ = {columns, theme, std::move(rows)};
     return laid_out_.rows;

@@ -158,18 +158,4 @@ std::string end_of(std::string_view text, int columns) {
     return columns > 0 ? std::string(kEllipsis).append(text.substr(from)) : std::string();
 }
 
-std::string shell_remark(const CommandAction& command) {
-    using Env = CommandAction::Env;
-    if (command.placement == CommandAction::Placement::remote)
-        return "# runs in this repository's hosted sandbox";
-    if (command.placement == CommandAction::Placement::isolated)
-        return "# runs in a hosted sandbox of its own (" +
-               (command.placement_profile.empty() ? "default" : printable(command.placement_profile)) + ")";
-    if (command.env == Env::unset) return "# runs in a clean shell at the workspace root";
-    const std::string_view which =
-        command.env == Env::clean ? "# runs in a clean shell (" : "# runs in your shell (";
-    const bool typed = command.run == CommandAction::Run::tty;
-    return std::string(which) + printable(command.shell_path) + (typed ? "), in a terminal" : ")");
-}
-
 }  // namespace zelk::tui

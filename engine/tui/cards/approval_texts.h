@@ -21,9 +21,6 @@ std::vector<Line> approval_reasons(const policy::ApprovalRequest& request, const
 // "Edit src/a.c +3 -1": of a long path the end shows, of a too long name nothing does.
 Line change_title(const policy::FileMutation& change, int columns, const Theme& theme);
 
-// Which shell will read the command.
-std::string shell_remark(const policy::CommandAction& command);
-
 // The end of a text, with "…" where it was cut.
 std::string end_of(std::string_view text, int columns);
 

@@ -1,0 +1,120 @@
+#include "engine/policy/asked_parts.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/contains.h"
+#include "base/files/resolve_path.h"
+#include "base/json/json.h"
+#include "base/text/cut.h"
+#include "base/text/display.h"
+#include "engine/policy/approval.h"
+
+namespace zelk::policy {
+namespace {
+
+using conversation::AskedParts;
+using Part = conversation::AskedPart::Kind;
+
+constexpr size_t kMostBlanks = 80;  // side by side
+constexpr size_t kMostLineEnds = 3;
+
+void add(AskedParts& parts, Part kind, std::string_view text, Keep keep = Keep::lines_and_tabs) {
+    const std::string safe = printable(text, keep);
+    std::string_view rest = safe;
+    constexpr std::string_view kBlanks = " \t\n";
+    for (size_t at = 0; (at = rest.find_first_of(kBlanks, at)) != rest.npos;) {
+        const size_t end = std::min(rest.find_first_not_of(kBlanks, at), rest.size());
+        const std::string_view run = rest.substr(at, end - at);
+        const auto line_ends = static_cast<size_t>(std::ranges::count(run, '\n'));
+        const bool lines = line_ends > kMostLineEnds;
+        if (!lines && run.size() <= kMostBlanks) {
+            at = end;
+            continue;
+        }
+        if (at > 0) parts.push_back({kind, std::string(rest.substr(0, at))});
+        parts.push_back({Part::remark, lines ? fmt::format("… {} empty lines", line_ends - 1)
+                                             : fmt::format("… {} blanks", run.size())});
+        rest.remove_prefix(lines ? at + run.rfind('\n') + 1 : end);  // a line keeps its indentation
+        at = 0;
+    }
+    if (!rest.empty()) parts.push_back({kind, std::string(rest)});
+}
+
+// Which shell will read the command.
+std::string shell_remark(const CommandAction& run) {
+    if (run.placement == CommandAction::Placement::remote)
+        return "# runs in this repository's hosted sandbox";
+    if (run.placement == CommandAction::Placement::isolated)
+        return "# runs in a hosted sandbox of its own (" +
+               (run.placement_profile.empty() ? "default" : printable(run.placement_profile)) + ")";
+    const bool clean = run.env == CommandAction::Env::clean, typed = run.run == CommandAction::Run::tty;
+    return std::string(clean ? "# runs in a clean shell (" : "# runs in your shell (") +
+           printable(run.shell_path) + (typed ? "), in a terminal" : ")");
+}
+
+void add_change(AskedParts& parts, const FileMutation& change) {
+    const std::string_view verb = change.unchanged ? "Check " : change.edit ? "Edit " : "Write ";
+    parts.push_back(
+        {Part::subject, std::string(verb) + printable(relative_to(change.workspace_root, change.path))});
+    if (!change.preview) return;
+    const auto& lines = change.preview->review_lines;
+    std::string rows;
+    for (const DiffLine& line : lines ? *lines : change.preview->lines) {
+        constexpr char kSigns[] = {' ', '+', '-', '@', '@'};  // in the order of the kinds
+        if (!rows.empty()) rows += '\n';
+        rows += kSigns[static_cast<size_t>(line.kind)];
+        std::string text = printable(line.text, Keep::lines_and_tabs);
+        std::ranges::replace(text, '\n', ' ');
+        rows += text;
+    }
+    parts.push_back({Part::change, std::move(rows)});
+}
+
+// Whether the parts say all of it; else the call's arguments do.
+bool add_own(AskedParts& parts, const Action& action) {
+    const std::string description = approval_preview(action, {}).description;
+    if (auto* run = std::get_if<CommandAction>(&action.detail)) {
+        if (run->env != CommandAction::Env::unset)  // else a client runs it, in its own way
+            parts.push_back({Part::shell, shell_remark(*run)});
+        add(parts, Part::command, run->command);
+    } else if (auto* typed = std::get_if<TypedInput>(&action.detail)) {
+        parts.push_back({Part::shell, printable(typed->command)});
+        if (!typed->screen.empty()) parts.push_back({Part::screen, printable(typed->screen, Keep::lines)});
+        add(parts, Part::words, typed->text, Keep::nothing);
+        return true;
+    } else if (auto* change = std::get_if<FileMutation>(&action.detail)) {
+        add_change(parts, *change);
+        return change->preview != nullptr;
+    } else if (action.kind.starts_with("monitor:reminder:")) {
+        const auto arguments = json::Document::parse(action.arguments_json);
+        if (!arguments) return false;
+        add(parts, Part::words, (*arguments)["prompt"].text());
+    } else {
+        // Links may lead elsewhere than the arguments say.
+        for (const std::string& target : action.targets) {
+            conversation::AskedPart place{Part::subject, printable(target)};
+            if (target.starts_with('/') && !action.arguments_json.contains(target) && !contains(parts, place))
+                parts.push_back(std::move(place));
+        }
+        return false;
+    }
+    if (!description.empty()) parts.push_back({Part::remark, printable(description)});
+    return true;
+}
+
+}  // namespace
+
+AskedParts asked_parts(const Action& action) {
+    AskedParts parts;
+    bool whole = add_own(parts, action) && !action.host_tool;  // a client may do more with the arguments
+    for (const Action& other : action.more) whole &= add_own(parts, other);
+    if (whole) return parts;
+    parts.push_back({Part::subject, printable(action.tool)});
+    if (!action.arguments_json.empty() && action.arguments_json != "{}")
+        add(parts, Part::arguments, action.arguments_json);
+    return parts;
+}
+
+}  // namespace zelk::policy
