@@ -36,6 +36,8 @@ void Screen::State::clear_from(int row, std::string& frame) {
         rows[i].clear();
         places[i] = {};
     }
+    // kitty remembers which of them it had broken, and would join what comes there in a wider window.
+    fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\x1b[J", row + 1);
 }
 
 // Our first row is the one where the shell left the cursor.
@@ -66,7 +68,7 @@ bool Screen::State::find_again(std::string& frame) {
     // An answer that is still due after so long was lost, and would hold up every later size.
     if (time == kSureMs) replies.give_up_positions();
     if (!size_holds()) return false;
-    relocate = false;
+    relocate = fills = false;
 
     const bool breaks = in_tmux() || breaks_rows_anew();
     auto height = [&](int row) { return breaks ? height_of(rows[row], size.columns) : 1; };
@@ -79,10 +81,9 @@ bool Screen::State::find_again(std::string& frame) {
     if (next > 0 && row > top && places[row - 1].row == Place::kNowhere) next = 0;
     const auto shown = std::ranges::find_if(
         places, [](const Place& place) { return place.row != Place::kNowhere && !place.again; });
-    if (shown != places.end() && shown->row > first) {
-        repeated += row - top;  // there is something before them that didn't show yet
-    } else if (row > top) {
-        for (int i = top; i < row; ++i) repeated += places[i].again;
+    // Else there is something before them that didn't show yet.
+    const bool in_order = shown == places.end() || shown->row <= first;
+    if (in_order && row > top) {
         while (row < own && (places[row].row == Place::kNowhere || places[row].again)) ++row;
         const Place start = places[row].row == Place::kNowhere ? end_of_conversation : places[row];
         text_above = start.block == anchor.block ? text_above + cut : 0;
@@ -303,9 +304,6 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     if (!starts_below) books = {{}, first, text_above, cut, anchor, last_words, laid_out_for};
     find_first(wanted, anew);
     bool grew = anew || wanted.size() - first > remaining;
-    if (starts_below) repeated = 0;
-    if (const size_t before = end_of_conversation.row; !anew && wanted.size() > before)
-        repeated -= static_cast<int>(std::min<size_t>(repeated, wanted.size() - before));
 
     int from_conversation = static_cast<int>(wanted.size() - first);
     // One row at least is free for the shell, should we end here.
@@ -350,12 +348,12 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     // Where rows went away (a block folded, a menu closed) the screen is filled from above. Those rows are in
     // the scrollback already and don't go there twice: what comes is painted over them.
     int again = 0;
+    fills |= starts_below || total >= size.rows - top;
     // Not while the size changes: the next one could push them out again.
-    const size_t most_again = std::max(size.rows - repeated, 0);
-    if (first > 0 && total < size.rows - top && !picture.bottom.empty() && !unsettled && most_again > 0) {
+    if (fills && first > 0 && total < size.rows - top && !picture.bottom.empty() && !unsettled) {
         push_out(std::exchange(top, 0), writer, frame);
-        if (std::exchange(cut, 0)) ++repeated;  // below the row before it, it stands whole
-        again = static_cast<int>(std::min({first, most_again, static_cast<size_t>(size.rows - total)}));
+        cut = 0;  // below the row before it, it stands whole
+        again = static_cast<int>(std::min(first, static_cast<size_t>(size.rows - total)));
     }
 
     int covered = std::max(total - (size.rows - top), 0);

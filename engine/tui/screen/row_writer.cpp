@@ -103,7 +103,9 @@ void RowWriter::change(int row, const Line& shown, const Line& wanted) {
     auto doubtful = [](const std::vector<Cell>& cells) {
         return std::ranges::any_of(cells, [](const Cell& cell) { return cell.is_doubtful(); });
     };
-    if (doubtful(before) || doubtful(after)) {
+    // tmux counts cells that were cleared behind a text, and breaks such a row in a narrower window: what got
+    // shorter is written anew, too.
+    if (before.size() > after.size() || doubtful(before) || doubtful(after)) {
         plain();
         move(0, row);
         out_ += "\x1b[K";
@@ -120,10 +122,6 @@ void RowWriter::change(int row, const Line& shown, const Line& wanted) {
     move(static_cast<int>(first), row);
     for (size_t i = first; i < last; ++i) put(after[i]);
     set_link({});  // its text goes with the row
-    if (before.size() > after.size()) {
-        plain();
-        out_ += "\x1b[K";
-    }
 }
 
 void RowWriter::write(const Line& line) {

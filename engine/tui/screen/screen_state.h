@@ -80,7 +80,7 @@ struct Screen::State {
         int laid_out_for{};
     };
     std::vector<Books> unread;
-    int repeated{};  // rows that a new size pushed into the scrollback twice, as far as no others came since
+    bool fills{};              // the last row was ours since the last new size: it stays so when rows go away
     bool starts_below = true;  // what shows now stays, and the conversation begins under it
     bool skips_to_end{};       // of what stays: the conversation goes on
 

@@ -251,11 +251,18 @@ TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
     EXPECT_EQ(screen->size(), (Size{20, 14}));
     paint(lines({"> hello", "footer"}));
     EXPECT_EQ(shown(), rows_from(13, 20) + "> hello\nfooter\n\n\n\n");
-    // It is filled once the size rests.
+    // What the scrollback has already doesn't come again, also once the size rests.
     rest();
     paint(lines({"> hello", "footer"}));
-    EXPECT_EQ(shown(), rows_from(9, 20) + "> hello\nfooter");
-    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 12));
+    EXPECT_EQ(shown(), rows_from(13, 20) + "> hello\nfooter\n\n\n\n");
+    rows.add(21, 25);
+    paint(lines({"> hello", "footer"}));
+    EXPECT_EQ(shown(), rows_from(14, 25) + "> hello\nfooter");
+    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 13));
+    // From then on the last row stays in use.
+    rows.rows.resize(24);
+    paint(lines({"> hello", "footer"}));
+    EXPECT_EQ(shown(), rows_from(13, 24) + "> hello\nfooter");
     EXPECT_FALSE(screen->resized());
 }
 
@@ -398,9 +405,8 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
     for (int columns = 82; columns <= 120; columns += 2) drag(columns, false);
     for (int columns = 118; columns >= 62; columns -= 2) drag(columns, false);
     drag(80, true);
-    // Where it rests each time, the screen is filled with rows that a narrower one pushes out again.
     for (int columns : {120, 60, 120, 60, 120, 60, 120, 60, 80}) drag(columns, true);
-    EXPECT_LE(repeated(), 24 * 120 / 5);
+    EXPECT_LE(repeated(), 200);
 }
 
 TEST_F(ScreenTest, ShowsAFullScreenAndComesBack) {
