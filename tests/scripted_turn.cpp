@@ -89,6 +89,7 @@ void ScriptedHost::report(const agent::SessionEvent& event) {
     if (const auto* text = std::get_if<agent::SessionText>(&event)) {
         if (text->kind == Text::answer) answer += text->text;
         if (text->kind == Text::answer_withdrawn) answer += "<withdrawn>";
+        if (text->kind == Text::answer_continued) answer += "<continued>";
         if (text->kind == Text::notice || text->kind == Text::aside || text->kind == Text::attention ||
             text->kind == Text::error || text->kind == Text::returned_prompt)
             heard.push_back(text->text);

@@ -36,6 +36,7 @@ struct SessionText {
     enum class Kind {
         thought,
         answer_started,
+        answer_continued,  // the same one: what follows can be withdrawn alone
         answer,
         answer_withdrawn,
         answer_ended,

@@ -268,6 +268,7 @@ void ClientHost::take(const SessionText& text) {
         case Kind::aside: return words_->remark(text.text);
         case Kind::attention:
         case Kind::error: return words_->remark(text.text, true);
+        case Kind::answer_continued:
         case Kind::answer_ended:
         case Kind::user_feedback:
         case Kind::agent_message:

@@ -15,8 +15,10 @@ void AnswerOutput::report(TurnPhase phase) {
     host_.report(phase);
 }
 
-void AnswerOutput::begin() {
+void AnswerOutput::begin(bool continues) {
+    if (!continues) end();
     text_.clear();
+    continues_ = continues;
     answering_ = in_call_ = false;
     provider_tools_ = 0;
     report(TurnPhase::working);
@@ -30,17 +32,19 @@ void AnswerOutput::stop_thinking() {
 void AnswerOutput::add_text(std::string_view text) {
     text_ += text;
     std::string shown;
-    if (!answering_) {
+    if (!answering_ && continues_) {
+        host_.report(SessionText{SessionText::Kind::answer_continued, {}, {}, {}});
+    } else if (!answering_) {
         // An answer begins with its first real character, a blank line below what stands there.
         size_t start = text.find_first_not_of("\r\n");
         if (start == std::string_view::npos) return;
         text.remove_prefix(start);
-        answering_ = true;
         host_.report(SessionText{SessionText::Kind::answer_started, {}, {}, {}});
         if (shown_any_) shown.assign(static_cast<size_t>(2 - line_feeds_), '\n');
         shown_any_ = true;
         line_feeds_ = 0;
     }
+    answering_ = open_ = true;
     size_t last = text.find_last_not_of("\r\n");
     std::string_view end = last == std::string_view::npos ? text : text.substr(last + 1);
     if (last != std::string_view::npos) line_feeds_ = 0;
@@ -85,17 +89,24 @@ void AnswerOutput::take(const providers::StreamEvent& event) {
 
 void AnswerOutput::end() {
     stop_thinking();
-    if (std::exchange(answering_, false))
-        host_.report(SessionText{SessionText::Kind::answer_ended, {}, {}, {}});
+    answering_ = false;
+    if (std::exchange(open_, false)) host_.report(SessionText{SessionText::Kind::answer_ended, {}, {}, {}});
+    tell_notices();
+}
+
+void AnswerOutput::tell_notices() {
+    for (std::string& notice : std::exchange(notices_, {}))
+        host_.report(SessionText{SessionText::Kind::notice, std::move(notice), {}, {}});
 }
 
 void AnswerOutput::withdraw() {
+    stop_thinking();
     cards_.close_open(ToolActivity::Stage::failed, "Failed");
-    if (std::exchange(answering_, false)) {
-        host_.report(SessionText{SessionText::Kind::answer_withdrawn, std::string(kRestarted), {}, {}});
-        line_feeds_ = 2;
-    }
-    end();
+    if (!std::exchange(answering_, false)) return;
+    open_ = false;
+    host_.report(SessionText{SessionText::Kind::answer_withdrawn, std::string(kRestarted), {}, {}});
+    line_feeds_ = 2;
+    tell_notices();
 }
 
 }  // namespace zelk::agent

@@ -12,10 +12,14 @@ class AnswerOutput {
 public:
     AnswerOutput(TurnHost& host, CallCards& cards) : host_(host), cards_(cards) {}
 
-    void begin();  // ahead of each request
+    // Ahead of each request. `continues`: its answer goes on where the last one was cut, perhaps amid a word.
+    void begin(bool continues = false);
     void take(const providers::StreamEvent& event);
     void end();       // the answer stands
-    void withdraw();  // it is thrown away: the model is asked again
+    void withdraw();  // what came since begin() is thrown away: the model is asked again
+
+    // A notice that stands below the answer, however many requests that takes.
+    void tell_afterwards(std::string notice) { notices_.push_back(std::move(notice)); }
 
     const std::string& text() const { return text_; }
     bool in_tool_call() const { return in_call_; }                 // one had begun and not ended
@@ -27,12 +31,15 @@ public:
 private:
     void add_text(std::string_view text);
     void stop_thinking();
+    void tell_notices();
 
     TurnHost& host_;
     CallCards& cards_;
-    std::string text_;  // of this answer
+    std::string text_;  // since begin()
     std::optional<TurnPhase> phase_;
-    bool answering_{}, in_call_{};
+    bool open_{};  // the host has an answer that hasn't ended
+    bool continues_{}, answering_{}, in_call_{};
+    Texts notices_;
     int provider_tools_ = 0;
     bool shown_any_{};    // in this turn
     int line_feeds_ = 0;  // at the end of what was shown, at most 2

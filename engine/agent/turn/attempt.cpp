@@ -63,7 +63,7 @@ public:
         }
         for (;;) {
             if (wait_.ending) return std::move(*wait_.ending);
-            output_.begin();
+            output_.begin(!memory_.carried_text.empty());
             if (turn_.cancel.requested()) return wait_.interrupted();
             TRY(prepare_request_items(turn_));
             const RequestRoom::Room room = TRY(room_.make());
@@ -363,7 +363,7 @@ private:
             wait_.note = kOtherLanguage;
             return Next();
         }
-        output_.end();
+        if (reply.stop_reason != ModelReply::Stop::length) output_.end();  // else it may go on
         keep_warm(turn_, std::move(sent_body_), asked_at_ms_, !reply.message.tool_calls.empty());
         return Next(std::move(reply));
     }

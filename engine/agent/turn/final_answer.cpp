@@ -150,6 +150,7 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
     CutAnswer after;
     if (cut.recovery == Recovery::stop) {
         note();
+        memory.output.end();
         notice(turn, "The response hit the provider's length limit and may be incomplete.");
         const std::string pieces = std::exchange(memory.carried_text, {});
         std::string& last = reply.message.text;
@@ -177,7 +178,8 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
         cut.low_effort = memory.next_effort.has_value();
     }
     note();
-    notice(turn, cut_notice(cut));
+    memory.output.tell_afterwards(cut_notice(cut));
+    if (cut.recovery != Recovery::continue_text) memory.output.end();
 
     // A half call can be neither run nor shown to the model again.
     AssistantMessage& message = reply.message;

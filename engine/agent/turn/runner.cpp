@@ -59,6 +59,7 @@ public:
     }
 
     ~Steps() {
+        memory_.output.end();
         turn_.counts.summary.thinking_duration_ms = static_cast<uint64_t>(memory_.output.thinking_ms());
     }
 

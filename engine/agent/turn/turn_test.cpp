@@ -492,6 +492,13 @@ TEST_F(TurnTest, GoesOnAfterAnswersCutAtTheOutputLimit) {
         << last_read(1);
     EXPECT_EQ(text_of(model->requests[1].end()[-2]), "noted a");
 
+    host.answer.clear();
+    const ModelStep broken = fail_with(
+        {.error = {"ReadFailed", {}}, .transport = ModelFailure::Transport::interrupted}, "wo, thr");
+    end = run({{.text = "One, t", .stop = length}, broken, {.text = "wo."}});
+    EXPECT_EQ(host.answer, "One, t<continued>wo, thr<withdrawn><continued>wo.");
+    EXPECT_EQ(turn(end).assistant.text, "One, two.");
+
     end = run({{.text = "One, ", .stop = length}, {.text = "two."}});
     EXPECT_TRUE(last_read(1).contains("Continue exactly where it stopped")) << last_read(1);
     EXPECT_EQ(turn(end).assistant.text, "One, two.");

@@ -64,6 +64,7 @@ void AskHost::take(const agent::SessionText& text) {
     using Kind = agent::SessionText::Kind;
     switch (text.kind) {
         case Kind::answer_started: return output_.begin_message();
+        case Kind::answer_continued: return output_.continue_message();
         case Kind::answer: return output_.answer(text.text);
         case Kind::answer_withdrawn: return output_.withdraw_message();
         case Kind::answer_ended: return output_.separate();

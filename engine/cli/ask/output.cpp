@@ -45,6 +45,14 @@ void AskOutput::begin_message() {
     message_.clear();
 }
 
+void AskOutput::continue_message() {
+    std::lock_guard lock(mutex_);
+    message_start_ = kept_.size();
+    message_.clear();
+    // Standard output may still have the part that was withdrawn.
+    if (is_json(mode_) || withdrawn_.empty()) separate_ = false;
+}
+
 // What of the text isn't on standard output yet.
 std::string AskOutput::skip_repeated(std::string_view text) {
     again_ += text;

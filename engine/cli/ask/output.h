@@ -36,6 +36,7 @@ public:
     // The answer, message by message. One that is withdrawn leaves the JSON result again. Standard output
     // can't take it back: where the next one begins with the same words, only what follows them is written.
     void begin_message();
+    void continue_message();  // what follows joins the last one without a break, and is withdrawn alone
     void answer(std::string_view text);
     void withdraw_message();
     void separate();  // a tool ran, or a message ended: a blank line comes before the next text

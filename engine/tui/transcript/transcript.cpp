@@ -256,6 +256,7 @@ void Transcript::State::take(const agent::SessionText& text) {
             notice(Tone::error);
             error_told = true;
             break;
+        case Kind::answer_continued:
         case Kind::thought:
         case Kind::returned_prompt: break;
     }
