@@ -20,6 +20,7 @@
 #include "engine/agent/turn/final_answer.h"
 #include "engine/agent/turn/output_limit.h"
 #include "engine/agent/turn/request_room.h"
+#include "engine/agent/turn/start.h"
 #include "engine/agent/warming/cache_warmer.h"
 #include "engine/agent/warming/keep_warm.h"
 #include "engine/conversation/usage.h"
@@ -65,6 +66,9 @@ public:
             if (wait_.ending) return std::move(*wait_.ending);
             output_.begin(!memory_.carried_text.empty());
             if (turn_.cancel.requested()) return wait_.interrupted();
+            // More than a greeting by now: the person or a hook had something to add.
+            if (turn_.log.messages.size() > 1 && std::exchange(turn_.order.small_talk, false))
+                TRY(renew_request(turn_));
             TRY(prepare_request_items(turn_));
             const RequestRoom::Room room = TRY(room_.make());
             if (turn_.cancel.requested()) return wait_.interrupted();

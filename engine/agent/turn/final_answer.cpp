@@ -121,7 +121,6 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
         turn.log.messages.emplace_back(std::move(reply.message));
         turn.log.messages.emplace_back(*std::move(go_on));
         memory.empty_reply_nudged = false;
-        if (std::exchange(turn.order.small_talk, false)) TRY(renew_request(turn));  // it is work now
         return std::nullopt;
     }
     // As it came, with what the provider wants to see again; a text put together from

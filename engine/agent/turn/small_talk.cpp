@@ -60,15 +60,6 @@ constexpr std::string_view kPhrases[] = {"hi",
                                          "goodbye",
                                          "see ya",
                                          "see you"};
-constexpr std::string_view kWorkWords[] = {
-    "fix",       "bug",     "code",    "file",     "files",  "run",        "build",    "test",    "tests",
-    "edit",      "create",  "make",    "write",    "delete", "remove",     "check",    "search",  "read",
-    "open",      "install", "deploy",  "git",      "commit", "push",       "pull",     "sql",     "api",
-    "app",       "repo",    "project", "src",      "crew",   "folio",      "browser",  "screen",  "click",
-    "summarize", "analyze", "explain", "refactor", "debug",  "implement",  "upgrade",  "update",  "add",
-    "change",    "help",    "http",    "https",    "www",    "server",     "database", "error",   "crash",
-    "compile",   "rust",    "zig",     "python",   "react",  "typescript", "script",   "command", "terminal",
-    "shell",     "docker"};
 
 // Lowercase words with one blank between them; other signs count for nothing.
 std::string plain_words(std::string_view text) {
@@ -85,25 +76,16 @@ std::string plain_words(std::string_view text) {
     return words;
 }
 
-bool is_work(std::string_view words) {
-    while (!words.empty()) {
-        const size_t end = std::min(words.find(' '), words.size());
-        if (contains(kWorkWords, words.substr(0, end))) return true;
-        words.remove_prefix(std::min(end + 1, words.size()));
-    }
-    return false;
-}
-
 }  // namespace
 
 bool is_small_talk(std::string_view prompt) {
     prompt = trim(prompt);
     if (prompt.size() > 80 || prompt.find_first_of("\n#$()/;<=>@[\\]`{|}") != std::string_view::npos)
         return false;
-    const std::string words = plain_words(prompt);
-    if (contains(kPhrases, words)) return true;
-    const bool greets = words.starts_with("hi ") || words.starts_with("hey ") || words.starts_with("hello ");
-    return greets && words.size() <= 48 && !is_work(words);
+    // Behind "ok" there may be a wish in another writing.
+    const bool ascii =
+        std::ranges::none_of(prompt, [](char c) { return static_cast<unsigned char>(c) >= 0x80; });
+    return ascii && contains(kPhrases, plain_words(prompt));
 }
 
 }  // namespace zelk::agent

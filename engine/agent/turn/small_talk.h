@@ -3,8 +3,8 @@
 
 namespace zelk::agent {
 
-// Whether a prompt is a greeting, thanks or the like, and asks for no work. Such a turn needs neither tools
-// nor thought.
+// Whether a prompt is one of a few greetings, thanks and the like, and nothing more. As a session's first it
+// needs neither tools nor thought; later "ok" may be the answer to "Shall I go on?".
 bool is_small_talk(std::string_view prompt);
 
 inline constexpr std::string_view kSmallTalkPrompt =

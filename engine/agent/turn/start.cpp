@@ -1,6 +1,5 @@
 #include "engine/agent/turn/start.h"
 
-#include <algorithm>
 #include <set>
 
 #include "base/json/writer.h"
@@ -58,19 +57,12 @@ void note_language(sessions::OpenSession& store, std::string_view prompt) {
         trace("agent", "the language isn't noted: {}", set.error().name);
 }
 
-bool only_messages(const HistoryEntry& entry) {
-    const auto* turn = std::get_if<conversation::Turn>(&entry);
-    return turn && turn->execution.tool_steps.empty() && turn->execution.files.empty() &&
-           turn->user.images.empty();
-}
-
 bool needs_no_work(const RunningTurn& turn) {
     const AgentSession& session = turn.session;
     return session.setup.surface != Surface::subagent && session.setup.base_prompt.empty() &&
            !session.setup.profile && turn.order.prompt.images.empty() && !turn.order.resumed &&
-           is_small_talk(turn.order.prompt.text) && switched_on("ZELK_TRIVIAL_FAST_PATH") &&
-           std::ranges::all_of(session.dialogue.history,
-                               [](const auto& entry) { return only_messages(*entry); });
+           session.dialogue.history.empty() && is_small_talk(turn.order.prompt.text) &&
+           switched_on("ZELK_TRIVIAL_FAST_PATH");
 }
 
 // All but the turn's own messages, which prepare_request_items adds.

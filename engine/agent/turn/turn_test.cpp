@@ -372,16 +372,21 @@ TEST_F(TurnTest, SmallTalkTakesNoTools) {
         std::string_view prompt;
         bool small_talk;
     };
-    for (const Case& c :
-         {Case{" Hey, Zelk! ", true}, Case{"hello how are you doing today", true},
-          Case{"hello can you help", false}, Case{"thanks :)", false}, Case{"howdy", false}}) {
+    for (const Case& c : {Case{" Hey, Zelk! ", true}, Case{"hey, rename foo to bar in a.cpp", false},
+                          Case{"ok 修复它", false}, Case{"thanks :)", false}, Case{"howdy", false}}) {
+        session.dialogue.history.clear();
         run({answer}, std::string(c.prompt));
         EXPECT_EQ(asked.tools.empty(), c.small_talk) << c.prompt;
         EXPECT_EQ(asked.system.size() == 1, c.small_talk) << c.prompt;
     }
-    run({call_tool("note", "a"), {.text = "Done."}}, "note it");
-    run({answer}, "thanks");
-    EXPECT_FALSE(asked.tools.empty()) << "the session has work in it";
+    run({answer}, "ok");
+    EXPECT_FALSE(asked.tools.empty()) << "it may be a yes to what the agent proposed";
+
+    session.dialogue.history.clear();
+    ModelStep greeting{.text = "Hello!"};
+    greeting.before = [&](auto&) { steer(session, "rename foo to bar"); };
+    run({greeting, answer}, "hi");
+    EXPECT_FALSE(asked.tools.empty()) << "more than a greeting by now";
 }
 
 TEST_F(TurnTest, LearnsHowMuchAProviderTakes) {
