@@ -133,6 +133,7 @@ TEST_F(Hooks, AnswerForThePerson) {
     const RunResult stopped = run({"ask", "the secret is 7"});
     EXPECT_TRUE((stopped.out + stopped.err).contains("A hook blocked this prompt: no secrets"))
         << stopped.err;
+    EXPECT_EQ(stopped.end.value, 1) << "nobody answered";
     EXPECT_EQ(model.requests().size(), before);
 }
 

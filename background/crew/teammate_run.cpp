@@ -56,12 +56,17 @@ public:
         const std::string_view type = event["type"].text();
         has_begun_ = true;
         if (type == "tool_start" || type == "tool_end") return hear_tool(event, type == "tool_end");
-        if (type != "result") return;
         std::lock_guard lock(mutex_);
+        if (type == "turn_start") error_output_.clear();  // nothing in there kept it from its work
+        if (type != "result") return;
         run_.text = last_word(event.root());
         run_.tokens_in = event["usage"]["input_tokens"].unsigned_().value_or(0);
         run_.tokens_out = event["usage"]["output_tokens"].unsigned_().value_or(0);
         failure_ = failure_of(event.root());
+        const json::Value notices = event["notices"];
+        if (failure_ && error_output_.empty() &&
+            notices.size() > 0)  // it tells there what cut its turn short
+            error_output_ = notices[notices.size() - 1]["text"].text();
         has_result_ = true;
     }
     void hear_error(std::string_view line) {

@@ -106,6 +106,8 @@ constexpr std::string_view kAskNotes[] = {
     "Operational progress and diagnostics are written to stderr. JSON `output` keeps accumulated assistant "
     "Markdown; `final_output` contains only the completed final response, or an empty string when absent. "
     "When a failed run produced partial text with no completed final response, `partial` is `true`.",
+    "The exit status is 0 only when the turn came to its end. One that a limit or a hook cut short, or that "
+    "brought no answer, ends with 1, and `error` says why.",
     "JSON usage sums reported main-agent input_tokens and output_tokens, including with --no-save; "
     "unreported counts are null. cache_read_tokens and cache_write_tokens appear only when the "
     "provider reports them. Subagent usage and dollar spend are excluded.",

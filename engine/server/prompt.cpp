@@ -23,7 +23,9 @@ using agent::TurnEnd;
 
 constexpr std::string_view kCancelled = "cancelled";
 
-std::string prompt_result(std::string_view stop_reason, const UsageRecord& usage) {
+// `end`: of an agent's turn. The protocol has no word for one that a guard or a hook cut short.
+std::string prompt_result(std::string_view stop_reason, const UsageRecord& usage,
+                          const TurnEnd* end = nullptr) {
     std::string out;
     json::Writer writer(out);
     writer.begin_object().member("stopReason", stop_reason);
@@ -41,6 +43,15 @@ std::string prompt_result(std::string_view stop_reason, const UsageRecord& usage
             if (count) writer.member(name, *count);
         writer.end_object();
     }
+    if (end)
+        writer.key("_meta")
+            .begin_object()
+            .key("zelk")
+            .begin_object()
+            .member("delivered", end->delivered)
+            .member("finishReason", end->finish_reason)
+            .end_object()
+            .end_object();
     writer.end_object();
     return out;
 }
@@ -201,7 +212,7 @@ Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
         return {.error = describe_turn_failure(end)};
     if (!filtered) (void)client_.update(session_.id(), session_.info());
     const std::string_view reason = cancel_.requested() ? kCancelled : stop_reason(end);
-    return {.stop_reason = reason, .result = prompt_result(reason, end.usage)};
+    return {.stop_reason = reason, .result = prompt_result(reason, end.usage, &end)};
 }
 
 // The request first, then those that steered its turn; what never reached the turn is told so.

@@ -347,7 +347,10 @@ void Batch::finish(size_t i) {
     for (const std::string& notice : output.notices)
         turn_.host.report(SessionText{SessionText::Kind::notice, std::string(trim(notice, "\n")), {}, {}});
     if (output.ends_turn && !end_.end)
-        end_.end = Ending{TurnEnd::Outcome::completed, "tool", std::exchange(output.follow_up, {})};
+        end_.end = Ending{.outcome = TurnEnd::Outcome::completed,
+                          .delivered = true,
+                          .finish_reason = "tool",
+                          .notice = std::exchange(output.follow_up, {})};
 }
 
 // Results first, in the order of the calls, then what people and tools add to them.

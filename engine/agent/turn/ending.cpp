@@ -44,7 +44,7 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
         ending.outcome == TurnEnd::Outcome::interrupted || ending.outcome == TurnEnd::Outcome::failed;
     if (!ending.notice.empty()) {
         turn.host.report(SessionText{SessionText::Kind::notice, ending.notice, {}, {}});
-        turn.log.final_text = join_texts(turn.log.final_text, ending.notice);
+        if (!ending.delivered) turn.log.final_text = join_texts(turn.log.final_text, ending.notice);
     }
     // What is left of the messages: steering, and steps that a failure kept from being recorded.
     if (auto rest = add_to_record(
@@ -58,6 +58,7 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
     if (answer.text != turn.log.final_text) answer = {.text = std::move(turn.log.final_text)};
     answer.tool_calls.clear();
     TurnEnd end{.outcome = ending.outcome,
+                .delivered = ending.delivered,
                 .finish_reason = std::move(ending.finish_reason),
                 .usage = turn.counts.usage,
                 .steps = turn.counts.steps,

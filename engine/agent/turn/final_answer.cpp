@@ -12,6 +12,7 @@
 #include "engine/agent/turn/request_options.h"
 #include "engine/agent/turn/start.h"
 #include "engine/agent/turn/turn_hooks.h"
+#include "engine/providers/call_record.h"
 
 namespace zelk::agent {
 namespace {
@@ -26,7 +27,8 @@ void notice(RunningTurn& turn, std::string text) {
 
 std::string no_reply_notice(const ModelReply& reply, std::string_view suffix) {
     if (reply.stop_reason_text.empty())
-        return fmt::format("The model stopped without a reply (finish reason: other). {}", suffix);
+        return fmt::format("The model stopped without a reply (finish reason: {}). {}",
+                           providers::stop_word(reply.stop_reason.value_or(ModelReply::Stop::other)), suffix);
     return fmt::format("The model stopped without a reply (provider reason: {}). {}",
                        cut_end(reply.stop_reason_text, 48, ""), suffix);
 }
@@ -44,6 +46,13 @@ void drop_pieces(TurnLog& log, std::string_view pieces) {
         const auto* told = at + 1 == log.messages.end() ? nullptr : std::get_if<UserMessage>(&at[1]);
         log.messages.erase(at, at + (told && told->kind == UserMessage::Kind::recovery ? 2 : 1));
     }
+}
+
+bool changed_files(const RunningTurn& turn) {
+    using Action = TurnFileEntry::Action;
+    return std::ranges::any_of(turn.log.record.execution.files, [](const TurnFileEntry& file) {
+        return !file.failed && (file.action == Action::write || file.action == Action::edit);
+    });
 }
 
 // An answer without text may still hold what the provider wants to see again.
@@ -76,17 +85,18 @@ bool continue_with_input(RunningTurn& turn, Deadline until) {
 Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& memory, ModelReply reply) {
     const std::string pieces = std::exchange(memory.carried_text, {});
     std::string text = pieces + reply.message.text;
-    const bool blank = is_blank(text), other = reply.stop_reason == ModelReply::Stop::other;
+    const bool blank = is_blank(text);
+    // Changed files speak for themselves. Nothing else does: the person would take silence for an answer.
+    const bool empty = blank && (reply.stop_reason == ModelReply::Stop::other || !changed_files(turn));
     const bool more_steps = steps_left(turn);
 
-    if (blank && !other && memory.silent_tool_steps >= 2 && !memory.summary_requested && more_steps) {
+    if (blank && !empty && memory.silent_tool_steps >= 2 && !memory.summary_requested && more_steps) {
         memory.summary_requested = true;
         keep_replay(turn, reply);
         add_recovery_message(turn.log, "Summarize what you just did.");
         return std::nullopt;
     }
     // Mail that is on its way may be the reason for the silence.
-    const bool empty = blank && other;
     const bool nudge = empty && !memory.empty_reply_nudged && more_steps;
     if (!empty) memory.empty_reply_nudged = false;
     if (more_steps) {
@@ -128,7 +138,7 @@ Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& 
     if (pieces.empty() && !blank) turn.log.record.assistant = std::move(reply.message);
     drop_pieces(turn.log, pieces);
     turn.log.final_text = std::move(text);
-    return Ending{.outcome = TurnEnd::Outcome::completed, .finish_reason = "assistant"};
+    return Ending{.outcome = TurnEnd::Outcome::completed, .delivered = true, .finish_reason = "assistant"};
 }
 
 Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelReply& reply) {

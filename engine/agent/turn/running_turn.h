@@ -100,8 +100,9 @@ struct RunningTurn {
 // What a part of a step says about the rest of the turn. Errors travel as Result.
 struct Ending {
     TurnEnd::Outcome outcome{};
+    bool delivered{};           // as in TurnEnd
     std::string finish_reason;  // "assistant", "interrupted", "step_limit"…
-    std::string notice;         // for the user, and below the answer in the history
+    std::string notice;         // for the user; of a turn that was cut short also below what it had said
     // Of a failed turn:
     std::optional<Error> error;
     std::optional<providers::ModelFailure> model_failure;

@@ -26,7 +26,7 @@ using test::ModelStep;
 using test::steer;
 using test::text_of;
 
-// A session with a scripted model and two tools: "note" works, "shell" fails.
+// A session with a scripted model and three tools: "note" and "write_file" work, "shell" fails.
 class TurnTest : public testing::Test {
 protected:
     TurnTest() {
@@ -46,7 +46,7 @@ protected:
             return made;
         };
         session.setup.tools = std::make_shared<const std::vector<tools::Tool>>(
-            std::vector{tool("note", false), tool("shell", true)});
+            std::vector{tool("note", false), tool("write_file", false), tool("shell", true)});
     }
 
     TurnEnd run(std::vector<ModelStep> steps, std::string prompt = "do it") {
@@ -526,9 +526,18 @@ TEST_F(TurnTest, GoesOnAfterAnswersCutAtTheOutputLimit) {
 }
 
 TEST_F(TurnTest, HelpsAModelThatSaysNothing) {
-    TurnEnd end = run({call_tool("note", "a"), call_tool("note", "b"), {}, {}});
+    auto write = [](std::string id) { return call_tool("write_file", std::move(id), R"({"path":"a"})"); };
+    TurnEnd end = run({write("a"), write("b"), {}, {}});
     EXPECT_EQ(last_read(3), "Summarize what you just did.");
     EXPECT_EQ(turn(end).assistant.text, "Done.");
+    EXPECT_TRUE(end.delivered);
+
+    end = run({call_tool("note", "a"), {}, {.text = "8080"}}, "which port?");
+    EXPECT_TRUE(last_read(2).starts_with("Your last reply had no text and no tool call."));
+    EXPECT_EQ(turn(end).assistant.text, "8080");
+    end = run({ModelStep(), ModelStep()}, "which port?");
+    EXPECT_EQ(end.finish_reason, "empty_reply");
+    EXPECT_FALSE(end.delivered);
 
     const ModelStep silent{.stop = ModelReply::Stop::other, .stop_text = "RECITATION"};
     end = run({silent, silent});

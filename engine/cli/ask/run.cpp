@@ -268,7 +268,7 @@ private:
 
     AskResult result_of(AskHost& host, const TurnEnd& end) {
         bool failed = end.outcome == TurnEnd::Outcome::failed || end.outcome == TurnEnd::Outcome::interrupted;
-        AskResult result{.exit_code = failed,
+        AskResult result{.exit_code = !end.delivered,
                          .model = session_.route.model.model,
                          .served_model = host.served_model,
                          .provider = host.provider.empty()
@@ -279,7 +279,7 @@ private:
                          .usage = end.usage,
                          .subagents = host.subagents.all(),
                          .recovery = host.recovery};
-        if (end.error) result.error = end.error->name;
+        if (!end.delivered) result.error = end.error ? end.error->name : end.finish_reason;
         bool blocked = end.error && *end.error == "NonInteractivePermissionRequired";
         if (failed && !blocked && end.outcome == TurnEnd::Outcome::failed) note(failure_line(host, end));
         if (end.save_error) {  // the answer is there, but nobody can go on from it
@@ -287,7 +287,7 @@ private:
             result.exit_code = 1;
             if (result.error.empty()) result.error = end.save_error->name;
         }
-        if (!failed && end.turn)
+        if (end.delivered && end.turn)
             if (auto* turn = std::get_if<Turn>(end.turn.get()))
                 result.final_output = trim(turn->assistant.text);
         if (end.model_failure && end.model_failure->http_status == 401)
@@ -298,7 +298,7 @@ private:
         if (options_.mode == AskMode::events)
             host.calls.close_open(blocked ? "denied" : "failed", end.error ? end.error->name : "");
         result.tool_calls = host.calls.take_finished();
-        result.partial = failed && output_.has_answered() && result.final_output.empty();
+        result.partial = result.exit_code != 0 && output_.has_answered() && result.final_output.empty();
         result.output = output_.take_answer();
         result.notices = std::move(output_.notices);
         result.notices_dropped = output_.notices_dropped;
