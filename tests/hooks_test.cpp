@@ -137,6 +137,16 @@ TEST_F(Hooks, AnswerForThePerson) {
     EXPECT_EQ(model.requests().size(), before);
 }
 
+// What they make of a file is known, as the model's own writing is.
+TEST_F(Hooks, MayFormatWhatTheModelWrites) {
+    write_hooks(hook("PostToolUse", "write_file", "echo formatted >> a.txt"));
+    for (const std::string text : {"one", "two"})
+        model.add({.calls = {{"write_file", R"({"path":"a.txt","content":")" + text + "\\n\"}"}}});
+    model.add({.text = "Written."});
+    EXPECT_EQ(run({"ask", "--yolo", "write it"}).out, "Written.");
+    EXPECT_EQ(zelk.home.read("clone/a.txt"), "two\nformatted\n");
+}
+
 // What they say at the start is in every request; a rules file that they refuse is in none.
 TEST_F(Hooks, DecideWhatTheModelIsTold) {
     zelk.home.write("clone/AGENTS.md", "Speak Latin.");

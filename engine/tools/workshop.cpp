@@ -12,6 +12,7 @@
 #include "engine/tools/files/edit_tools.h"
 #include "engine/tools/files/file_readers.h"
 #include "engine/tools/files/read_file.h"
+#include "engine/tools/files/seen_files.h"
 #include "engine/tools/files/undo.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/mcp/loaded_tools.h"
@@ -101,12 +102,13 @@ Workshop make_workshop(std::shared_ptr<const config::ActiveSettings> settings, c
             .captures = beside.captures ? beside.captures : make_captures(),
             .jobs = beside.jobs ? beside.jobs : std::make_shared<shell::Jobs>(),
             .changes = std::make_shared<FileChanges>(),
+            .seen = std::make_shared<SeenFiles>(),
             .places = beside.places ? beside.places : std::make_shared<remote::Places>()};
 }
 
 ToolSet built_in_tools(const Workshop& workshop) {
     auto tools = std::make_shared<std::vector<Tool>>();
-    tools->push_back(read_file_tool());  // in the order in which the model reads of them
+    tools->push_back(read_file_tool(workshop.seen));  // in the order in which the model reads of them
     tools->push_back(glob_files_tool());
     tools->push_back(grep_files_tool());
     tools->push_back(regex_search_tool());
@@ -116,8 +118,8 @@ ToolSet built_in_tools(const Workshop& workshop) {
     tools->push_back(diff_files_tool());
     tools->push_back(git_history_tool());
     tools->push_back(folder_tree_tool());
-    tools->push_back(edit_file_tool(workshop.changes));
-    tools->push_back(write_file_tool(workshop.changes));
+    tools->push_back(edit_file_tool(workshop.changes, workshop.seen));
+    tools->push_back(write_file_tool(workshop.changes, workshop.seen));
     tools->push_back(shell_tool(workshop));
     if (workshop.monitors) tools->push_back(monitor_tool(workshop));
     tools->push_back(subagent_tool());

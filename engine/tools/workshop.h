@@ -32,6 +32,7 @@ class CommandCalls;
 class FileChanges;
 class FolderServers;
 class LoadedTools;
+class SeenFiles;
 class WebPages;
 
 // What an agent's calls find again, and front ends look into: running commands, the shell's environment. Each
@@ -48,6 +49,7 @@ struct Workshop {
     std::shared_ptr<workspace::Captures> captures;           // the process's
     std::shared_ptr<shell::Jobs> jobs;                       // the agent's own: they end with the last copy
     std::shared_ptr<FileChanges> changes;                    // the agent's own: what its person can take back
+    std::shared_ptr<SeenFiles> seen;                         // the agent's own: what it knows of them
     std::shared_ptr<CommandCalls> calls;                     // that its commands make; null: none can
     std::shared_ptr<CommandBridge> bridge;                   // by which they reach the servers
     std::shared_ptr<remote::Places> places;                  // where its commands run: the process's

@@ -8,6 +8,7 @@
 #include "engine/tools/answer.h"
 #include "engine/tools/arguments.h"
 #include "engine/tools/files/commit_change.h"
+#include "engine/tools/files/seen_files.h"
 #include "engine/tools/files/undo.h"
 #include "engine/tools/paths.h"
 
@@ -24,10 +25,15 @@ constexpr std::string_view kMissElsewhere =
     "the "
     "file to see its current contents; if the change is already applied, do not retry this edit.";
 
+struct Listeners {
+    std::shared_ptr<FileChanges> changes;
+    std::shared_ptr<SeenFiles> seen;
+};
+
 class ChangeRun final : public ToolRun {
 public:
-    ChangeRun(policy::Action action, PreparedChange change, std::shared_ptr<FileChanges> changes)
-        : action_(std::move(action)), change_(std::move(change)), changes_(std::move(changes)) {}
+    ChangeRun(policy::Action action, PreparedChange change, Listeners who)
+        : action_(std::move(action)), change_(std::move(change)), who_(std::move(who)) {}
 
     policy::Action action() const override { return action_; }
 
@@ -35,21 +41,22 @@ public:
         if (std::exchange(ran_, true)) return failure("file mutation result contract is invalid");
         if (context.call_id != action_.call_id)
             return failure(describe(CommitFailure{.kind = CommitFailure::Kind::binding_mismatch}));
-        FileChanges::Old old = changes_ ? FileChanges::read_old(change_) : std::nullopt;
+        FileChanges::Old old = who_.changes ? FileChanges::read_old(change_) : std::nullopt;
         auto done = commit_change(change_, context.cancel ? *context.cancel : Cancel::never());
         if (!done) {
             ToolOutput failed = failure(describe(done.error()));
             if (!done.error().error.empty()) failed.result.display_output = error_notice(done.error().error);
             return failed;
         }
-        if (changes_) changes_->note(change_, std::move(old), context.session);
+        const bool edit = action_.tool == "edit_file";
+        if (who_.changes) who_.changes->note(change_, std::move(old), context.session);
+        if (who_.seen) who_.seen->wrote(change_, edit);
 
         std::string path = cut_printable(change_.preview->path, kMaxPath);
         if (change_.unchanged)
             return answer(fmt::format("No changes to {}; it already contains the requested content", path));
         ToolOutput output =
-            answer(fmt::format("{} {} ({} bytes)", action_.tool == "edit_file" ? "edited" : "wrote", path,
-                               change_.content.size()));
+            answer(fmt::format("{} {} ({} bytes)", edit ? "edited" : "wrote", path, change_.content.size()));
         output.result.file = change_.preview;
         output.side_effects = true;
         return output;
@@ -58,12 +65,12 @@ public:
 private:
     policy::Action action_;
     PreparedChange change_;
-    const std::shared_ptr<FileChanges> changes_;
+    const Listeners who_;
     bool ran_ = false;
 };
 
 Result<Prepared> prepare_run(const ToolCall& call, const ToolContext& context, const ChangeRequest& request,
-                             const std::shared_ptr<FileChanges>& changes) {
+                             const Listeners& who) {
     if (request.path.size() > kMaxPath)
         return "file mutation preparation failed: path exceeds the preparation limit";
     auto prepared = TRY(prepare_change(context.workspace_root, request));
@@ -82,14 +89,17 @@ Result<Prepared> prepare_run(const ToolCall& call, const ToolContext& context, c
                             const ToolContext&) -> Result<ToolOutput> { return failure(text); });
     }
     auto& change = std::get<PreparedChange>(prepared);
+    if (!request.edit && who.seen && who.seen->has_changed(change))
+        return "write_file failed: this file has changed since you last read or wrote it, and writing it "
+               "whole "
+               "would undo that. Read it again with read_file, then write it with those changes in it.";
     action.kind = "edit";
     action.targets = rule_targets(context.workspace_root, request.path, change.path);
     action.detail = describe_mutation(change, context.workspace_root, request.edit);
-    return std::make_unique<ChangeRun>(std::move(action), std::move(change), changes);
+    return std::make_unique<ChangeRun>(std::move(action), std::move(change), who);
 }
 
-Result<Prepared> prepare_write(const ToolCall& call, const ToolContext& context,
-                               const std::shared_ptr<FileChanges>& changes) {
+Result<Prepared> prepare_write(const ToolCall& call, const ToolContext& context, const Listeners& who) {
     Arguments arguments("write_file", call.arguments_json);
     ChangeRequest request;
     request.path = arguments.text("path");
@@ -97,7 +107,7 @@ Result<Prepared> prepare_write(const ToolCall& call, const ToolContext& context,
     if (arguments.refusal()) return *arguments.refusal();
     if (request.content.size() > kMaxText)
         return "write_file failed: content exceeds the 4 MiB preparation limit";
-    return prepare_run(call, context, request, changes);
+    return prepare_run(call, context, request, who);
 }
 
 std::vector<Edit> read_edits(Arguments& arguments) {
@@ -129,8 +139,7 @@ std::vector<Edit> read_edits(Arguments& arguments) {
     return edits;
 }
 
-Result<Prepared> prepare_edit(const ToolCall& call, const ToolContext& context,
-                              const std::shared_ptr<FileChanges>& changes) {
+Result<Prepared> prepare_edit(const ToolCall& call, const ToolContext& context, const Listeners& who) {
     Arguments arguments("edit_file", call.arguments_json);
     ChangeRequest request{.edit = true};
     request.path = arguments.text("path");
@@ -142,12 +151,12 @@ Result<Prepared> prepare_edit(const ToolCall& call, const ToolContext& context,
         if (edit.new_string.size() > kMaxText)
             return "edit_file failed: new_string exceeds the 4 MiB preparation limit";
     }
-    return prepare_run(call, context, request, changes);
+    return prepare_run(call, context, request, who);
 }
 
 }  // namespace
 
-Tool write_file_tool(std::shared_ptr<FileChanges> changes) {
+Tool write_file_tool(std::shared_ptr<FileChanges> changes, std::shared_ptr<SeenFiles> seen) {
     return {.definition = {.name = "write_file",
                            .description =
                                "Create a file, or overwrite one, with the complete content given. Write "
@@ -159,12 +168,13 @@ Tool write_file_tool(std::shared_ptr<FileChanges> changes) {
             .verb_done = "Wrote",
             .subject = "path",
             .noun = "file",
-            .prepare = [changes = std::move(changes)](const ToolCall& call, const ToolContext& context) {
-                return prepare_write(call, context, changes);
+            .prepare = [who = Listeners{std::move(changes), std::move(seen)}](const ToolCall& call,
+                                                                              const ToolContext& context) {
+                return prepare_write(call, context, who);
             }};
 }
 
-Tool edit_file_tool(std::shared_ptr<FileChanges> changes) {
+Tool edit_file_tool(std::shared_ptr<FileChanges> changes, std::shared_ptr<SeenFiles> seen) {
     return {.definition = {.name = "edit_file",
                            .description =
                                "Edit an existing file. Pass old_string and new_string for one replacement "
@@ -183,8 +193,9 @@ Tool edit_file_tool(std::shared_ptr<FileChanges> changes) {
             .verb_done = "Edited",
             .subject = "path",
             .noun = "file",
-            .prepare = [changes = std::move(changes)](const ToolCall& call, const ToolContext& context) {
-                return prepare_edit(call, context, changes);
+            .prepare = [who = Listeners{std::move(changes), std::move(seen)}](const ToolCall& call,
+                                                                              const ToolContext& context) {
+                return prepare_edit(call, context, who);
             }};
 }
 

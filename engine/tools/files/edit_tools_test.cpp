@@ -1,5 +1,6 @@
 #include "engine/tools/files/edit_tools.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -11,6 +12,8 @@
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
 #include "engine/tools/files/apply_edit.h"
+#include "engine/tools/files/read_file.h"
+#include "engine/tools/files/seen_files.h"
 #include "engine/tools/files/undo.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
@@ -249,6 +252,44 @@ TEST(EditTools, CanBeTakenBack) {
     EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored);
     EXPECT_EQ(folder.read("old"), "one\n");
     EXPECT_EQ(entries(folder.path()), 1u);
+}
+
+TEST(EditTools, KeepWhatSomebodyElseDid) {
+    test::TempFolder folder;
+    auto seen = std::make_shared<SeenFiles>();
+    auto read = [&] { test::run_tool(read_file_tool(seen), folder.path(), R"({"path":"a"})"); };
+    auto edit = [&](std::string_view from, std::string_view to) {
+        test::run_tool(edit_file_tool({}, seen), folder.path(),
+                       fmt::format(R"({{"path":"a","old_string":"{}","new_string":"{}"}})", from, to));
+    };
+    auto write = [&](std::string_view text) {
+        const ToolOutput output =
+            test::run_tool(write_file_tool({}, seen), folder.path(), write_call("a", text));
+        return !output.result.output.contains("has changed since");
+    };
+    folder.write("a", "old");
+    EXPECT_TRUE(write("1")) << "no tool has seen it";
+    EXPECT_TRUE(write("2")) << "its own";
+    folder.write("a", "the person's 3");
+    EXPECT_FALSE(write("4"));
+    edit("3", "5");
+    EXPECT_FALSE(write("4")) << "an edit needs to know only a part";
+    EXPECT_EQ(folder.read("a"), "the person's 5");
+    read();
+    edit("5", "6");
+    EXPECT_TRUE(write("7"));
+
+    const Texts known = seen->as_known();
+    folder.write("a", "7, formatted");
+    seen->take_as_left(known);
+    EXPECT_TRUE(write("8")) << "hooks belong to the work";
+    folder.write("a", "the person's 9");
+    const Texts others = seen->as_known();
+    folder.write("a", "the person's 9, formatted");
+    seen->take_as_left(others);
+    EXPECT_FALSE(write("10"));
+    unlink((folder / "a").c_str());
+    EXPECT_TRUE(write("11")) << "there is nothing to lose";
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "base/text/utf8.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/arguments.h"
+#include "engine/tools/files/seen_files.h"
 #include "engine/tools/paths.h"
 
 namespace zelk::tools {
@@ -204,7 +205,8 @@ ToolOutput show(const Request& request, const std::string& path, const Content& 
     return output;
 }
 
-Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
+Result<Prepared> prepare(const ToolCall& call, const ToolContext& context,
+                         const std::shared_ptr<SeenFiles>& seen) {
     Arguments arguments(kName, call.arguments_json);
     Request request;
     request.path = trim(arguments.text("path"));
@@ -227,17 +229,18 @@ Result<Prepared> prepare(const ToolCall& call, const ToolContext& context) {
         .targets = rule_targets(context.workspace_root, request.path,
                                 target.value_or(normal_path(context.workspace_root, request.path))),
         .read_only = true};
-    return make_run(std::move(action), [request, path](const ToolContext& now) -> Result<ToolOutput> {
+    return make_run(std::move(action), [request, path, seen](const ToolContext& now) -> Result<ToolOutput> {
         if (!path) return failure(read_failure(path.error(), request.path));
         auto content = read_content(*path);
         if (!content) return failure(read_failure(content.error(), *path));
+        if (seen) content->complete() ? seen->read(*path, content->bytes) : seen->forget(*path);
         return show(request, *path, *content, now);
     });
 }
 
 }  // namespace
 
-Tool read_file_tool() {
+Tool read_file_tool(std::shared_ptr<SeenFiles> seen) {
     return {
         .definition = {.name = std::string(kName),
                        .description = "Read a text file as numbered lines, or view an image file (PNG, JPEG, "
@@ -250,7 +253,9 @@ Tool read_file_tool() {
         .subject = "path",
         .noun = "file",
         .group = Tool::Group::read_only,
-        .prepare = prepare};
+        .prepare = [seen = std::move(seen)](const ToolCall& call, const ToolContext& context) {
+            return prepare(call, context, seen);
+        }};
 }
 
 }  // namespace zelk::tools

@@ -1,0 +1,42 @@
+#pragma once
+#include <ctime>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/crypto/hash.h"
+#include "engine/conversation/choices.h"
+
+namespace zelk::tools {
+
+struct PreparedChange;
+
+// What files held when an agent last read or wrote them: who writes one anew from memory would undo what
+// somebody has changed since. Any thread.
+class SeenFiles {
+public:
+    void read(const std::string& path, std::string_view content);
+    void forget(const std::string& path);
+    // The change was made. Who edits a file needn't have seen what else is new there.
+    void wrote(const PreparedChange& change, bool edit);
+    // Whether the file holds something else than the agent knows. Never of one that it hasn't seen.
+    bool has_changed(const PreparedChange& change) const;
+
+    // Hooks belong to the work, and may format what it left: ask before they run, and tell afterwards.
+    Texts as_known() const;
+    void take_as_left(const Texts& known_before);
+
+private:
+    struct File {
+        Digest content{};
+        std::optional<timespec> changed;  // as the file system says
+    };
+    std::map<std::string, File> all() const;
+
+    mutable std::mutex mutex_;
+    std::map<std::string, File> files_;
+};
+
+}  // namespace zelk::tools
