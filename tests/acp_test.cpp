@@ -56,6 +56,24 @@ TEST_F(Acp, ServesAPlainClientAPromptWithACallAndAQuestion) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
+TEST_F(Acp, SaysWhetherATurnCameToItsEnd) {
+    AcpClient client(zelk.command({"acp", "--full-access"}));
+    const std::string session = client.open_session();
+    model.add({.text = "forty-t", .finish = "length"});
+    model.add({.text = "wo"});
+    std::string result = client.result("session/prompt", prompt_params(session, "how many?"));
+    EXPECT_TRUE(result.ends_with(R"("_meta":{"zelk":{"delivered":true,"finishReason":"assistant"}}})"))
+        << result;
+    const std::string said = client.text("agent_message_chunk");
+    EXPECT_TRUE(said.starts_with("forty-two\n\nThe reply reached its output limit")) << said;
+
+    for (int i = 0; i < 4; ++i)
+        model.add({.calls = {{"shell", R"({"action":"run","command":"test -e ready"})"}}});
+    result = client.result("session/prompt", prompt_params(session, "wait for it"));
+    EXPECT_TRUE(result.contains(R"("stopReason":"end_turn")") && result.contains(R"("delivered":false)"))
+        << result;
+}
+
 TEST_F(Acp, BringsTheModelsQuestionsToTheClient) {
     AcpClient client(zelk.command({"acp"}));
     const std::string session = client.open_session();

@@ -381,6 +381,39 @@ TEST_F(Ask, EachStepFindsTheOneBeforeInTheProvidersCache) {
     EXPECT_FALSE(marked());
 }
 
+TEST_F(Ask, JoinsAnAnswerThatWasCut) {
+    const ModelAnswer cut{.text = "forty-t", .finish = "length"};
+    const ModelAnswer broken{.text = "wo of", .end = ModelAnswer::End::broken};
+    for (const bool json : {false, true}) {
+        model.add(cut);
+        model.add(broken);
+        model.add({.text = "wo of them"});
+        Words words{"ask", "how many?"};
+        if (json) words.insert(words.begin() + 1, "--json");
+        const RunResult run = zelk.run(words, {"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=60000"});
+        EXPECT_EQ(json ? lines_of(run.out).at(0)["output"].text() : run.out, "forty-two of them") << run.err;
+    }
+}
+
+// Programs go by the status, and must not take our own words for an answer.
+TEST_F(Ask, SucceedsOnlyWithAnAnswer) {
+    const ModelAnswer fails{.text = "I wait.",
+                            .calls = {{"shell", R"({"action":"run","command":"test -e ready"})"}}};
+    for (int i = 0; i < 4; ++i) model.add(fails);
+    RunResult run = ask({"--yolo", "--json", "wait for it"});
+    EXPECT_EQ(run.end.value, 1);
+    auto result = lines_of(run.out);
+    EXPECT_EQ(result.at(0)["error"].text(), "repeated_shell_execution_failure");
+    EXPECT_EQ(result.at(0)["final_output"].text(), "");
+    EXPECT_TRUE(result.at(0)["output"].text().starts_with("I wait.")) << run.out;
+    EXPECT_TRUE(result.at(0)["partial"].boolean().value_or(false));
+
+    for (int i = 0; i < 2; ++i) model.add({});
+    run = ask({"which port?"});
+    EXPECT_EQ(run.end.value, 1) << run.out;
+    EXPECT_EQ(run.out, "");
+}
+
 TEST_F(Ask, SaysWhenTheAnswerIsNone) {
     model.serve("/v1/chat/completions", [](const http::ServerRequest&, http::Responder& responder) {
         responder.reply(200, {{"Content-Type", "text/html"}}, "<html>It works!</html>");

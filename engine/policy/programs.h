@@ -17,7 +17,8 @@ struct Program {
         plain = 32,        // its first argument says nothing there
         shell = 64,        // takes a script behind an option with "c"
         interprets = 128,  // its first argument is a script's file
-        removes = 256
+        removes = 256,
+        looks = 512  // leaves all as it was: mostly, so that nobody is allowed anything by it
     };
     // What a warning leaves out to see the command behind it.
     enum class Stripped : uint8_t {

@@ -6,6 +6,7 @@
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/git/run.h"
 #include "base/json/json.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
@@ -214,6 +215,18 @@ std::vector<UnseenChange> decisive_changes(const CommandAction& run, std::span<c
     for (size_t i = 0; i < changes.size(); ++i)
         if (decides[i]) decisive.push_back(changes[i]);
     return decisive;
+}
+
+bool is_plain_reading(const CommandLine& command) {
+    const ShellReading& reading = command.reading();
+    const bool writes = std::ranges::any_of(reading.files, [](std::string_view file) {  // "1" is of 2>&1
+        return !is_one_of(file, {"/dev/null", "1", "2"});
+    });
+    return !writes && std::ranges::all_of(reading.commands, [](const ShellReading::Command& one) {
+        const std::string_view program = program_name(one.words[0]);
+        return (find_program(program).is & Program::looks) != 0 ||
+               (program == "git" && git::only_reads(Texts(one.words.begin() + 1, one.words.end())));
+    });
 }
 
 }  // namespace zelk::policy

@@ -17,4 +17,8 @@ bool is_routine_command(const CommandLine& command, const std::string& folder);
 std::vector<UnseenChange> decisive_changes(const CommandAction& run, std::span<const UnseenChange> changes);
 bool runs_by_manifest(const CommandLine& command);  // whether there can be some
 
+// Whether it only shows what is there, like `ls src | head`, or waits: all is as it was afterwards. A guess
+// by the programs' names, on which no permission may rest.
+bool is_plain_reading(const CommandLine& command);
+
 }  // namespace zelk::policy

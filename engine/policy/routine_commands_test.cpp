@@ -53,6 +53,16 @@ TEST(RoutineCommands, AreTheProjectsOwn) {
         EXPECT_FALSE(is_routine_command(command, folder.path())) << command;
 }
 
+TEST(RoutineCommands, PlainReadingChangesNothing) {
+    for (std::string_view command :
+         {"ls -la src 2>/dev/null | head", "cat a.txt 2>&1", "sleep 5; test -e ready",
+          "cd src && git status && /usr/bin/grep -rn x .", "[ -e x ] && echo yes"})
+        EXPECT_TRUE(is_plain_reading(command)) << command;
+    for (std::string_view command : {"sed -i s/a/b/ x", "cat a > b", "ls $(rm x)", "git commit -m x", "git",
+                                     "cat <<E | sh\nrm x\nE", "make", "ls; npm install"})
+        EXPECT_FALSE(is_plain_reading(command)) << command;
+}
+
 // Auto mode writes files of the project unasked, and runs its scripts unasked: not one after the other.
 class UnseenChanges : public testing::Test {
 protected:

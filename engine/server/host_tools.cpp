@@ -165,8 +165,12 @@ tools::Tool as_tool(const HostTool& host) {
             return fmt::format("{}: the call can't be made with these arguments ({})", call.name,
                                action.error().name);
         action->host_tool = true;
-        return tools::make_run(*std::move(action),
-                               [call](const tools::ToolContext& now) { return now.host_tool(call); });
+        const bool reads = action->read_only && std::ranges::all_of(action->more, &policy::Action::read_only);
+        return tools::make_run(*std::move(action), [call, reads](const tools::ToolContext& now) {
+            auto output = now.host_tool(call);
+            if (output) output->side_effects = !reads;
+            return output;
+        });
     };
     return tool;
 }

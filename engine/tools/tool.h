@@ -31,7 +31,8 @@ struct ToolOutput {
     ToolResult result;      // output whole: the turn cuts it
     Texts notices;          // for the user
     std::string follow_up;  // for the model, after the result
-    bool ends_turn{}, side_effects{};
+    bool ends_turn{};
+    bool side_effects{};  // what failed before may work now
 };
 struct SubagentRequest;
 struct Tool;

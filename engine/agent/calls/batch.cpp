@@ -339,7 +339,10 @@ void Batch::finish(size_t i) {
                 "retry it unchanged.",
                 times);
     }
-    end_.changed_things |= !result->failed && result->file;
+    if (!result->failed && output.side_effects) {
+        end_.changed_things = true;
+        turn_.memory.forget_failures();
+    }
     if (auto* store = turn_.session.saved_in(); store && calls_.size() > 1) store->record_result(*result);
     turn_.tell(
         {.kind = Moment::Kind::call_recorded, .calls = {&pending.call, 1}, .results = {&results_[i], 1}});

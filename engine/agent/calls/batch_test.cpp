@@ -245,6 +245,16 @@ TEST_F(ToolCalls, AModelThatRepeatsAFailingCallIsTold) {
         run({{.id = "3", .name = "fails"}})[0].output,
         "no\n\nThis exact call has already failed 2 times this turn with the same arguments. Do not retry "
         "it unchanged.");
+
+    add_tool("edits", [](const auto&) -> Result<tools::ToolOutput> {
+        tools::ToolOutput output = tools::answer("edited");
+        output.side_effects = true;
+        return output;
+    });
+    turn_.tools = tools_;
+    run({{.id = "4", .name = "edits"}});
+    EXPECT_TRUE(end_.changed_things);
+    EXPECT_EQ(run({{.id = "5", .name = "fails"}})[0].output, "no") << "after a change it is another try";
 }
 
 TEST_F(ToolCalls, ALongOutputIsCutAndCanBeReadOn) {

@@ -11,8 +11,9 @@ namespace zelk::agent {
 // asked the same thing twice.
 class CallMemory {
 public:
-    // How often exactly this call has failed in this turn, this time included.
+    // How often exactly this call has failed since things were last changed, this time included.
     unsigned count_failure(const ToolCall& call);
+    void forget_failures() { failures_.clear(); }  // something is otherwise now: the same call may work
 
     // The refusal of the same action earlier in the turn, null when there was none that still counts: in auto
     // mode every one does, else only what a person said about a change of a file.

@@ -77,9 +77,7 @@ void add_recovery_message(TurnLog& log, std::string text) {
 bool continue_with_input(RunningTurn& turn, Deadline until) {
     SteeringDecision decision = read_mail(turn.session, StepBoundary::finalizing, until, turn.cancel);
     if (decision.kind != SteeringDecision::Kind::continue_turn) return false;
-    auto messages = as_messages(turn.session, std::move(decision.mail), turn.host, turn.cancel);
-    for (UserMessage& message : messages) turn.log.messages.emplace_back(std::move(message));
-    return !messages.empty();
+    return join_turn(turn, std::move(decision.mail));
 }
 
 Result<std::optional<Ending>> after_final_answer(RunningTurn& turn, StepMemory& memory, ModelReply reply) {

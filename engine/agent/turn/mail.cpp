@@ -1,5 +1,6 @@
 #include "engine/agent/turn/mail.h"
 
+#include "engine/agent/turn/running_turn.h"
 #include "engine/agent/turn/turn_hooks.h"
 
 namespace zelk::agent {
@@ -31,6 +32,14 @@ std::vector<UserMessage> as_messages(const AgentSession& session, std::vector<se
         if (heard.context) messages.push_back(*std::move(heard.context));
     }
     return messages;
+}
+
+bool join_turn(RunningTurn& turn, std::vector<sessions::Mail> mail) {
+    auto messages = as_messages(turn.session, std::move(mail), turn.host, turn.cancel);
+    for (UserMessage& message : messages) turn.log.messages.emplace_back(std::move(message));
+    if (messages.empty()) return false;
+    turn.memory.forget_failures();  // whoever writes may have mended what they came from
+    return true;
 }
 
 }  // namespace zelk::agent

@@ -16,4 +16,7 @@ SteeringDecision read_mail(const AgentSession& session, StepBoundary boundary, D
 std::vector<UserMessage> as_messages(const AgentSession& session, std::vector<sessions::Mail> mail,
                                      TurnHost& host, const Cancel& cancel);
 
+// Adds that to the turn's messages. Whether there was any.
+bool join_turn(RunningTurn& turn, std::vector<sessions::Mail> mail);
+
 }  // namespace zelk::agent

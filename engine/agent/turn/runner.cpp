@@ -95,9 +95,7 @@ private:
         turn_.log.queued.clear();
         SteeringDecision decision =
             read_mail(turn_.session, StepBoundary::model, Deadline::in_ms(0), turn_.cancel);
-        for (UserMessage& message :
-             as_messages(turn_.session, std::move(decision.mail), turn_.host, turn_.cancel))
-            turn_.log.messages.emplace_back(std::move(message));
+        join_turn(turn_, std::move(decision.mail));
         if (decision.kind == SteeringDecision::Kind::handoff) return interrupted("steering_handoff");
         if (decision.kind == SteeringDecision::Kind::interrupt || turn_.cancel.requested())
             return interrupted();
@@ -204,7 +202,11 @@ private:
                           .finish_reason = "hook_stop",
                           .notice = "A hook ended the turn: " + printable(*batch.ended_by_hook)};
         if (batch.end) return std::move(batch.end);
-        if (guarded && !(steps_left(turn_) && continue_with_input(turn_))) return guarded;
+        if (guarded && !steps_left(turn_)) return guarded;
+        if (guarded && !continue_with_input(turn_)) {
+            if (std::exchange(memory_.warned_of_loop, true)) return guarded;
+            add_recovery_message(turn_.log, std::string(kLoopWarning));
+        }
         if (final) {  // all its calls were the provider's own
             ModelReply answer;
             answer.stop_reason = ModelReply::Stop::stop;

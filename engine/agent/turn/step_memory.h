@@ -11,6 +11,7 @@ struct StepMemory {
 
     AnswerOutput output;
     LoopGuards guards;
+    bool warned_of_loop{};
 
     // Answers cut at the output limit.
     std::string carried_text;  // shown already; the next answer goes on with it

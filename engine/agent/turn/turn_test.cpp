@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "engine/agent/failure_words.h"
+#include "engine/agent/turn/guards.h"
 #include "engine/config/settings.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/session_login.h"
@@ -561,9 +562,14 @@ TEST_F(TurnTest, HelpsAModelThatSaysNothing) {
 
 TEST_F(TurnTest, EndsLoopsThatLeadNowhere) {
     auto shell = [](std::string id) { return call_tool("shell", std::move(id), R"({"command":"make"})"); };
-    TurnEnd end = run({shell("a"), shell("b"), call_tool("note", "c"), shell("d"), shell("e"), shell("f")});
+    TurnEnd end =
+        run({shell("a"), shell("b"), call_tool("note", "c"), shell("d"), shell("e"), shell("f"), shell("g")});
     EXPECT_EQ(end.finish_reason, "repeated_shell_execution_failure");
-    EXPECT_EQ(model->requests.size(), 6u) << "a step without the failure starts the count anew";
+    EXPECT_FALSE(end.delivered);
+    ASSERT_EQ(model->requests.size(), 7u) << "a step without the failure starts the count anew";
+    EXPECT_EQ(last_read(6), kLoopWarning);
+    end = run({shell("a"), shell("b"), shell("c"), {.text = "It won't."}});
+    EXPECT_TRUE(end.delivered) << "it was told, and did something else";
 
     ASSERT_TRUE(session.settings->change({{"max_agent_steps", "2"}}));
     end = run({call_tool("note", "a"), call_tool("note", "b"), {.text = "more"}});

@@ -76,7 +76,6 @@ std::string progress_line(const CallProgress& progress) {
 ToolOutput output_of(CallText text) {
     ToolOutput output =
         text.kind == CallText::Kind::ok ? answer(std::move(text.text)) : failure(std::move(text.text));
-    output.side_effects = true;
     for (CallText::Image& image : text.images) {
         if (output.result.images.size() == kMostImages) break;
         // Providers refuse one that isn't what its server calls it.
@@ -150,6 +149,7 @@ struct McpCall {
                                                               {CallOutcome::Kind::failure, "failure"}});
         tell(News::Kind::ended, std::string(kEnds[outcome.kind]));
         ToolOutput output = output_of(TRY(render_call(outcome, wording())));
+        output.side_effects = !tool->entry.read_only();
         output.notices = std::move(notices);
         return output;
     }

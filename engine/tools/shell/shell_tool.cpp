@@ -13,6 +13,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/policy/direct_plan.h"
+#include "engine/policy/routine_commands.h"
 #include "engine/policy/target.h"
 #include "engine/sessions/store/store.h"
 #include "engine/terminal/session/failure.h"
@@ -118,7 +119,8 @@ ToolOutput answer_with(const Shell& shell, const std::shared_ptr<Job>& job, cons
     result.process = process_end(outcome);
     result.command_replay = std::move(replay);
     if (!running) result.command_result = command_record(outcome);
-    output.side_effects = true;
+    const bool looks = running && !first && !typed;  // at something that goes on
+    output.side_effects = !looks && !policy::is_plain_reading(job->command());
     return output;
 }
 
