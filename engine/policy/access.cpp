@@ -86,7 +86,7 @@ void Access::forget_grants() {
 }
 
 void Access::set_earlier(EarlierChanges changes) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(earlier_mutex_);
     earlier_ = std::move(changes);
 }
 
@@ -94,20 +94,18 @@ void Access::add_unseen(Action& action) {
     if (parent_) return parent_->add_unseen(action);
     for (Action& part : action.more) add_unseen(part);
     auto* run = std::get_if<CommandAction>(&action.detail);
-    if (!run || !runs_by_manifest(run->command)) return;
-    std::unique_lock lock(mutex_);
-    if (const EarlierChanges earlier = std::exchange(earlier_, nullptr)) {
-        lock.unlock();
-        std::vector<UnseenChange> changes = earlier();
-        change([&](Permissions& next) {
-            std::ranges::move(next.unseen, std::back_inserter(changes));
-            next.unseen = std::move(changes);
-        });
-        lock.lock();
+    if (!run || !runs_by_manifest(run->command) || now()->mode == PermissionMode::full_access) return;
+    {
+        std::lock_guard lock(earlier_mutex_);  // the commands of other agents wait for them, too
+        if (const EarlierChanges earlier = std::exchange(earlier_, nullptr)) {
+            std::vector<UnseenChange> changes = earlier();
+            change([&](Permissions& next) {
+                std::ranges::move(next.unseen, std::back_inserter(changes));
+                next.unseen = std::move(changes);
+            });
+        }
     }
-    const auto now = now_;
-    lock.unlock();
-    run->unseen = decisive_changes(*run, now->unseen);
+    run->unseen = decisive_changes(*run, now()->unseen);
 }
 
 void Access::note(const Action& action, const Verdict& verdict) {
@@ -118,8 +116,15 @@ void Access::note(const Action& action, const Verdict& verdict) {
                       verdict.source == auto_classifier || verdict.source == session_state;
     const auto* file = std::get_if<FileMutation>(&action.detail);
     const auto* run = std::get_if<CommandAction>(&action.detail);
-    if (file && !seen && !file->unchanged)
-        change([&](Permissions& next) { next.unseen.push_back({file->path, file->preview}); });
+    if (file && !seen && !file->unchanged) {
+        UnseenChange unseen{file->path, file->preview};
+        if (!unseen.change) {  // a client's tool: all that is known is how it was called
+            CommittedFilePresentation call{.path = file->path};
+            call.review_lines = {{.text = action.arguments_json, .kind = DiffLine::Kind::addition}};
+            unseen.change = std::make_shared<const CommittedFilePresentation>(std::move(call));
+        }
+        change([&](Permissions& next) { next.unseen.push_back(std::move(unseen)); });
+    }
     if (run && seen && !run->unseen.empty())
         change([&](Permissions& next) {
             std::erase_if(next.unseen, [&](auto& one) { return contains(run->unseen, one); });

@@ -47,6 +47,7 @@ private:
     mutable std::shared_ptr<const Permissions> parents_;          // that now_ was made of
     mutable std::shared_ptr<const config::LoadedSettings> from_;  // that now_ was made of
     mutable std::shared_ptr<const Permissions> now_;
+    std::mutex earlier_mutex_;
     EarlierChanges earlier_;
 };
 

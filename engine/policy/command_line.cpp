@@ -333,11 +333,12 @@ private:
 
 // What stands for another text may stand for none: "$()rm x" and "$() rm x" start rm.
 std::optional<Texts> without_expansion(std::span<const std::string> words) {
-    std::string rest = words[0];
-    std::erase_if(rest, [](char c) { return c == '$' || c == '`'; });
-    if (rest == words[0]) return std::nullopt;
-    Texts without(words.begin() + rest.empty(), words.end());
-    if (!rest.empty()) without[0] = std::move(rest);
+    constexpr std::string_view kMarks = "$`";
+    if (words[0].find_first_of(kMarks) == std::string::npos) return std::nullopt;
+    while (!words.empty() && words[0].find_first_not_of(kMarks) == std::string::npos)
+        words = words.subspan(1);
+    Texts without(words.begin(), words.end());
+    if (!without.empty()) std::erase_if(without[0], [&](char c) { return kMarks.contains(c); });
     return without;
 }
 

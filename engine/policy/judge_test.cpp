@@ -145,6 +145,9 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "bash <<E\nrm x\nE",
                                      "sh <<<'rm x'"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::refuse) << command;
+    std::string many;
+    for (int i = 0; i < 100'000; ++i) many += "$ ";
+    EXPECT_EQ(judged(shell(many + "rm x"), permissions).decision, Decision::refuse);
     for (std::string_view command : {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;
     // Text for a program is no command; what can't be told isn't allowed either.

@@ -208,6 +208,7 @@ std::vector<UnseenChange> decisive_changes(const CommandAction& run, std::span<c
             const std::string& path = changes[i].path;
             decides[i] =
                 decides[i] || is_listed(routine.manifests, file_name(path)) ||
+                path.contains("/node_modules/") ||  // there lie the programs that scripts call by name
                 std::ranges::any_of(passed, [&](auto& word) { return names_file(word, base, path); }) ||
                 std::ranges::any_of(lines, [&](auto& line) { return line_names_file(line, base, path); });
         }

@@ -105,8 +105,9 @@ TEST_F(UnseenChanges, AreLookedAtBeforeTheyDecideWhatRuns) {
     for (const Case& c :
          {Case{"src/a.js", "", "npm test && npm run build && npm install"},
           Case{"package.json", "npm test", ""}, Case{"sub/.npmrc", "npm ci", "zig build"},
-          Case{"build.zig", "zig build", "npm test"}, Case{"test/run.js", "npm test", "npm run build"},
-          Case{"tools/make", "npm run build", "npm test"}, Case{"x/y.js", "npm test -- x/y", "npm test"}}) {
+          Case{"build.zig", "zig build", "npm test"}, Case{"node_modules/.bin/vite", "npm test", ""},
+          Case{"test/run.js", "npm test", "npm run build"}, Case{"tools/make", "npm run build", "npm test"},
+          Case{"x/y.js", "npm test -- x/y", "npm test"}}) {
         ASSERT_EQ(allow(write(std::string(c.file))).source, PermissionSource::auto_mode);
         if (!c.free.empty()) EXPECT_TRUE(runs(std::string(c.free))) << c.file;
         if (c.held.empty()) continue;
