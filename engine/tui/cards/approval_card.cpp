@@ -24,6 +24,7 @@ using Choice = policy::ApprovalAnswer::Choice;
 
 constexpr int kTallTerminal = 34;
 constexpr int kScreenWithReview = 8, kScreenWithHead = 13, kScreenWithBlanks = 15;  // rows, at least
+constexpr int kRoomToCount = 4;                                                     // of a request
 
 void move_into(std::vector<Line>& rows, std::vector<Line>&& more) {
     std::ranges::move(more, std::back_inserter(rows));
@@ -339,17 +340,20 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
 
     const int all = static_cast<int>(request.size());
     const int room = std::max(height - hinted - static_cast<int>(head.size() + foot.size()), 0);
-    const int last = std::max(all - room, 0);
+    scrolls_ = all > room;
+    // What is left out is counted where it is, each time in a row of its own.
+    const bool counts = scrolls_ && room >= kRoomToCount;
+    const int last = std::max(all - room + counts, 0);
     scrolled_ = std::clamp(scrolled_, 0, last);
     const int first = change() ? last - scrolled_ : scrolled_;
+    const bool above = counts && first > 0, below = counts && first < last;
+    const int shown = std::min(room - above - below, all);
     end_seen_ |= first == last && room > 0;
-    scrolls_ = last > 0;
-    page_ = std::max(room - 1, 1);
+    page_ = std::max(room - (counts ? 3 : 1), 1);
     if (hinted) foot.push_back(hints(columns, theme, attention));
 
     std::vector<Line> rows = std::move(head);
     const auto from = request.begin() + first;
-    const int shown = std::min(room, all);
     const auto fits = [](const Line& row) {
         return std::ranges::none_of(row, [](const Span& span) { return span.text.contains("…"); });
     };
@@ -363,9 +367,15 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     for (size_t i = 0; i < options_.size(); ++i)
         on_screen_.all_choices &=
             height > static_cast<int>(i) && fits(option_row(i, columns, theme, attention));
-    if (change()) rows.resize(rows.size() + static_cast<size_t>(room - shown));
+    const auto count = [&](const std::string& text) {
+        rows.push_back({{one_line("  " + text, columns), theme.warning, {}}});
+    };
+    const auto blanks_left = static_cast<size_t>(room - above - shown - below);
+    if (change()) rows.resize(rows.size() + blanks_left);
+    if (above) count(fmt::format("↑ {} more", first));
     rows.insert(rows.end(), from, from + shown);
-    if (!change()) rows.resize(rows.size() + static_cast<size_t>(room - shown));
+    if (below) count(fmt::format("↓ {} more · pgdn", all - first - shown));
+    if (!change()) rows.resize(rows.size() + blanks_left);
     move_into(rows, std::move(foot));
     rows.resize(static_cast<size_t>(height));
     return rows;

@@ -1,6 +1,12 @@
 #include "engine/tui/cards/approval_card.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <utility>
+
+#include "base/text/cut.h"
 
 namespace zelk::tui {
 namespace {
@@ -84,6 +90,19 @@ TEST(ApprovalCard, ShowsAllOfAFileChangeOnItsOwnScreen) {
     for (int i = 0; i < 10; ++i) card.key({.kind = Key::Kind::page_up});
     screen = text_of(card.screen({80, 24}, theme));
     EXPECT_TRUE(screen.starts_with("      1 + line 1;\n")) << screen;
+    // Each row shows, or is counted where it is.
+    for (int page = 0, above = 0; above < 47; ++page) {
+        ASSERT_LT(page, 20) << screen;
+        const int shown = static_cast<int>(split(screen, '+').size()) - 2;  // the title has one, too
+        const std::string below = fmt::format("↓ {} more · pgdn\n┄", 60 - above - shown);
+        EXPECT_TRUE(screen.contains(below) || above + shown == 60) << screen;
+        card.key({.kind = Key::Kind::page_down});
+        screen = text_of(card.screen({80, 24}, theme));
+        ASSERT_TRUE(screen.starts_with("  ↑ ")) << screen;
+        const int before = std::exchange(above, std::atoi(screen.c_str() + 6));
+        EXPECT_TRUE(screen.contains(fmt::format(" + line {};\n", above + 1))) << screen;
+        EXPECT_LE(above, before + shown) << "rows that never showed";
+    }
     EXPECT_EQ(card.screen({30, 5}, theme).size(), 5u);
 }
 
