@@ -33,9 +33,19 @@ constexpr size_t kMostCommands = 3;
 // A row in two parts: the second stays when room is short.
 struct Summary {
     Line main, tail;
+    std::string
+        reason{};  // why it failed: before the tail, or in a row of its own where it has no room there
 };
 
-Line fit(Summary row, int columns) {
+// Leaves the reason to who draws that row.
+Line fit(Summary& row, int columns, const Style& look) {
+    Line tail_with_reason{{": " + row.reason, look, {}}};
+    std::ranges::copy(row.tail, std::back_inserter(tail_with_reason));
+    const int both = line_width(tail_with_reason);
+    if (!row.reason.empty() && (line_width(row.main) + both <= columns || columns >= 2 * both)) {
+        row.tail = std::move(tail_with_reason);
+        row.reason.clear();
+    }
     const int tail = line_width(row.tail);
     if (line_width(row.main) + tail > columns && columns >= 2 * tail)
         row.main = shorten_line(row.main, columns - tail);
@@ -161,7 +171,7 @@ private:
                     append(row.main, page_subject(card).value_or(head.subject), text_);
             }
         }
-        if (!head.reason.empty()) note(row.main, ": " + head.reason);
+        row.reason = head.reason;
         if (is_held_command(card)) note(row.tail, " · safety caution");
         return row;
     }
@@ -533,8 +543,9 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
         {std::string(single ? sign_of(*groups[0].calls.back()) : "●"), runs ? theme.accent : theme.text, {}}};
     append(first, " ", {});
     Line header;
+    Summary row;
     if (single) {
-        Summary row = words.of(groups[0], room);
+        row = words.of(groups[0], room);
         const ToolCard& last = *groups[0].calls.back();
         if (last.subject.kind == CallKind::command)
             append(row.tail, places_of(shown_calls(groups[0])), quiet(theme.dim));
@@ -543,12 +554,17 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
             append(row.tail, " ✓", theme.success);
         else if (last.failed() && !row.main.empty() && !says_how_it_ended(row.main))
             append(row.tail, " ✗", theme.error);
-        header = fit(std::move(row), room);
+        header = fit(row, room, quiet(theme.dim));
     } else {
         header = Header(groups, cards, theme).line(room, look.collapsed);
     }
     for (const Span& span : header) append(first, span.text, span.style, span.link);
     rows.push_back(fit_line(std::move(first), look.columns));
+    auto add_reason = [&](const std::string& reason, std::string_view before) {
+        if (!reason.empty())
+            rows.push_back(fit_line({{std::string(before) + reason, quiet(theme.dim), {}}}, look.columns));
+    };
+    add_reason(row.reason, "  ");
     if (look.collapsed) return;
 
     // What a subagent was told.
@@ -560,10 +576,12 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
     };
     for (size_t i = 0; !single && i < groups.size(); ++i) {
         const bool last = i + 1 == groups.size();
-        Line row{{last ? "└ " : "├ ", quiet(theme.dim), {}}};
-        for (const Span& span : fit(words.of(groups[i], room), room))
-            append(row, span.text, span.style, span.link);
-        rows.push_back(fit_line(std::move(row), look.columns));
+        Line line{{last ? "└ " : "├ ", quiet(theme.dim), {}}};
+        row = words.of(groups[i], room);
+        for (const Span& span : fit(row, room, quiet(theme.dim)))
+            append(line, span.text, span.style, span.link);
+        rows.push_back(fit_line(std::move(line), look.columns));
+        add_reason(row.reason, last ? "  " : "│ ");
         add_message(groups[i], last ? "  " : "│ ");
     }
     if (single) add_message(groups[0], "  ");

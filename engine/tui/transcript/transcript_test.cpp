@@ -311,6 +311,21 @@ TEST(Transcript, AFailedCallSaysWhy) {
     end.call.arguments_json = R"({"action":"wait"})";
     transcript.apply(end);
     EXPECT_TRUE(screen(transcript).ends_with("● Couldn't wait for ants\n")) << screen(transcript);
+
+    // The command gives way to it.
+    end = call(ToolActivity::Stage::failed, "3", "shell",
+               "Running make check TESTS=unit VERBOSE=1 --directory=/none/build --jobs=4");
+    ToolResult result{.failed = true,
+                      .output = R"({"output_delta":"make: *** /none/build: No such file.\n"})"};
+    result.process = ActionEnd{.kind = ActionEnd::Kind::exit_code, .value = 2};
+    end.result = std::make_shared<ToolResult>(std::move(result));
+    Transcript long_one;
+    long_one.apply(end);
+    long_one.set_layout(70, built_in_theme(true));
+    EXPECT_EQ(screen(long_one), "● Exited 2 make check TESTS=unit…: *** /none/build: No such file.\n");
+    long_one.set_layout(50, built_in_theme(true));
+    EXPECT_EQ(screen(long_one),
+              "● Exited 2 make check TESTS=unit VERBOSE=1…\n  *** /none/build: No such file.\n");
 }
 
 // Calls as "tool arguments", with "!" before those that fail: what their rows say at the end.
