@@ -248,7 +248,7 @@ TEST_F(Control, StartsAgainAsANewerVersion) {
     zelk->type("/permissions full-access\r");
     ASSERT_TRUE(zelk->shows("update ready: ctrl+g to reload")) << zelk->screen();
     zelk->type("a draft\x07");
-    EXPECT_TRUE(zelk->shows("update ready · restarts when idle")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("update ready · restarts when the line is empty")) << zelk->screen();
     zelk->type("\x07");
     EXPECT_TRUE(zelk->shows("restart cancelled")) << zelk->screen();
     zelk->type("\x15");  // the draft is gone

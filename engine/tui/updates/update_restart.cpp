@@ -38,6 +38,11 @@ int64_t first_look_ms() {
     return std::min(test_ms(TestSwitch::release_interval_ms, kFirstLookMs), kFirstLookMs);
 }
 
+bool has_draft(AgentTab& tab) {
+    const Composer& composer = tab.prompt().composer();
+    return !composer.empty() || !composer.images().empty();
+}
+
 class Watch : public Feature {
 public:
     explicit Watch(UpdateRestart& restart) : restart_(restart) {}
@@ -86,7 +91,7 @@ void UpdateRestart::take(const Standing& standing) {
 
 std::string UpdateRestart::news() const {
     if (state_ == State::when_turn_stops) return "restart pending · ctrl+g cancel";
-    if (state_ == State::when_idle) return "update ready · restarts when idle · ctrl+g cancels";
+    if (state_ == State::when_idle) return "update ready · restarts " + awaited() + " · ctrl+g cancels";
     if (ready_) return "update ready: ctrl+g to reload";
     if (coming_) return "updating to " + upgrade::release_label(*coming_) + "...";
     return failed_ ? "update failed" : "";
@@ -109,9 +114,19 @@ bool UpdateRestart::is_quiet() const {
         return false;
     return std::ranges::none_of(face_.agents.all(), [](const Agents::Entry& entry) {
         AgentTab& tab = *entry.tab;
-        return !tab.prompt().composer().empty() || !tab.prompt().composer().images().empty() ||
-               !tab.questions().empty() || tab.choosing().running() || tab.opening().running();
+        return has_draft(tab) || !tab.questions().empty() || tab.choosing().running() ||
+               tab.opening().running();
     });
+}
+
+// Where nothing runs, what is half written holds it up.
+std::string UpdateRestart::awaited() const {
+    const auto& agents = face_.agents.all();
+    const auto writes =
+        std::ranges::find_if(agents, [](const Agents::Entry& entry) { return has_draft(*entry.tab); });
+    if (works() || writes == agents.end()) return "when idle";
+    if (has_draft(face_.agents.shown())) return "when the line is empty";
+    return fmt::format("when the line of {} is empty", face_.agents.name_of(writes->id));
 }
 
 // What runs is finished, and nothing else begun.
@@ -155,7 +170,7 @@ void UpdateRestart::ask() {
             "update ready · restarts when the turn stops · ctrl+g cancel · esc esc stop turn · /quit skip");
     }
     state_ = State::when_idle;
-    tell("update ready · restarts when idle · ctrl+g cancel · /quit skip");
+    tell("update ready · restarts " + awaited() + " · ctrl+g cancel · /quit skip");
 }
 
 void UpdateRestart::follow() {

@@ -28,7 +28,8 @@ private:
     void take(const upgrade::Standing& standing);
     void cancel();
     void hold(bool on);
-    bool works() const;     // an agent, or what it has started
+    bool works() const;  // an agent, or what it has started
+    std::string awaited() const;
     bool is_quiet() const;  // and nobody is about to do anything
     void restart();
 
