@@ -12,6 +12,16 @@
 
 namespace zelk::tui {
 
+namespace {
+
+bool is_blank(std::string_view text, const Span& span) {
+    const Style& style = span.style;
+    return text == " " && style.background == Colour{} && !style.underline && !style.strike &&
+           !style.inverse && span.link.empty();
+}
+
+}  // namespace
+
 struct RowWriter::Cell {
     std::string_view text;
     int column{}, columns{};
@@ -25,11 +35,6 @@ struct RowWriter::Cell {
     bool is_doubtful() const {
         constexpr unsigned char kIcons = 0xee;  // from here on: those of patched fonts, which may take two
         return columns != 1 || text.size() > 3 || static_cast<unsigned char>(text[0]) >= kIcons;
-    }
-    bool is_blank() const {
-        const Style& style = span->style;
-        return text == " " && style.background == Colour{} && !style.underline && !style.strike &&
-               !style.inverse && span->link.empty();
     }
 };
 
@@ -57,24 +62,28 @@ bool breaks_rows_anew() {
 }
 
 int height_of(const Line& line, int columns) {
-    return std::max((columns_of(line) + columns - 1) / columns, 1);
-}
-
-int columns_of(const Line& line) {
-    int columns = 0;
+    int column = 0, end = 0;
     for (const Span& span : line) {
         for (size_t at = 0; at < span.text.size();) {
-            WidthStep step = width_step(span.text, at);
-            columns += step.columns;
+            const WidthStep step = width_step(span.text, at);
+            column += step.columns;
+            if (!is_blank(std::string_view(span.text).substr(at, step.size), span)) end = column;
             at += step.size;
         }
     }
-    return columns;
+    return std::max((end + columns - 1) / columns, 1);
 }
 
 // Spans are safe when they come here. That no control character gets through is checked all the same: it
-// would be the terminal that obeys it.
+// would be the terminal that obeys it. Blanks at the end are left out: a narrower window would break them
+// off.
 std::vector<RowWriter::Cell> RowWriter::cells_of(const Line& line) const {
+    std::vector<Cell> cells = all_cells_of(line);
+    while (!cells.empty() && is_blank(cells.back().text, *cells.back().span)) cells.pop_back();
+    return cells;
+}
+
+std::vector<RowWriter::Cell> RowWriter::all_cells_of(const Line& line) const {
     std::vector<Cell> cells;
     int column = 0;
     for (const Span& span : line) {
@@ -96,9 +105,6 @@ std::vector<RowWriter::Cell> RowWriter::cells_of(const Line& line) const {
 void RowWriter::change(int row, const Line& shown, const Line& wanted) {
     if (shown == wanted) return;
     std::vector<Cell> before = cells_of(shown), after = cells_of(wanted);
-    for (auto* cells : {&before, &after}) {
-        while (!cells->empty() && cells->back().is_blank()) cells->pop_back();
-    }
     if (before == after) return;
     auto doubtful = [](const std::vector<Cell>& cells) {
         return std::ranges::any_of(cells, [](const Cell& cell) { return cell.is_doubtful(); });

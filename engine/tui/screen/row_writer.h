@@ -28,6 +28,7 @@ public:
 private:
     struct Cell;
     std::vector<Cell> cells_of(const Line& line) const;
+    std::vector<Cell> all_cells_of(const Line& line) const;
     void put(const Cell& cell);
     void set_link(std::string_view link);
 
@@ -37,8 +38,6 @@ private:
     Style pen_;
     std::string_view link_;
 };
-
-int columns_of(const Line& line);
 
 // After a terminal got narrower: whether it breaks rows that are too long now, and the
 // rows that one takes then.
