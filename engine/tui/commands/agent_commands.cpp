@@ -153,8 +153,8 @@ private:
                  .depth = static_cast<uint8_t>(std::min<size_t>(parents.size(), 8))});
             parents.push_back(id);
         }
-        list_.renew(
-            ListView(std::move(items), {.none = "no matching agents"}, {.plain = true, .stops = true}));
+        list_.renew(ListView(std::move(items), {.none = "no matching agents"},
+                             {.plain = true, .stops = true, .whole_row = true}));
     }
 
     bool can_close(AgentId id) const {

@@ -41,7 +41,8 @@ void run_help(Face& face, std::string_view) {
                                  .details = {std::string(entry.section)},
                                  .group = std::string(section)});
     face.layers.open(std::make_unique<Menu>(
-        "Commands", ListView(std::move(items), {.none = "No commands found."}, {.best_first = true}),
+        "Commands",
+        ListView(std::move(items), {.none = "No commands found."}, {.best_first = true, .whole_row = true}),
         [&face](const ListView::Item& item) { choose(face, item.name); }));
 }
 

@@ -87,7 +87,8 @@ ListView model_list(std::span<const providers::ModelInfo> models, std::string_vi
     for (const providers::ModelInfo& model : models)
         if (!model.in_plan) add(model);
     words.groups.assign(std::begin(kMakers), std::end(kMakers));
-    ListView list(std::move(items), std::move(words), {.best_first = true, .guesses = true});
+    ListView list(std::move(items), std::move(words),
+                  {.best_first = true, .guesses = true, .whole_row = true});
     list.select(std::string(current));
     return list;
 }

@@ -139,7 +139,7 @@ private:
                  .aliases = {one.text, one.every, one.until}});
         return {std::move(items),
                 {.none = "No monitors are running.", .not_found = "No matching monitors."},
-                {.plain = true}};
+                {.plain = true, .whole_row = true}};
     }
 
     static std::vector<Line> details(const Monitors::Shown& one, int columns, const Theme& theme) {

@@ -260,7 +260,7 @@ private:
             note = "add one with /mcp add NAME URL or /mcp add NAME -- COMMAND.";
         return {std::move(items),
                 {.none = "no MCP servers.", .not_found = "no matching servers.", .note = std::move(note)},
-                {.plain = true, .stops = true}};
+                {.plain = true, .stops = true, .whole_row = true}};
     }
 
     ListView answers() const {

@@ -247,8 +247,8 @@ Line ListView::draw(size_t row, const std::vector<int>& widths, int room, const 
     Line line{{std::string(kIndent, ' ') + branches, branches.empty() ? Style() : theme.dim, {}}};
     const bool alone = item.kind == ItemKind::heading || widths.size() == 1;
     const int name = (alone ? room : std::min(room, widths[0] - kGap)) - display_width(branches);
-    line.push_back(
-        {one_line(item.name, std::max(name, 1)), row == selected_ ? theme.selected_completion : own, {}});
+    const bool selected = row == selected_, bright = selected && rules_.whole_row;
+    line.push_back({one_line(item.name, std::max(name, 1)), selected ? theme.selected_completion : own, {}});
     int at = display_width(branches) + display_width(line.back().text), column = 0;
     for (size_t i = 0; i < std::min(item.cells.size(), widths.size() - 1); ++i) {
         const Cell& cell = item.cells[i];
@@ -258,7 +258,7 @@ Line ListView::draw(size_t row, const std::vector<int>& widths, int room, const 
         line.back().text.append(static_cast<size_t>(std::max(column - at, 0)), ' ');
         const std::string text = one_line(cell.text, columns);
         at = column + display_width(text);
-        const Style style = cell.look ? theme.*cell.look : own;
+        const Style style = bright ? theme.selected_completion : cell.look ? theme.*cell.look : own;
         const std::string_view marked =
             std::string_view(cell.text).substr(std::min(cell.marked_at, cell.text.size()), cell.marked);
         if (marked.empty() ||

@@ -61,6 +61,7 @@ public:
         bool guesses{};     // also where something has what is typed in one piece
         bool plain{};       // found by what is typed as it stands, case aside; else loosely, too
         bool stops{};       // at its ends, where key() is false; else it goes around
+        bool whole_row{};   // all of the selected row stands out, not only its name
     };
 
     ListView() = default;

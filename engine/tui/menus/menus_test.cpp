@@ -142,7 +142,7 @@ TEST(SessionMenu, ShowsAllSessionsAndWhatBecomesOfTheChosenOne) {
     menu.show(SessionMenu::list(entries, "/w/here", kNow));
     EXPECT_TRUE(shows().contains("<  Sessions 3  [Current workspace]>  All workspaces\n")) << shows();
     EXPECT_TRUE(
-        shows().contains("  <Fix the parser    >here · now · 1 turn\n"
+        shows().contains("  <Fix the parser    ><here · now · 1 turn>\n"
                          "  Untitled session  here ·  1d · 12 turns\n"))
         << shows();
     EXPECT_TRUE(shows(40).contains("  Untitled ses…  here ·  1d · 12 turns\n")) << shows(40);

@@ -93,7 +93,8 @@ SessionMenu::Sessions SessionMenu::list(std::vector<sessions::CatalogEntry> entr
                              .value = entry.id,
                              .details = {folder_of(entry), entry.preview}});
         }
-        sessions.lists[everywhere] = ListView(std::move(items), {.none = "No sessions found."}, {});
+        sessions.lists[everywhere] =
+            ListView(std::move(items), {.none = "No sessions found."}, {.whole_row = true});
     }
     return sessions;
 }
