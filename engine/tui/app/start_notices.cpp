@@ -35,10 +35,12 @@ std::vector<Notice> start_notices(const config::LoadedSettings& settings, const 
                                   bool resumes) {
     std::vector<Notice> notices;
     if (!resumes)
-        notices.push_back({.title = {},
-                           .text = fmt::format("zelk v{} {} · /help lists the commands", ZELK_VERSION,
-                                               folder_name(workspace)),
-                           .extra = {}});
+        notices.push_back(
+            {.title = {},
+             .text = fmt::format("zelk v{} {} · /help lists the commands · @ files · $ skills · "
+                                 "ctrl+x agents · ctrl+o all of it",
+                                 ZELK_VERSION, folder_name(workspace)),
+             .extra = {}});
     if (std::string warning = tape::take_warning(); !warning.empty())
         notices.push_back(
             {.tone = Tone::warning, .title = "recording", .text = std::move(warning), .extra = {}});
