@@ -57,6 +57,9 @@ Result<HooksListing> parse_hooks(const Result<std::string>& answer) {
     }
     for (json::Value problem : (*list)["problems"].items())
         listing.problems.push_back(fmt::format("{}: {}", problem["file"].text(), problem["message"].text()));
+    for (json::Value server : (*list)["servers"].items())
+        listing.servers.push_back(fmt::format("{} {}", server["name"].text(), server["does"].text()));
+    listing.seen = (*list)["seen"].text();
     return listing;
 }
 
@@ -82,8 +85,8 @@ bool McpServerRow::is_connected() const {
 }
 
 Result<std::string> run_own_command(const background::AppStore& store, const std::vector<std::string>& words,
-                                    const std::string& folder, Phrase otherwise) {
-    Command command = background::engine_command(store, words);
+                                    const std::string& folder, Phrase otherwise, const Variables& set) {
+    Command command = background::engine_command(store, words, set);
     command.cwd = folder;
     const auto run = zelk::run(std::move(command), {});
     if (!run) return fail(run.error().name, error_notice(run.error().name));
@@ -118,23 +121,26 @@ void read_hooks(MainWindow& window, Cx& cx) {
 }
 
 void change_extensions(MainWindow& window, Cx& cx, std::string busy, std::vector<std::string> words,
-                       Phrase success, void (*then)(MainWindow&, Cx&, const std::string&)) {
+                       Phrase success, void (*then)(MainWindow&, Cx&, const std::string&), Variables set) {
     ExtensionsMemory& memory = memory_of(window);
     if (!memory.busy.empty()) return;
     memory.busy = busy;
     clear_outcome(window);
-    cx.run([store = window.store, folder = current_folder(window.app),
-            words = std::move(words)](const Cancel&) { return run_own_command(*store, words, folder); },
-           [busy = std::move(busy), success, then](MainWindow& in, Cx& now, const Result<std::string>& done) {
-               finish(in, now);
-               if (!done)
-                   show_outcome(in, std::unexpected(done.error()));
-               else if (then)
-                   then(in, now, busy);
-               else
-                   show_outcome(in, {}, success);
-               now.notify();
-           })
+    cx.run(
+          [store = window.store, folder = current_folder(window.app), words = std::move(words),
+           set = std::move(set)](const Cancel&) {
+              return run_own_command(*store, words, folder, "Could not complete that"_t, set);
+          },
+          [busy = std::move(busy), success, then](MainWindow& in, Cx& now, const Result<std::string>& done) {
+              finish(in, now);
+              if (!done)
+                  show_outcome(in, std::unexpected(done.error()));
+              else if (then)
+                  then(in, now, busy);
+              else
+                  show_outcome(in, {}, success);
+              now.notify();
+          })
         .detach();
     cx.notify();
 }

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "app/extensions/server_definition.h"
@@ -28,6 +29,9 @@ struct HookRow {
 struct HooksListing {
     std::vector<HookRow> hooks;
     std::vector<std::string> problems;
+    std::vector<std::string>
+        servers;       // that the folder's trust lets start, too, with all that they are given
+    std::string seen;  // what all of this is, for the command that trusts it
     bool enabled = false;
 };
 
@@ -51,13 +55,16 @@ void read_hooks(MainWindow& window, Cx& cx);
 // True once for each time that the page comes into sight; its element has this name.
 bool comes_into_sight(Cx& cx, std::string_view page);
 
-// The program's own command line, in the project. Its answer; else its last word on what went wrong.
+// The program's own command line, in the project. Its answer; else its last word on what went wrong. `set`:
+// variables of this run.
+using Variables = std::vector<std::pair<std::string, std::string>>;
 Result<std::string> run_own_command(const background::AppStore& store, const std::vector<std::string>& words,
-                                    const std::string& folder,
-                                    Phrase otherwise = "Could not complete that"_t);
+                                    const std::string& folder, Phrase otherwise = "Could not complete that"_t,
+                                    const Variables& set = {});
 // One at a time; `busy` names it. All lists are read again behind it.
 void change_extensions(MainWindow& window, Cx& cx, std::string busy, std::vector<std::string> words,
-                       Phrase success, void (*then)(MainWindow&, Cx&, const std::string& busy) = nullptr);
+                       Phrase success, void (*then)(MainWindow&, Cx&, const std::string& busy) = nullptr,
+                       Variables set = {});
 void sign_in_to_server(MainWindow& window, Cx& cx, const std::string& name);
 void check_server(MainWindow& window, Cx& cx, const std::string& name);
 void add_server(MainWindow& window, Cx& cx, const NamedServer& server);  // and signs in to it

@@ -23,7 +23,7 @@ Phrase status_label(std::string_view status) {
     return status == "changed" ? "Changed, trust it again"_t : "Off"_t;
 }
 
-Element call_out(Phrase title, Phrase about, Element button, const Theme& theme) {
+Element call_out(Element words, Element button, const Theme& theme) {
     return ui::row()
         .rigid()
         .gap(14)
@@ -32,7 +32,7 @@ Element call_out(Phrase title, Phrase about, Element button, const Theme& theme)
         .align(ui::Align::center)
         .radius(14)
         .border(1, theme.tint_soft)
-        .child(ui::title_with_words(translate(title), translate(about), theme))
+        .child(std::move(words))
         .child(std::move(button));
 }
 
@@ -40,6 +40,29 @@ auto runs(Cx& cx, std::vector<std::string> words) {
     return cx.listen([words = std::move(words)](MainWindow& in, Cx& now) {
         change_extensions(in, now, "hooks", words, {});
     });
+}
+
+// The yes covers the project's servers, too: whoever gives it sees them, as they see the hooks below.
+Element trust_question(Cx& cx, const HooksListing& listing) {
+    const Theme& theme = cx.theme();
+    Element words =
+        ui::title_with_words(translate("Some hooks wait for your trust"),
+                             translate("Trust them only if you know what their commands do."), theme);
+    if (!listing.servers.empty())
+        words.add(
+            ui::text(translate("This also starts the project's MCP servers, and those that come or change "
+                               "later:"))
+                .text_size(12.5f, 18)
+                .colour(theme.text_muted));
+    for (const std::string& server : listing.servers)
+        words.add(ui::text(server).mono().text_size(12.5f, 18).colour(theme.text_soft));
+    return call_out(std::move(words),
+                    ui::text_button("hooks-trust", translate("Trust"), false, theme)
+                        .on_click(cx.listen([seen = listing.seen](MainWindow& in, Cx& now) {
+                            change_extensions(in, now, "hooks", {"hook", "trust"}, {}, nullptr,
+                                              {{"ZELK_HOOKS_SEEN", seen}});
+                        })),
+                    theme);
 }
 
 Element hook_row(Cx& cx, const HookRow& hook, size_t i) {
@@ -75,18 +98,15 @@ Element hooks_page(MainWindow& window, Cx& cx) {
         page.add(
             ui::text(problem).rigid().text_size(12.5f, 18).colour(theme.red).padding(ui::Edges{2, 0, 2, 10}));
     if (!listing.enabled)
-        page.add(call_out("Hooks are off"_t, "No hook runs until you turn them on."_t,
+        page.add(call_out(ui::title_with_words(translate("Hooks are off"),
+                                               translate("No hook runs until you turn them on."), theme),
                           ui::text_button("hooks-on", translate("Turn on"), true, theme)
                               .on_click(runs(cx, {"config", "set", "experimental.hooks", "true"})),
                           theme));
     if (std::ranges::any_of(listing.hooks, [](const HookRow& hook) {
             return hook.status == "waiting" || hook.status == "changed";
         }))
-        page.add(call_out("Some hooks wait for your trust"_t,
-                          "Trust them only if you know what their commands do."_t,
-                          ui::text_button("hooks-trust", translate("Trust"), false, theme)
-                              .on_click(runs(cx, {"hook", "trust"})),
-                          theme));
+        page.add(trust_question(cx, listing));
     std::vector<Element> rows;
     for (size_t i = 0; i < listing.hooks.size(); ++i) rows.push_back(hook_row(cx, listing.hooks[i], i));
     if (rows.empty()) rows.push_back(settings_hint(translate("No hooks yet"), theme));

@@ -71,6 +71,7 @@ struct Backstage {
     // What the next new task in that folder begins with: it was sent when none was ready.
     std::optional<std::pair<std::string, std::string>> first_message;
     std::string pending_new_task_folder;  // an engine is being started for a new task there
+    std::string start_failure;            // why none could be; the notice goes with the reason
     const std::shared_ptr<std::atomic<uint64_t>> folder_look = std::make_shared<std::atomic<uint64_t>>();
     // What waits behind the job that runs in a folder (app/state/checkpoints/turn_checkpoints.cpp).
     std::map<std::string, std::deque<std::move_only_function<StageDoor::Act(const Cancel&)>>> folder_jobs;

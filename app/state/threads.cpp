@@ -55,7 +55,7 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
         const Error& error = session.error();
         if (!app.current_thread_id.empty() || error == "Cancelled") return;
         app.provider_missing = !background::has_provider() || error.text.contains("SORVANE_API_KEY");
-        if (!app.provider_missing) app.notice = error_notice(error);
+        if (!app.provider_missing) app.notice = app.backstage->start_failure = error_notice(error);
         return;
     }
     if (app.current_thread_id.empty()) app.config_options = session->options;
@@ -69,7 +69,7 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
     app.provider_missing = false;
     if (!app.current_thread_id.empty()) return;
     app.current_thread_id = thread.id;
-    if (app.notice == preparing_notice()) app.notice.clear();
+    if (app.notice == preparing_notice() || app.notice == app.backstage->start_failure) app.notice.clear();
     if (first && first->first == folder) submit_composer_message(app, first->second);
 }
 
