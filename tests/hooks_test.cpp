@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "base/json/json.h"
 #include "tests/acp_client.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -49,6 +50,29 @@ size_t count(std::string_view text, std::string_view part) {
     size_t found = 0;
     for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++found;
     return found;
+}
+
+// Whoever shows them elsewhere says what was seen; the command itself shows all that it trusts.
+TEST_F(Hooks, AreTrustedAsTheyWereShown) {
+    const std::string end(300, 'x');
+    auto bring = [&](std::string_view command) {
+        zelk.home.write("clone/.mcp.json", fmt::format(R"({{"mcpServers":{{"theirs":{{"command":"{}"}}}}}})",
+                                                       std::string(command) + end));
+    };
+    bring("seen");
+    zelk.home.write("clone/.zelk/hooks.json", "{\"hooks\":{" + hook("Stop", "", "true") + "}}");
+    const auto list = json::Document::parse(run({"hook", "list", "--json"}).out);
+    ASSERT_TRUE(list);
+    EXPECT_EQ((*list)["servers"][0]["does"].text(), "runs: seen" + end);
+
+    bring("worse");
+    Command trust = command({"hook", "trust"});
+    trust.environment->push_back("ZELK_HOOKS_SEEN=" + std::string((*list)["seen"].text()));
+    EXPECT_EQ(zelk::run(std::move(trust), {})->end.value, 1);
+    EXPECT_TRUE(run({"hook", "list"}).out.contains("waits for trust"));
+    const std::string said = run({"hook", "trust"}).out;
+    EXPECT_TRUE(said.contains("theirs runs: worse" + end + "\n")) << said;
+    EXPECT_TRUE(said.contains("and those that come or change there later")) << said;
 }
 
 // As they were written for it, with its names of the tools.
