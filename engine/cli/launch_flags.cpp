@@ -15,12 +15,6 @@ namespace {
 
 using config::LaunchFlags;
 
-std::string names_of(auto name_at, size_t count) {
-    std::string names;
-    for (size_t i = 0; i < count; ++i) names.append(i ? ", " : "").append(name_at(i));
-    return names;
-}
-
 Result<void> limit_context(LaunchFlags& flags, OlderWords&, std::string_view text) {
     size_t equals = text.find('=');
     std::string_view name = trim(text.substr(0, equals));
@@ -29,10 +23,8 @@ Result<void> limit_context(LaunchFlags& flags, OlderWords&, std::string_view tex
         return fail("InvalidContextLimitOverride", "--context-limit takes <limit>=<bytes> or <limit>=off");
     auto limit = config::parse_context_limit_name(name);
     if (!limit) {
-        return fail("UnknownContextLimit",
-                    "--context-limit names one of these limits: " +
-                        names_of([](size_t i) { return context_limit_word(config::ContextLimitName(i)); },
-                                 flags.context_limits.size()));
+        return fail("UnknownContextLimit", "--context-limit names one of these limits: " +
+                                               join(config::context_limit_words(), ", "));
     }
     auto bytes = config::parse_context_limit(value);
     if (!bytes) {
@@ -50,8 +42,7 @@ Result<void> place_tool(LaunchFlags& flags, OlderWords& older, std::string_view 
         std::string_view name = placed.error().name;
         if (name == "UnknownToolPlacementTool") {
             return fail(name, "--tool-placement names a built-in tool that can move: " +
-                                  names_of([](size_t i) { return config::kMovableTools[i]; },
-                                           config::kMovableTools.size()));
+                                  join(config::movable_tools(), ", "));
         }
         return fail(name, name == "InvalidToolPlacementValue"
                               ? "--tool-placement takes always or on_demand after the tool's name"

@@ -41,6 +41,13 @@ std::string_view ContextLimit::source() const { return kSources[from]; }
 
 std::string_view context_limit_word(ContextLimitName name) { return kLimits[name].word; }
 
+std::vector<std::string> context_limit_words() {
+    std::vector<std::string> words;
+    for (size_t i = 0; i < ContextLimits().size(); ++i)
+        words.emplace_back(context_limit_word(ContextLimitName(i)));
+    return words;
+}
+
 ContextLimit context_limit(const ContextLimits& limits, ContextLimitName name) {
     return limits[size_t(name)].value_or(ContextLimit{.bytes = kLimits[name].bytes});
 }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zelk::config {
 
@@ -33,6 +34,7 @@ struct ContextLimit {
 using ContextLimits = std::array<std::optional<ContextLimit>, 11>;  // by ContextLimitName; none: the default
 
 std::string_view context_limit_word(ContextLimitName name);  // "skill_description_bytes"
+std::vector<std::string> context_limit_words();
 ContextLimit context_limit(const ContextLimits& limits, ContextLimitName name);
 
 // "65536 bytes, the project_instruction_file_bytes limit set by default; change it with --context-limit …"

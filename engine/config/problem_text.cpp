@@ -9,11 +9,11 @@ namespace {
 
 using Code = SettingsProblem::Code;
 
-std::string listed(auto name_at, size_t count) {
+std::string listed(const std::vector<std::string>& names) {
     std::string out;
-    for (size_t i = 0; i < count; ++i) {
-        if (i) out += i + 1 == count ? ", or " : ", ";
-        out += name_at(i);
+    for (const std::string& name : names) {
+        if (!out.empty()) out += &name == &names.back() ? ", or " : ", ";
+        out += name;
     }
     return out;
 }
@@ -55,14 +55,11 @@ std::string reason(const SettingsProblem& problem) {
             return "it sets skill_match_fuzzy, which zelk no longer reads; remove it, since zelk now loads a "
                    "skill only when it is asked for by name";
         case Code::invalid_context_limits:
-            return "each context_limits key must be one of " +
-                   listed([](size_t i) { return context_limit_word(ContextLimitName(i)); },
-                          ContextLimits().size()) +
+            return "each context_limits key must be one of " + listed(context_limit_words()) +
                    ", with a whole number of bytes or \"off\"";
         case Code::invalid_tool_placement:
             return "each tool_placement key must be a built-in tool that can move (" +
-                   listed([](size_t i) { return kMovableTools[i]; }, kMovableTools.size()) +
-                   "), with \"always\" or \"on_demand\"";
+                   listed(movable_tools()) + "), with \"always\" or \"on_demand\"";
         case Code::shortcuts_problem:
             return "the shortcuts map is ignored, and other settings still load; " +
                    (problem.text == "shortcuts" ? "" : problem.text + "; ") +

@@ -32,6 +32,8 @@ struct GatewayEndpoint {  // a gateway on this machine
     std::string_view error;  // why it can't be used, as an error's name; then no other gateway may be either
 };
 
+std::vector<std::string> first_tools_on_demand();
+
 struct Settings {
     // Models
     std::optional<ProviderRef> provider;  // none chosen: the gateway
@@ -57,8 +59,7 @@ struct Settings {
     int auto_compact_percent = 65;
     ContextLimits context_limits;
     // Wait in the toolbox; all others are always offered.
-    std::vector<std::string> tools_on_demand{"monitor",    "install_skill", "json_query",
-                                             "diff_files", "git_history",   "folder_tree"};
+    std::vector<std::string> tools_on_demand = first_tools_on_demand();
     enum class FirstToolChoice { auto_, none } first_call_tool_choice{};
     bool project_instructions = true;  // `context`
     std::vector<std::string> skill_symlink_authorities;

@@ -14,14 +14,8 @@ namespace {
 
 std::string refusal(std::string_view key) {
     std::string_view first = key.substr(0, key.find('.'));
-    if (first == "tool_placement") {
-        std::string text = "set tool_placement.<tool> to always or on_demand, for one of ";
-        for (std::string_view tool : kMovableTools) {
-            if (tool != kMovableTools[0]) text += ", ";
-            text += tool;
-        }
-        return text;
-    }
+    if (first == "tool_placement")
+        return "set tool_placement.<tool> to always or on_demand, for one of " + join(movable_tools(), ", ");
     const SettingsKey* row = find_settings_key(first);
     const std::string_view text = row && !row->instead.empty() ? row->instead : "edit @";
     size_t file = text.find('@');

@@ -8,6 +8,7 @@
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "engine/config/connection_checks.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/conversation/words.h"
 
 namespace zelk::config {
@@ -136,7 +137,24 @@ bool is_directory_text(std::string_view text) {
            is_utf8(text);
 }
 
-bool is_movable_tool(std::string_view name) { return contains(kMovableTools, name); }
+std::vector<std::string> movable_tools() {
+    std::vector<std::string> names;
+    for (const ToolFacts& tool : tool_facts())
+        if (tool.movable) names.emplace_back(tool.name);
+    return names;
+}
+
+bool is_movable_tool(std::string_view name) {
+    const ToolFacts* tool = facts_of(name);
+    return tool && tool->movable;
+}
+
+std::vector<std::string> first_tools_on_demand() {
+    std::vector<std::string> names;
+    for (const ToolFacts& tool : tool_facts())
+        if (tool.on_demand) names.emplace_back(tool.name);
+    return names;
+}
 
 std::optional<ToolPlacement> parse_tool_placement(std::string_view word) {
     if (equal_ignoring_case(word, "always")) return ToolPlacement{};

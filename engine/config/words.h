@@ -1,5 +1,4 @@
 #pragma once
-#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -49,11 +48,7 @@ bool is_theme_name(std::string_view text);
 bool is_directory_text(std::string_view text);  // absolute, UTF-8, at most 4096 bytes
 
 // The built-in tools that can be kept out of the requests until the agent looks for them.
-inline constexpr std::array<std::string_view, 21> kMovableTools{
-    "glob_files",       "grep_files",   "read_file",    "write_file",    "edit_file",  "web_fetch",
-    "web_search",       "shell",        "monitor",      "install_skill", "subagent",   "ask_user_question",
-    "read_tool_result", "file_outline", "regex_search", "json_query",    "diff_files", "update_plan",
-    "find_symbol",      "git_history",  "folder_tree"};
+std::vector<std::string> movable_tools();
 bool is_movable_tool(std::string_view name);
 
 struct ToolPlacement {

@@ -7,6 +7,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "engine/conversation/tool_facts.h"
 
 namespace zelk::policy {
 namespace {
@@ -62,13 +63,8 @@ std::string command_markers(const CommandAction& run) {
 }  // namespace
 
 std::string_view kind_of_tool(std::string_view tool) {
-    if (tool == "read_file") return "read";
-    if (tool == "write_file" || tool == "edit_file") return "edit";
-    if (tool == "glob_files") return "glob";
-    if (tool == "grep_files") return "grep";
-    if (tool == "run_command" || tool == "shell") return "bash";
-    if (tool == "install_skill") return "skill";
-    return tool;
+    const ToolFacts* facts = facts_of(tool);
+    return facts && !facts->rule_word.empty() ? facts->rule_word : tool;
 }
 
 Action describe_command(const ToolCall& call, CommandAction run) {

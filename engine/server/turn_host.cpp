@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/retry/turn_state.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/conversation/usage.h"
 #include "engine/policy/asked_parts.h"
 #include "engine/server/plain_text.h"

@@ -8,6 +8,7 @@
 #include "base/sync/date.h"
 #include "base/text/base64.h"
 #include "base/text/redaction/key_values.h"
+#include "engine/conversation/tool_facts.h"
 
 namespace zelk::server {
 namespace {
@@ -128,22 +129,8 @@ std::string config_options_changed(std::string_view options) {
 }
 
 std::string_view tool_kind(std::string_view name) {
-    constexpr std::pair<std::string_view, std::string_view> kKinds[] = {
-        {"web_search", "search"}, {"glob_files", "read"},     {"grep_files", "search"},
-        {"read_file", "read"},    {"regex_search", "search"}, {"file_outline", "read"},
-        {"json_query", "read"},   {"find_symbol", "search"},  {"git_history", "read"},
-        {"folder_tree", "read"},  {"diff_files", "read"},     {"update_plan", "think"},
-        {"web_fetch", "fetch"},   {"write_file", "edit"},     {"edit_file", "edit"},
-        {"shell", "execute"},     {"terminal", "execute"},    {"run_command", "execute"}};
-    name = shown_tool_name(name);
-    for (auto& [tool, kind] : kKinds)
-        if (tool == name) return kind;
-    return "other";
-}
-
-std::string_view shown_tool_name(std::string_view name) {
-    const bool search = name == "exa_search" || name == "perplexity_search" || name == "parallel_search";
-    return search ? "web_search" : name;
+    const ToolFacts* tool = facts_of(name);
+    return tool ? tool->protocol_kind : "other";
 }
 
 std::string tool_call(const CallCard& card) {

@@ -33,8 +33,7 @@ struct CallCard {
     std::string_view server{}, servers_tool{};  // whose it is, and what it's called there; none: ours
 };
 std::string tool_call(const CallCard& card);
-std::string_view tool_kind(std::string_view name);        // "read", "edit", "execute"…
-std::string_view shown_tool_name(std::string_view name);  // every provider's search is web_search
+std::string_view tool_kind(std::string_view name);  // "read", "edit", "execute"…
 
 enum class CallStatus { in_progress, completed, failed };
 std::string tool_call_update(std::string_view id, std::optional<CallStatus> status,

@@ -2,8 +2,19 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/conversation/tool_facts.h"
+#include "engine/tools/monitor/monitors.h"
+
 namespace zelk::tools {
 namespace {
+
+TEST(BuiltInTools, AreKnownToAllWhoAskWhatAToolIs) {
+    Workshop workshop = make_workshop({});
+    workshop.monitors = std::make_shared<monitor::Monitors>(nullptr);
+    for (const Tool& tool : *built_in_tools(workshop))
+        EXPECT_TRUE(facts_of(tool.definition.name))
+            << tool.definition.name << " has no row in tool_facts.cpp";
+}
 
 TEST(StepTools, LeaveOutWhatRulesDenyAndStayTheSame) {
     using Decision = policy::PermissionRule::Decision;

@@ -9,6 +9,7 @@
 #include "base/text/redaction/secrets.h"
 #include "engine/agent/calls/target.h"
 #include "engine/agent/host.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/tools/toolbox/request.h"
 #include "engine/tools/wording/titles.h"
 
@@ -18,9 +19,7 @@ namespace {
 using Stage = ToolActivity::Stage;
 
 // The provider runs these itself: their results may still come with the next answer.
-bool is_provider_search(std::string_view tool) {
-    return tool == "exa_search" || tool == "perplexity_search" || tool == "parallel_search";
-}
+bool is_provider_search(std::string_view tool) { return shown_tool_name(tool) != tool; }
 
 }  // namespace
 

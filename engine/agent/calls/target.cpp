@@ -12,7 +12,7 @@ std::string call_target(const AgentSession& session, const ToolCall& call) {
     constexpr int kMostColumns = 120;
     if (call.name != "shell" && call.name != "subagent") return {};
     const tools::CallSubject subject = tools::subject_of(call);
-    if (subject.kind == tools::CallKind::terminal && !subject.session.empty()) {
+    if (subject.kind == CallKind::terminal && !subject.session.empty()) {
         const auto job = session.workshop.jobs ? session.workshop.jobs->find(subject.session) : nullptr;
         return one_line(job && !job->ended() ? job->command() : "session " + subject.session, kMostColumns);
     }

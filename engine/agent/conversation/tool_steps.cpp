@@ -8,6 +8,7 @@
 #include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/tools/toolbox/request.h"
 
 namespace zelk::agent {
@@ -26,17 +27,6 @@ const ToolCall* find_call(const AssistantMessage& assistant, std::string_view id
     return id.empty() || found == assistant.tool_calls.end() ? nullptr : &*found;
 }
 
-Action file_action(std::string_view tool) {
-    constexpr std::pair<std::string_view, Action> kTools[] = {{"read_file", Action::read},
-                                                              {"write_file", Action::write},
-                                                              {"edit_file", Action::edit},
-                                                              {"grep_files", Action::search},
-                                                              {"glob_files", Action::search}};
-    for (auto [name, action] : kTools)
-        if (name == tool) return action;
-    return Action::unknown;
-}
-
 // An id that comes from outside may hold a secret, and a record stays: then another stands for it, the same
 // each time, so that calls and results still find each other. Whether it was so.
 bool mask_secret_id(std::string& id) {
@@ -48,7 +38,8 @@ bool mask_secret_id(std::string& id) {
 void add_file(TurnRecord& record, const ToolCall& written, const ToolResult& result) {
     const auto inner = tools::call_in_toolbox(written);
     const ToolCall& call = inner ? *inner : written;
-    Action action = file_action(call.name);
+    const ToolFacts* tool = facts_of(call.name);
+    const Action action = tool ? tool->file : Action::unknown;
     if (action == Action::unknown) return;
     auto arguments = json::Document::parse(call.arguments_json);
     if (!arguments || !arguments->root().is(json::Kind::object)) return;

@@ -72,7 +72,7 @@ void write_source(ReportLine& line, bool by_subagent, uint64_t number) {
 void write_noted(ReportLine& line, const NotedCall& call, std::string_view note) {
     const uint64_t subagent = subagent_number(call.session);
     line.time("at", call.at_ms)
-        .plain("name", reported_tool(call.tool))
+        .plain("name", shown_tool_name(call.tool))
         .plain("outcome", kCallOutcomes[call.outcome])
         .count("duration_ms", call.elapsed_ms);
     write_source(line, subagent != 0, subagent);
@@ -152,7 +152,7 @@ void write_usage(ReportLine& line, const std::string& session) {
     const auto used = std::ranges::find(network.sessions, session, &providers::SessionTokens::session);
     const bool known = used != network.sessions.end();
     const auto searches = std::ranges::count_if(tool_history().recent, [&](const RecentCall& call) {
-        return call.session == session && reported_tool(call.tool) == "web_search";
+        return call.session == session && shown_tool_name(call.tool) == "web_search";
     });
     line.count("input_tokens", known ? used->input : 0)
         .count("output_tokens", known ? used->output : 0)
@@ -160,7 +160,6 @@ void write_usage(ReportLine& line, const std::string& session) {
 }
 
 void write_turn_calls(json::Writer& out, const std::string& session) {
-    using tools::CallKind;
     const std::vector<RecentPrompt> prompts = recent_prompts();
     const auto last = std::find_if(prompts.rbegin(), prompts.rend(),
                                    [&](const RecentPrompt& prompt) { return prompt.session == session; });
@@ -197,7 +196,7 @@ static std::optional<CutTurn> cut_turn(const std::string& session) {
     CutTurn turn;
     for (const RecentCall& call : calls.recent)
         if (is_its(call) && call.outcome == CallOutcome::succeeded)
-            turn.completed.emplace_back(reported_tool(call.tool));
+            turn.completed.emplace_back(shown_tool_name(call.tool));
     for (const TroubledCall& call : calls.troubled)
         if (is_its(call) && call.outcome == CallOutcome::runtime_failed) turn.running = call;
     return turn;
@@ -209,7 +208,7 @@ void write_interrupted_turn(std::string& report, const std::string& session) {
     if (!turn) return;
     ReportLine line(report, "interrupted_turn");
     if (turn->running) {
-        line.plain("in_flight_tool", reported_tool(turn->running->tool));
+        line.plain("in_flight_tool", shown_tool_name(turn->running->tool));
         const Excerpt& arguments = turn->running->arguments;
         if (arguments.bytes)
             line.masked("in_flight_args",
@@ -225,7 +224,7 @@ void write_interrupted_problem(std::string& report, const std::string& session) 
     const auto turn = cut_turn(session);
     ReportLine line(report, "problem");
     line.plain("kind", "interrupted_turn");
-    if (turn && turn->running) line.plain("in_flight_tool", reported_tool(turn->running->tool));
+    if (turn && turn->running) line.plain("in_flight_tool", shown_tool_name(turn->running->tool));
     if (turn) line.count("completed_tools", turn->completed.size());
 }
 
@@ -255,7 +254,7 @@ static void write_output_cut(ReportLine& line, const NotedCut& noted) {
     line.count("turn_id", noted.turn).count("step_id", noted.step);
     line.maybe("max_output_tokens", cut.limit).maybe("output_tokens", noted.output_tokens);
     line.maybe("raised_to", cut.raised_to).count("complete_tool_calls", cut.complete_calls);
-    line.count("cut_tool_calls", cut.cut_call ? 1 : 0).some("cut_tool", reported_tool(cut.cut_name));
+    line.count("cut_tool_calls", cut.cut_call ? 1 : 0).some("cut_tool", shown_tool_name(cut.cut_name));
     line.count("in_a_row", cut.in_a_row);
 }
 
@@ -566,7 +565,7 @@ void write_tool_calls(std::string& report, std::span<const RedefinedCommand> red
         }
         out.end_object();
     };
-    auto is_search = [](const RecentCall& call) { return reported_tool(call.tool) == "web_search"; };
+    auto is_search = [](const RecentCall& call) { return shown_tool_name(call.tool) == "web_search"; };
     {
         ReportLine line(report, "tool_calls");
         line.count("retained", history.recent.size());

@@ -24,6 +24,7 @@
 #include "engine/agent/diagnostics/report_line.h"
 #include "engine/agent/diagnostics/surroundings.h"
 #include "engine/config/words.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
 #include "engine/extensions/mcp/runtime/status_words.h"
 #include "engine/providers/auth/credential_texts.h"
@@ -200,7 +201,7 @@ void write_permissions(std::string& report, const SessionFacts& facts) {
     ReportLine(report, "permissions").count("grants", facts.permissions->grants.size());
     for (const policy::Grant& grant : facts.permissions->grants)
         ReportLine(report, "permission_grant")
-            .plain("tool", reported_tool(grant.tool))
+            .plain("tool", shown_tool_name(grant.tool))
             .masked("target", grant.value);
 }
 

@@ -1,6 +1,5 @@
 #include "engine/agent/diagnostics/report_line.h"
 
-#include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/sync/date.h"
@@ -8,33 +7,30 @@
 #include "base/text/cut.h"
 #include "base/text/redaction/secret_mask.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/tool_facts.h"
 
 namespace zelk::agent {
 namespace {
-
-constexpr std::string_view kSearches[] = {"exa_search", "perplexity_search", "parallel_search"},
-                           kWebSearch = "web_search";
 
 // Also those that colors or line ends break.
 std::string mask_secrets(std::string_view text) { return known_secrets().mask(text); }
 
 }  // namespace
 
-std::string_view reported_tool(std::string_view tool) {
-    return contains(kSearches, tool) ? kWebSearch : tool;
-}
-
 std::string without_search_names(std::string text) {
     const auto in_word = [&](size_t at) {
         return at < text.size() &&
                (is_letter_or_digit(static_cast<unsigned char>(text[at])) || text[at] == '_');
     };
-    for (const std::string_view name : kSearches)
-        for (size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) {
+    for (const ToolFacts& tool : tool_facts()) {
+        const std::string_view name = tool.name;
+        for (size_t at = tool.shown_as.empty() ? text.npos : text.find(name); at != text.npos;
+             at = text.find(name, at + 1)) {
             const size_t end = at + name.size();
             if (!in_word(at - 1) && (!in_word(end) || text[end] == '_'))
-                text.replace(at, name.size(), kWebSearch);
+                text.replace(at, name.size(), tool.shown_as);
         }
+    }
     return text;
 }
 

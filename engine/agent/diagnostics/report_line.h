@@ -12,9 +12,8 @@ class SecretMask;
 
 namespace zelk::agent {
 
-// Which service searched the web stands in no report: "web_search", or the tool as it is called.
-std::string_view reported_tool(std::string_view tool);
-std::string without_search_names(std::string text);  // the same in a text
+// Which service searched the web stands in no report, as with shown_tool_name().
+std::string without_search_names(std::string text);
 
 // What is known from the start: the environment's secrets, and those of the person's MCP servers.
 const SecretMask& known_secrets();

@@ -1,6 +1,7 @@
 #include "base/text/enum_words.h"
 #include "engine/agent/diagnostics/happened.h"
 #include "engine/agent/diagnostics/report_line.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/policy/review/review_log.h"
 
 namespace zelk::agent {
@@ -27,7 +28,7 @@ void write_review(std::string& report, std::string_view type, const ReviewNote& 
     ReportLine line(report, type);
     line.time("at", review.at_ms).plain("outcome", kOutcomes[review.outcome]);
     if (review.risk != policy::ReviewRisk::none) line.plain("risk", policy::kReviewRisks[review.risk]);
-    line.some("reason", review.reason).plain("tool", reported_tool(review.tool));
+    line.some("reason", review.reason).plain("tool", shown_tool_name(review.tool));
     line.plain("origin", review.by_subagent ? "subagent" : "root").count("reused", review.reused);
     if (!review.reused) line.count("elapsed_ms", review.elapsed_ms);
     if (!review.attempts.last.empty()) {

@@ -98,7 +98,7 @@ void ToolCalls::tell_held(const agent::ToolActivity& activity) {
     if (why != review_caution && why != review_evidence_incomplete) return;
     const tools::CallSubject about = tools::subject_of(activity.call);
     const std::string advice = tools::review_advice(activity.result->output);
-    const bool is_command = about.kind == tools::CallKind::command && !about.text.empty();
+    const bool is_command = about.kind == CallKind::command && !about.text.empty();
     output_.line("zelk ask: held action: " +
                  printable(redact_secrets(is_command ? about.text : activity.title)));
     output_.line("zelk ask: " + activity.text + (advice.empty() ? "" : ": " + printable(advice)));

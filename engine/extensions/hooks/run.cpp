@@ -8,6 +8,7 @@
 #include "base/process/child.h"
 #include "base/trace/trace.h"
 #include "engine/config/agent_environment.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/extensions/hooks/combine.h"
 #include "engine/extensions/hooks/run_log.h"
 
@@ -16,14 +17,6 @@ namespace {
 
 using Known = HookVerdict::Known;
 
-// What files that were written for another agent call our tools.
-constexpr std::pair<std::string_view, std::string_view> kForeignNames[] = {
-    {"shell", "Bash"},      {"read_file", "Read"},      {"write_file", "Write"},
-    {"edit_file", "Edit"},  {"edit_file", "MultiEdit"}, {"glob_files", "Glob"},
-    {"grep_files", "Grep"}, {"web_fetch", "WebFetch"},  {"web_search", "WebSearch"},
-    {"subagent", "Task"},   {"subagent", "Agent"},      {"ask_user_question", "AskUserQuestion"},
-    {"skill", "Skill"}};
-
 std::optional<Known> matches(const HookDefinition& hook, const HookEventRecord& record) {
     if (hook.event != record.event) return std::nullopt;
     const auto subject = rules_of(record.event).subject;
@@ -31,8 +24,9 @@ std::optional<Known> matches(const HookDefinition& hook, const HookEventRecord& 
         return Known::by_name;
     if (subject != EventRules::Subject::tool) return std::nullopt;
     if (!record.foreign_name.empty() && hook.matcher.matches(record.foreign_name)) return Known::by_name;
-    for (auto [tool, name] : kForeignNames)
-        if (tool == record.match_target && hook.matcher.matches(name)) return Known::by_name;
+    if (const ToolFacts* tool = facts_of(record.match_target))
+        for (std::string_view name : tool->foreign_names)
+            if (!name.empty() && hook.matcher.matches(name)) return Known::by_name;
     const std::string& full = record.permission_name;
     if (full.empty()) return std::nullopt;
     if (hook.matcher.matches(full)) return Known::by_older_name;

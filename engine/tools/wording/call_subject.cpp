@@ -1,8 +1,5 @@
 #include "engine/tools/wording/call_subject.h"
 
-#include <algorithm>
-
-#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/tools/toolbox/request.h"
 
@@ -38,12 +35,6 @@ void read_subagent(const CallArguments& arguments, CallSubject& subject) {
 
 }  // namespace
 
-bool is_web_search(std::string_view tool) {
-    constexpr std::string_view kTools[] = {"web_search", "web_search_preview", "google_search",
-                                           "exa_search", "perplexity_search",  "parallel_search"};
-    return contains(kTools, tool);
-}
-
 CallArguments::CallArguments(const std::string& arguments_json) {
     if (auto parsed = json::Document::parse(arguments_json, {.max_depth = 256}))
         document_ = std::move(*parsed);
@@ -72,42 +63,26 @@ CallSubject subject_of(const ToolCall& written) {
     const ToolCall& call = inner ? *inner : written;
     const CallArguments arguments(call.arguments_json);
     CallSubject subject;
-    const std::string& tool = call.name;
-    if (tool == "shell" || tool == "run_command") {
-        subject.action = shell_action(arguments);
-        subject.session = arguments.text("session_id");
-        subject.types = !arguments.object()["chars"].text().empty();
-        const bool goes_on = subject.action == "interact" || subject.action == "stop";
-        subject.kind = goes_on ? CallKind::terminal : CallKind::command;
-        if (!goes_on) subject.text = arguments.text("command");
-    } else if (tool == "read_file" || tool == "write_file" || tool == "edit_file") {
-        subject.kind = tool == "read_file" ? CallKind::read : CallKind::change;
-        subject.text = arguments.text("path");
-    } else if (tool == "grep_files" || tool == "glob_files" || tool == "regex_search") {
-        subject.kind = CallKind::search;
-        subject.text = arguments.text("pattern");
-    } else if (tool == "read_tool_result") {
-        subject.kind = CallKind::more_output;
-        subject.text = arguments.text("handle");
-        subject.query = arguments.text("query");
-    } else if (tool == "web_fetch") {
-        subject.kind = CallKind::page;
-        subject.text = arguments.text("url");
-    } else if (is_web_search(tool)) {
-        subject.kind = CallKind::web_search;
-        subject.text = arguments.text("query");
-    } else if (tool == "ask_user_question") {
-        subject.kind = CallKind::question;
-    } else if (tool == "subagent") {
-        subject.kind = CallKind::subagent;
-        read_subagent(arguments, subject);
-    } else if (tool == "toolbox") {
-        read_toolbox(arguments, subject);
-    } else if (tool.starts_with("mcp_")) {
+    if (const ToolFacts* tool = facts_of(call.name)) {
+        subject.kind = tool->kind;
+        if (!tool->subject.empty()) subject.text = arguments.text(tool->subject);
+    } else if (call.name.starts_with("mcp_")) {
         subject.kind = CallKind::mcp;
-        subject.text = tool;
-    } else if (tool == "folder_tree" || tool == "find_symbol" || tool == "file_outline") {
-        subject.kind = CallKind::search;
+        subject.text = call.name;
+    }
+    switch (subject.kind) {
+        case CallKind::command:
+            subject.action = shell_action(arguments);
+            subject.session = arguments.text("session_id");
+            subject.types = !arguments.object()["chars"].text().empty();
+            if (subject.action != "interact" && subject.action != "stop") break;
+            subject.kind = CallKind::terminal;
+            subject.text.clear();
+            break;
+        case CallKind::more_output: subject.query = arguments.text("query"); break;
+        case CallKind::subagent: read_subagent(arguments, subject); break;
+        case CallKind::catalogue: read_toolbox(arguments, subject); break;
+        default: break;
     }
     return subject;
 }

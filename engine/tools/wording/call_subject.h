@@ -1,34 +1,12 @@
 #pragma once
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/json/json.h"
-#include "engine/conversation/message.h"
+#include "engine/conversation/tool_facts.h"
 
 namespace zelk::tools {
-
-// What kinds of calls there are for people. Of two kinds with as many calls, a header names the earlier
-// first.
-enum class CallKind : uint8_t {
-    change,
-    subagent,
-    command,
-    terminal,  // more of a command that runs already
-    mcp,
-    page,
-    web_search,
-    tool_opened,
-    skill_opened,
-    catalogue,
-    read,
-    more_output,
-    search,
-    other,
-    question,
-};
-inline constexpr size_t kCallKinds = static_cast<size_t>(CallKind::question);
 
 // What a call is about, from its arguments; they may be missing while the model still writes them.
 struct CallSubject {
@@ -65,7 +43,5 @@ private:
 
 // "run", "interact", "stop": also of a call whose other fields say it and which will be refused.
 std::string shell_action(const CallArguments& arguments);
-
-bool is_web_search(std::string_view tool);
 
 }  // namespace zelk::tools

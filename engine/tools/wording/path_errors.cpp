@@ -38,9 +38,8 @@ constexpr KnownError kKnown[] = {{"PermissionDenied", About::path, "Access denie
                                  {"InvalidCommandProfile", About::arguments, kNotValid}};
 
 std::string path_of(const ToolCall& call, const CallArguments& arguments) {
-    constexpr std::string_view kFileTools[] = {"read_file", "glob_files", "grep_files", "write_file",
-                                               "edit_file"};
-    const bool file_tool = std::ranges::find(kFileTools, call.name) != std::end(kFileTools);
+    const ToolFacts* tool = facts_of(call.name);
+    const bool file_tool = tool && tool->file != TurnFileEntry::Action::unknown;
     const std::string path = arguments.text(file_tool ? "path" : "cwd");
     return path.empty() ? arguments.text(file_tool ? "cwd" : "path") : path;
 }

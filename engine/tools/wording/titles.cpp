@@ -95,7 +95,9 @@ std::optional<Words> words_of(const ToolCall& call, const CallArguments& argumen
         return paths.empty() ? std::nullopt
                              : std::optional(Words{"Inspecting", "Inspected", join(paths, ", ")});
     }
-    if (is_web_search(name)) return Words{"Searching", "Searched", web_search_summary(arguments.object())};
+    const ToolFacts* facts = facts_of(name);
+    if (facts && facts->kind == CallKind::web_search)
+        return Words{"Searching", "Searched", web_search_summary(arguments.object())};
     if (name == "read_tool_result")
         if (auto words = result_read_words(arguments.object()))
             return Words{words->verb_now, words->verb_done, std::string(words->subject)};

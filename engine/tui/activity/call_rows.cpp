@@ -369,7 +369,7 @@ public:
             if (known == sorts_.end()) known = sorts_.insert(known, {sort, 0});
             ++known->second;
         }
-        for (size_t kind = 0; kind < tools::kCallKinds; ++kind)
+        for (size_t kind = 0; kind < kCallKinds; ++kind)
             if (!calls_[kind].empty()) order_.push_back(kind);
         std::ranges::stable_sort(order_, std::greater(), [&](size_t kind) { return things_[kind].size(); });
     }
@@ -487,8 +487,8 @@ private:
     }
 
     const Theme& theme_;
-    std::array<std::vector<tools::ShownCall>, tools::kCallKinds> calls_;
-    std::array<std::set<std::string>, tools::kCallKinds> things_;
+    std::array<std::vector<tools::ShownCall>, kCallKinds> calls_;
+    std::array<std::set<std::string>, kCallKinds> things_;
     std::vector<size_t> order_;  // the kinds that there are, the most things first
     const ToolCard* last_ = nullptr;
     size_t running_ = 0, failed_ = 0, rejected_ = 0, held_ = 0, deferred_ = 0, all_;

@@ -176,7 +176,7 @@ std::string first_sentence(std::string text) {
 
 std::string failure_reason(const ToolCall& call, const ToolResult& result) {
     std::string text = result.display_output.empty() ? result.output : result.display_output;
-    if (tools::subject_of(call).kind == tools::CallKind::mcp) return printable(tools::mcp_failure(text));
+    if (tools::subject_of(call).kind == CallKind::mcp) return printable(tools::mcp_failure(text));
     if (text.starts_with('{')) {
         auto document = json::Document::parse(text);
         if (!document) return {};

@@ -32,25 +32,17 @@ namespace {
 
 using Stage = ToolCard::Stage;
 
-bool is_command(const ToolCall& call) { return call.name == "shell" || call.name == "run_command"; }
+bool is_command(const ToolCall& call) {
+    const ToolFacts* tool = facts_of(call.name);
+    return tool && tool->kind == CallKind::command;
+}
 
 constexpr int kMostAdvice = 160;  // in a row; the full view has all
 
 // Failed calls say what they couldn't do.
 std::string_view failure_verb(std::string_view tool) {
-    struct Verb {
-        std::string_view tool, verb;
-    };
-    constexpr Verb kVerbs[] = {
-        {"read_file", "read"},        {"read_tool_result", "read"}, {"write_file", "write"},
-        {"edit_file", "edit"},        {"glob_files", "match"},      {"grep_files", "search"},
-        {"web_fetch", "fetch"},       {"web_search", "search"},     {"vision", "inspect"},
-        {"install_skill", "install"}, {"ask_user_question", "ask"}, {"shell", "run"},
-        {"run_command", "run"},       {"regex_search", "search"},   {"find_symbol", "search"},
-        {"folder_tree", "map"},       {"file_outline", "outline"},  {"json_query", "read"},
-        {"diff_files", "diff"},       {"git_history", "read"}};
-    auto found = std::ranges::find(kVerbs, tool, &Verb::tool);
-    return found == std::end(kVerbs) ? "run" : found->verb;
+    const ToolFacts* facts = facts_of(tool);
+    return facts ? facts->failed_verb : "run";
 }
 
 bool call_ended_badly(const ActionEnd& end) {
@@ -89,7 +81,8 @@ bool is_linkable(std::string_view name) {
 }
 
 std::optional<CardFile> file_of(const ToolCall& call, const std::string& workspace_root) {
-    if (call.name != "read_file" && call.name != "write_file" && call.name != "edit_file") return {};
+    const ToolFacts* tool = facts_of(call.name);
+    if (!tool || (tool->kind != CallKind::read && tool->kind != CallKind::change)) return {};
     auto arguments = json::Document::parse(call.arguments_json);
     if (!arguments) return {};
     const std::string_view path = trim((*arguments)["path"].text());
@@ -100,7 +93,7 @@ std::optional<CardFile> file_of(const ToolCall& call, const std::string& workspa
     if (is_linkable(name) && !whole.contains('\\')) file.link = file_url(whole);
     const int64_t first = (*arguments)["start_line"].integer().value_or(0);
     const int64_t count = (*arguments)["line_count"].integer().value_or(0);
-    if (call.name == "read_file" && (first > 1 || count > 0)) {
+    if (tool->kind == CallKind::read && (first > 1 || count > 0)) {
         file.lines = fmt::format(" L{}", std::max<int64_t>(first, 1));
         file.lines += count > 0 ? fmt::format("-{}", std::max<int64_t>(first, 1) + count - 1) : "+";
     }

@@ -12,7 +12,6 @@
 namespace zelk::tui {
 
 struct Theme;
-using tools::CallKind;
 using tools::CallSubject;
 
 // The file that a call is about. A click opens it.
