@@ -97,21 +97,6 @@ bool fits(Kind kind, Value value) {
     return false;
 }
 
-bool fits(const Schema& schema, Value object) {
-    for (json::Member member : object.members()) {
-        const Property* property = schema.find(member.key);
-        if (!property && schema.strict) return false;
-        if (!property) continue;
-        if (!fits(property->kind, member.value)) return false;
-        if (!property->items) continue;
-        Schema inner(property->items);
-        for (Value item : member.value.items())
-            if (!item.is(json::Kind::object) || !fits(inner, item)) return false;
-    }
-    return std::ranges::all_of(schema.properties,
-                               [&](const Property& p) { return !p.required || object[p.name]; });
-}
-
 bool is_null_like(Value value) {
     if (value.is(json::Kind::null)) return true;
     std::string word = lower_ascii(trim(value.text(), " \t\n\v\f\r"));
@@ -188,6 +173,42 @@ constexpr Alias kAliases[] = {
     {"href", "url"},
     {"cmd", "command"},
 };
+
+// Another name under which the arguments hold a declared one that they lack; empty: none, or several, and
+// nobody knows which was meant. `value_of` finds an argument by its name.
+std::string_view alias_of(const Schema& schema, const Property& property, const auto& value_of) {
+    const auto has = [&](std::string_view name) {
+        const Value value = value_of(name);
+        return value && !is_null_like(value);
+    };
+    if (has(property.name)) return {};
+    std::string_view alias;
+    for (const Alias& row : kAliases) {
+        if (row.target != property.name && row.other_target != property.name) continue;
+        const bool meant = row.target == property.name || !schema.find(row.target);
+        if (!meant || schema.find(row.name) || !has(row.name)) continue;
+        if (!alias.empty()) return {};
+        alias = row.name;
+    }
+    return alias;
+}
+
+bool fits(const Schema& schema, Value object) {
+    for (json::Member member : object.members()) {
+        const Property* property = schema.find(member.key);
+        if (!property && schema.strict) return false;
+        if (!property) continue;
+        if (!fits(property->kind, member.value)) return false;
+        if (!property->items) continue;
+        Schema inner(property->items);
+        for (Value item : member.value.items())
+            if (!item.is(json::Kind::object) || !fits(inner, item)) return false;
+    }
+    return std::ranges::all_of(schema.properties, [&](const Property& p) {
+        return (!p.required || object[p.name]) &&
+               alias_of(schema, p, [&](std::string_view name) { return object[name]; }).empty();
+    });
+}
 
 constexpr std::string_view kWrappers[] = {"arguments", "args", "input", "parameters", "params", "tool_input"};
 constexpr std::string_view kCommentary[] = {"description", "explanation", "reason",   "rationale",
@@ -292,20 +313,10 @@ private:
         return found == parts.end() ? Value() : found->value;
     }
     void take_alias(const Schema& schema, const Property& property, Parts& parts) {
-        const Value there = find(parts, property.name);
-        if (there && !is_null_like(there)) return;
-        std::string_view alias;
-        Value meant;
-        for (const Alias& row : kAliases) {
-            const std::string_view target = schema.find(row.target) ? row.target : row.other_target;
-            if (target != property.name || schema.find(row.name)) continue;
-            const Value value = find(parts, row.name);
-            if (!value || is_null_like(value)) continue;
-            if (!alias.empty()) return;  // which one was meant?
-            alias = row.name;
-            meant = value;
-        }
+        const std::string_view alias =
+            alias_of(schema, property, [&](std::string_view name) { return find(parts, name); });
         if (alias.empty()) return;
+        const Value meant = find(parts, alias);
         std::erase_if(parts,
                       [&](const Part& part) { return part.name == alias || part.name == property.name; });
         parts.push_back({std::string(property.name), meant});

@@ -33,6 +33,12 @@ TEST(ArgumentRepair, ReadsArgumentsAsTheyWereMeant) {
              Case{"read_file", R"({"path":null,"file_path":"a","limit":"20"})",
                   R"({"path":"a","line_count":20})"},
              Case{"read_file", R"({"file_path":"a","filePath":"b"})", ""},  // which one?
+             // Nothing forbids these, yet all of the file would be read, and all files searched.
+             Case{"read_file", R"({"path":"a","offset":90,"limit":20})",
+                  R"({"path":"a","start_line":90,"line_count":20})"},
+             Case{"grep_files", R"({"pattern":"x","offset":5,"glob":"*.c"})",
+                  R"({"pattern":"x","offset":5,"include":"*.c"})"},
+             Case{"read_file", R"({"path":"a","limit":20,"max_lines":30})", ""},
              Case{"read_file", R"({"path":"a","start_line":"3.0","line_count":null})",
                   R"({"path":"a","start_line":3})"},
              Case{"read_file", R"({"path":"a","start_line":2.5})", ""},
