@@ -7,10 +7,12 @@
 
 #include "base/contains.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/agent/context/context_memory.h"
 #include "engine/agent/context/window.h"
 #include "engine/agent/turn/effort.h"
+#include "engine/agent/turn/start.h"
 #include "engine/providers/model_rules.h"
 
 namespace zelk::agent {
@@ -53,11 +55,24 @@ void tell_fast_mode_is_off(RunningTurn& turn, bool catalogue_reached) {
     turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), {}, {}});
 }
 
+// A connection is sent what its settings have for a level, and nothing where they have none.
+void tell_effort_is_unsent(RunningTurn& turn) {
+    const ProviderRef& provider = turn.session.route.model.provider;
+    if (provider.kind != ProviderKind::connection || is_at_bridge(turn.session)) return;
+    std::string text = fmt::format(
+        "{} isn't told of reasoning effort \"{}\", as its settings list no levels. They belong in "
+        "providers.{}.model_defaults.reasoning_efforts.",
+        provider.connection, printable(*turn.model.effort), provider.connection);
+    if (context_memory(turn.session).first_time(text))
+        turn.host.report(SessionText{SessionText::Kind::notice, std::move(text), "effort", {}});
+}
+
 // A level that the model is known not to have gives way to the closest one, and the user hears of it.
 std::optional<Effort> settle_effort(RunningTurn& turn) {
     if (!turn.model.effort) return {};
     const std::vector<Effort>& offered = turn.model.info.efforts;
     auto effort = closest_effort(offered, *turn.model.effort);
+    if (offered.empty()) tell_effort_is_unsent(turn);
     if (!offered.empty() && effort != turn.model.effort) {
         std::string text =
             fmt::format("{}. zelk uses {} instead.",

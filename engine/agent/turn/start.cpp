@@ -100,8 +100,7 @@ void take_tools(RunningTurn& turn) {
     for (const tools::Tool& tool : *turn.tools) turn.draft.request.tools.push_back(tool.definition);
 }
 
-// The window that serves agent programs may have another port by now.
-static bool is_at_bridge(const AgentSession& session) {
+bool is_at_bridge(const AgentSession& session) {
     const auto now = session.settings->now();
     const auto* connection =
         config::find_connection(now->settings.connections, session.route.model.provider.connection);
@@ -111,6 +110,7 @@ static bool is_at_bridge(const AgentSession& session) {
 
 Result<void> choose_model(RunningTurn& turn) {
     const AgentSession& session = turn.session;
+    // The window that serves agent programs may have another port by now.
     turn.model.provider = session.route.provider && !is_at_bridge(session)
                               ? session.route.provider
                               : providers::select_provider(session.route.model.provider, session.settings);

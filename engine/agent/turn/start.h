@@ -10,6 +10,9 @@ namespace zelk::agent {
 // turn that goes on), the errors of credentials, of skills and of the store.
 Result<std::optional<Ending>> start_turn(RunningTurn& turn, const PromptBegun& begun);
 
+// Its model is an agent program, which the window serves.
+bool is_at_bridge(const AgentSession& session);
+
 // The session's provider, credential and model, as they are now.
 Result<void> choose_model(RunningTurn& turn);
 

@@ -580,6 +580,12 @@ TEST_F(TurnTest, EndsLoopsThatLeadNowhere) {
 
 TEST_F(TurnTest, AsksForNoMoreThanTheModelOffers) {
     session.route.model.effort = "max";
+    run({{.text = "One."}});
+    run({{.text = "Two."}});
+    ASSERT_EQ(host.heard.size(), 1u) << "once a session";
+    EXPECT_TRUE(host.heard[0].contains("providers.local.model_defaults.reasoning_efforts")) << host.heard[0];
+    host.heard.clear();
+
     info = {.id = "tiny", .efforts = {"low", "high"}, .fast = true};
     run({{.stop = ModelReply::Stop::length}, {.text = "Short."}});
     EXPECT_EQ(model->efforts, (std::vector<Effort>{"high", "low"}))
