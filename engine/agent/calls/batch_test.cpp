@@ -83,6 +83,7 @@ Result<tools::ToolOutput> say_ok(const tools::ToolContext&) { return tools::answ
 
 TEST_F(ToolCalls, EachGetsOneResultWhateverHappens) {
     add_tool("works", say_ok);
+    add_tool("read_file", say_ok);
     add_tool("fails", [](const auto&) -> Result<tools::ToolOutput> { return fail("FileNotFound"); });
     add_tool("greedy", [](const auto&) -> Result<tools::ToolOutput> { throw std::bad_alloc(); });
     tools_->push_back({.definition = {"picky", "", "{}"},
@@ -98,6 +99,7 @@ TEST_F(ToolCalls, EachGetsOneResultWhateverHappens) {
     const Case cases[] = {
         {{.id = "1", .name = "works"}, false, "ok"},
         {{.id = "2", .name = "none<such>"}, true, "Unsupported tool: none&lt;such&gt;"},
+        {{.id = "2b", .name = "Read"}, true, "Unsupported tool: Read. Use read_file instead."},
         {{.id = "3",
           .name = "works",
           .arguments_json = R"({"a": "b)",

@@ -5,9 +5,11 @@
 #include "base/json/json.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/letters.h"
 #include "base/text/redaction/secrets.h"
+#include "engine/conversation/tool_facts.h"
 #include "engine/policy/outcomes.h"
 
 namespace zelk::agent {
@@ -119,8 +121,14 @@ std::string refusal_text(std::string_view tool, const policy::Verdict& verdict) 
 
 tools::DualText unknown_tool_text(std::string_view name, const tools::ToolSet& offered) {
     tools::DualText text;
-    if (name == "bash" && !tools::find_tool(offered, "bash") && tools::find_tool(offered, "shell")) {
-        text += "Unsupported tool: bash. Use shell instead.";
+    for (const ToolFacts& ours : tool_facts()) {
+        const auto is_it = [&](std::string_view foreign) {
+            return !foreign.empty() && equal_ignoring_case(foreign, name);
+        };
+        if (std::ranges::none_of(ours.foreign_names, is_it) || !tools::find_tool(offered, ours.name))
+            continue;
+        ((text += "Unsupported tool: ").quote(name) += ". Use ") += ours.name;
+        text += " instead.";
         return text;
     }
     if (name == "monitor") {

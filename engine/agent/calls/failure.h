@@ -24,7 +24,8 @@ std::string unreadable_arguments_text(const ToolCall& call);
 // A person, a rule or the safety review said no.
 std::string refusal_text(std::string_view tool, const policy::Verdict& verdict);
 
-// `offered` are the tools that there are: a model that wants "bash" is told what the shell is called here.
+// `offered` are the tools that there are: a model that wants "Bash" or "Read" is told what that is called
+// here.
 tools::DualText unknown_tool_text(std::string_view name, const tools::ToolSet& offered);
 
 // The same for a server's tool that this session used before its server went. `noun`: "search of github".

@@ -181,37 +181,44 @@ TEST(EditTools, RefuseInWordsThatHelp) {
         bool edit;
         std::string arguments, answer;
     };
-    for (const Case& c : {
-             Case{false, R"({"path":"x"})", R"(write_file requires string field "content")"},
-             Case{false, write_call(std::string(4097, 'x'), ""),
-                  prepare + "path exceeds the preparation limit"},
-             Case{false, write_call(" ", ""), resolve + "invalid_path"},
-             Case{false, write_call("~someone/x", ""), resolve + "invalid_path"},
-             Case{false, write_call("out/new", ""), resolve + "path_outside_workspace"},
-             Case{false, write_call("file/x", ""), resolve + "not_directory"},
-             Case{false, write_call("link", ""), prepare + "target is not a regular file"},
-             Case{false, write_call(".", ""), prepare + "target is not a regular file"},
-             Case{false, write_call(home / "Hooks-Trust.json", "{}"),
-                  "the hooks trust file changes only through zelk hook trust"},
-             Case{true, edit("gone", change), resolve + "file_not_found"},
-             Case{true, edit("linked", change),
-                  prepare +
-                      "the file has other names (hard links); make the change with a shell command instead"},
-             Case{true, edit("file", R"("edits":[])"),
-                  R"(edit_file field "edits" must be a non-empty array)"},
-             Case{true, edit("file", change + R"(,"edits":[{}])"),
-                  "edit_file takes either old_string and new_string, or edits, not both. Put every "
-                  "replacement in edits."},
-             Case{true, edit("file", R"("old_string":"","edits":[{"old_string":"a"}])"),
-                  R"(edit_file requires string field "new_string")"},
-             Case{true, edit("file", change + R"(,"replace_all":null)"),
-                  R"(edit_file field "replace_all" must be a boolean)"},
-             // Lines of the file only where a read of it would be fine as well.
-             Case{true, edit("file", change),
-                  "edit_file failed: old_string not found in file; the closest match is line 1.\nIt "
-                  "currently reads:\n"
-                  "some text here\nIf the change is already applied, do not retry this edit."},
-         }) {
+    for (
+        const Case& c : {
+            Case{false, R"({"path":"x"})", R"(write_file requires string field "content")"},
+            Case{false, write_call(std::string(4097, 'x'), ""),
+                 prepare + "path exceeds the preparation limit"},
+            Case{false, write_call(" ", ""), resolve + "invalid_path"},
+            Case{false, write_call("~someone/x", ""), resolve + "invalid_path"},
+            Case{false, write_call("out/new", ""), resolve + "path_outside_workspace"},
+            Case{false, write_call("file/x", ""), resolve + "not_directory"},
+            Case{false, write_call("link", ""), prepare + "target is not a regular file"},
+            Case{false, write_call(".", ""), prepare + "target is not a regular file"},
+            Case{false, write_call(home / "Hooks-Trust.json", "{}"),
+                 "the hooks trust file changes only through zelk hook trust"},
+            Case{true, edit("gone", change), resolve + "file_not_found"},
+            Case{true, edit("linked", change),
+                 prepare +
+                     "the file has other names (hard links); make the change with a shell command instead"},
+            Case{true, edit("file", R"("edits":[])"), R"(edit_file field "edits" must be a non-empty array)"},
+            Case{true, edit("file", change + R"(,"edits":[{}])"),
+                 "edit_file takes either old_string and new_string, or edits, not both. Put every "
+                 "replacement in edits."},
+            Case{true, edit("file", R"("old_string":"","edits":[{"old_string":"a"}])"),
+                 R"(edit_file requires string field "new_string")"},
+            Case{true, edit("file", change + R"(,"replace_all":null)"),
+                 R"(edit_file field "replace_all" must be a boolean)"},
+            // Lines of the file only where a read of it would be fine as well.
+            Case{true, edit("file", change),
+                 "edit_file failed: old_string not found in file; the closest match is line 1.\nIt "
+                 "currently reads:\n"
+                 "some text here\nIf the change is already applied, do not retry this edit."},
+            Case{
+                true,
+                edit(
+                    "file",
+                    R"("edits":[{"old_string":"some","new_string":"a"},{"old_string":"e","new_string":"b"}])"),
+                "edit_file failed at edit 2 of 2, so none was made: old_string is not unique (found 3 "
+                "occurrences, on line 1), provide more context\nLine 1 reads:\na text here"},
+        }) {
         ToolOutput output =
             test::run_tool(c.edit ? edit_file_tool() : write_file_tool(), folder.path(), c.arguments);
         EXPECT_TRUE(output.result.failed);

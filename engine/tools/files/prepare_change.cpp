@@ -1,6 +1,7 @@
 #include "engine/tools/files/prepare_change.h"
 
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -121,6 +122,13 @@ bool only_crlf(std::string_view text) {
     return true;
 }
 
+void name_edit(EditMiss& miss, size_t number, size_t count) {
+    constexpr std::string_view kFailed = "edit_file failed";
+    const std::string which = fmt::format(" at edit {} of {}, so none was made", number, count);
+    for (std::string* text : {&miss.message, &miss.quoting})
+        if (text->starts_with(kFailed)) text->insert(kFailed.size(), which);
+}
+
 std::expected<std::string, EditMiss> new_content(const ChangeRequest& request,
                                                  const std::optional<std::string>& before) {
     if (!request.edit) {
@@ -133,6 +141,9 @@ std::expected<std::string, EditMiss> new_content(const ChangeRequest& request,
     std::string text;
     for (const Edit& edit : request.edits) {
         auto edited = apply_edit(&edit == request.edits.data() ? *before : text, edit);
+        if (!edited && request.edits.size() > 1)
+            name_edit(edited.error(), static_cast<size_t>(&edit - request.edits.data()) + 1,
+                      request.edits.size());
         if (!edited) return edited;
         text = *std::move(edited);
     }

@@ -94,6 +94,9 @@ public:
                 fmt::format_to(out_, "[grep] count {} matching lines in {} files for {}\n", found_.lines,
                                found_.files.size(), pattern_);
         }
+        // A literal search for "foo|baz" finds nothing without saying why.
+        if (found_.lines == 0 && request_.pattern.find_first_of("|*+?^$[\\") != std::string::npos)
+            text_ += "The pattern was taken as literal text. For a regular expression, use regex_search.\n";
         return text_ + candidate_notes(found_.candidates, found_.held_back);
     }
 

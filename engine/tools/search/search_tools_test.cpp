@@ -55,6 +55,9 @@ TEST_F(SearchTools, ShowMatchingLinesInPages) {
              Case{R"({"pattern":"four","path":"src/a.c","context_lines":9})",
                   "[grep] 1 matches for four\n   src/a.c:1- one\n   src/a.c:2- foo 1\n   src/a.c:3- foo 2\n"
                   " - src/a.c:4: four\n   src/a.c:5- \tfoo \\x01 3\n"},
+             Case{R"({"pattern":"foo|baz"})",
+                  "[grep] no matches for foo|baz\nThe pattern was taken as literal text. For a regular "
+                  "expression, use regex_search.\n"},
              Case{R"({"pattern":"1\nfoo"})", "[grep] no matches for 1\\x0afoo\n"},  // lines are searched
              Case{R"({"pattern":"","path":"src/b.h","mode":"count"})",
                   "[grep] count 2 matching lines in 1 files for \n"},

@@ -404,10 +404,12 @@ ToolDefinition definition(bool terminals, bool may_choose_place) {
                 "Run a shell command. Each call starts a new shell with the user's startup files, so cd and "
                 "export do not carry over. If the command is still running after yield_time_ms, you get a "
                 "session_id: call again with action=interact to wait for more output, or action=stop to end "
-                "it. Never rerun it. Owned sessions end when zelk exits; & and nohup jobs end with their "
-                "command. To keep a service running, use `setsid <cmd> >log 2>&1 &` and check it is ready in "
-                "that call. In zsh, quote globs meant for another program. {}To list, find, or read files, "
-                "use glob_files, grep_files, and read_file, not ls, find, grep, or cat.",
+                "it. Never rerun it. interact waits 5 seconds; for a long build or test pass yield_time_ms, "
+                "up to 300000: it returns as soon as the command ends. Owned sessions end when zelk exits; & "
+                "and nohup jobs end with their command. To keep a service running, use `setsid <cmd> >log "
+                "2>&1 &` and check it is ready in that call. In zsh, quote globs meant for another program. "
+                "{}To list, find, or read files, use glob_files, grep_files, and read_file, not ls, find, "
+                "grep, or cat.",
                 terminals ? "For an interactive program, run it with tty=true, then type into it with "
                             "action=interact and chars. "
                           : ""),

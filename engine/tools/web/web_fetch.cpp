@@ -158,10 +158,11 @@ Result<ToolOutput> run_fetch(const Url& address, WebPages& pages, const WebAcces
     note_fetch(context, fetched, since);
     if (!fetched && fetched.error() == "Cancelled") return std::unexpected(std::move(fetched).error());
     if (!fetched)
-        return fetch_failure(url, "web_fetch transport failed",
-                             {{"error", std::string(fetched.error().name)}},
-                             "Retry after checking the remote server's DNS, network, TLS, or HTTP response "
-                             "behavior. Use web_search when direct retrieval remains unavailable.");
+        return fetch_failure(
+            url, "web_fetch transport failed", {{"error", std::string(fetched.error().name)}},
+            std::string("Retry after checking the remote server's DNS, network, TLS, or "
+                        "HTTP response behavior.") +
+                (context.search_web ? " Use web_search when direct retrieval remains unavailable." : ""));
     if (fetched->kind != FetchedPage::Kind::page) return no_page(url, *fetched);
     tell(context, "Converting", fetched->url);
 
