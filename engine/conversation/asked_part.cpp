@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/text/enum_words.h"
 
 namespace zelk::conversation {
@@ -21,7 +22,9 @@ constexpr auto kPartWords = enum_words<Part>({{Part::subject, "subject"},
 }  // namespace
 
 bool must_be_read(const AskedParts& parts) {
-    return std::ranges::none_of(parts, [](const AskedPart& part) { return part.kind == Part::change; });
+    // Beside a command stand changes that decide about what it does.
+    return contains(parts, Part::command, &AskedPart::kind) ||
+           !contains(parts, Part::change, &AskedPart::kind);
 }
 
 std::string text_of(const AskedParts& parts) {

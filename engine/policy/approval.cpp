@@ -83,15 +83,6 @@ ApprovalRequest approval_request(Action action, const Verdict& verdict) {
     if (auto* run = std::get_if<CommandAction>(&action.detail))
         if (std::string note = risk_note(run->command); !note.empty())
             request.notes.emplace_back(trim(note, " ()"));
-    if (auto* run = std::get_if<CommandAction>(&action.detail)) {
-        Texts files;
-        for (const UnseenChange& one : run->unseen)
-            if (std::string name = printable(relative_to(run->cwd, one.path)); !contains(files, name))
-                files.push_back(std::move(name));
-        if (!files.empty())
-            request.notes.push_back("what it runs is decided by files that were changed unasked: " +
-                                    join(files, ", "));
-    }
     request.action = std::move(action);
     return request;
 }

@@ -54,14 +54,9 @@ std::string shell_remark(const CommandAction& run) {
            printable(run.shell_path) + (typed ? "), in a terminal" : ")");
 }
 
-void add_change(AskedParts& parts, const FileMutation& change) {
-    const std::string_view verb = change.unchanged ? "Check " : change.edit ? "Edit " : "Write ";
-    parts.push_back(
-        {Part::subject, std::string(verb) + printable(relative_to(change.workspace_root, change.path))});
-    if (!change.preview) return;
-    const auto& lines = change.preview->review_lines;
+void add_rows(AskedParts& parts, const CommittedFilePresentation& change) {
     std::string rows;
-    for (const DiffLine& line : lines ? *lines : change.preview->lines) {
+    for (const DiffLine& line : change.review_lines ? *change.review_lines : change.lines) {
         constexpr char kSigns[] = {' ', '+', '-', '@', '@'};  // in the order of the kinds
         if (!rows.empty()) rows += '\n';
         rows += kSigns[static_cast<size_t>(line.kind)];
@@ -72,6 +67,13 @@ void add_change(AskedParts& parts, const FileMutation& change) {
     parts.push_back({Part::change, std::move(rows)});
 }
 
+void add_change(AskedParts& parts, const FileMutation& change) {
+    const std::string_view verb = change.unchanged ? "Check " : change.edit ? "Edit " : "Write ";
+    parts.push_back(
+        {Part::subject, std::string(verb) + printable(relative_to(change.workspace_root, change.path))});
+    if (change.preview) add_rows(parts, *change.preview);
+}
+
 // Whether the parts say all of it; else the call's arguments do.
 bool add_own(AskedParts& parts, const Action& action) {
     const std::string description = approval_preview(action, {}).description;
@@ -79,6 +81,12 @@ bool add_own(AskedParts& parts, const Action& action) {
         if (run->env != CommandAction::Env::unset)  // else a client runs it, in its own way
             parts.push_back({Part::shell, shell_remark(*run)});
         add(parts, Part::command, run->command);
+        for (const UnseenChange& one : run->unseen) {
+            parts.push_back({Part::remark, "What it runs is decided by " +
+                                               printable(relative_to(run->cwd, one.path)) +
+                                               ", which was changed unasked:"});
+            if (one.change) add_rows(parts, *one.change);
+        }
     } else if (auto* typed = std::get_if<TypedInput>(&action.detail)) {
         parts.push_back({Part::shell, printable(typed->command)});
         if (!typed->screen.empty()) parts.push_back({Part::screen, printable(typed->screen, Keep::lines)});

@@ -24,12 +24,21 @@ TEST(AskedParts, HoldAllThatAYesAllows) {
     search.more.push_back(search);
     Action client = run_of("npm run dev", R"({"action":"start","then":"open"})");
     client.host_tool = true;
+    // Nor does a yes to a script stand for what nobody has seen of it.
+    Action test = run_of("npm test");
+    CommittedFilePresentation script;
+    script.review_lines = {{.text = "new", .kind = DiffLine::Kind::addition}};
+    std::get<CommandAction>(test.detail).unseen = {
+        {"/project/package.json", std::make_shared<const CommittedFilePresentation>(script)}};
     struct Case {
         Action action;
         std::string_view text;
     };
     for (const Case& c :
          {Case{run_of("make"), "# runs in your shell (/bin/bash)\nmake"},
+          Case{test,
+               "# runs in your shell (/bin/bash)\nnpm test\nWhat it runs is decided by "
+               "/project/package.json, which was changed unasked:\n+new"},
           // What a run of blanks pushes out of sight runs, too.
           Case{run_of("ls -la" + gap + "; touch x"),
                "# runs in your shell (/bin/bash)\nls -la\n… 6000 blanks\n; touch x"},
@@ -46,6 +55,7 @@ TEST(AskedParts, HoldAllThatAYesAllows) {
                                {.command = "python3", .text = "import os\r", .screen = ">>> "}),
                "python3\n>>> \nimport os\\x0d"}})
         EXPECT_EQ(text_of(asked_parts(c.action)), c.text);
+    EXPECT_TRUE(conversation::must_be_read(asked_parts(test)));
 }
 
 TEST(AskedParts, AreTheSameForAClient) {

@@ -105,6 +105,8 @@ private:
     bool is_granted_now(const Action& action, std::string_view target) const {
         auto* command = std::get_if<CommandAction>(&action.detail);
         if ((command && command->reload) || permissions_.grants.empty()) return false;
+        // That yes was to another script.
+        if (command && !command->unseen.empty() && mode_ == PermissionMode::auto_) return false;
         // A yes for a folder wasn't one for the keys in it.
         const bool is_key = action.read_only && target.starts_with('/') && to_read(target) != Guard::none;
         return is_granted(permissions_.grants, action, target, is_key ? GrantScope::itself : GrantScope::any);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/policy/access.h"
+#include "engine/policy/rules.h"
 #include "engine/policy/target.h"
 #include "tests/temp_folder.h"
 
@@ -120,6 +121,13 @@ TEST_F(UnseenChanges, AreLookedAtBeforeTheyDecideWhatRuns) {
                       {.decision = Verdict::Decision::run, .source = PermissionSource::auto_classifier});
         EXPECT_TRUE(runs(std::string(c.held))) << c.file;
     }
+}
+
+TEST_F(UnseenChanges, AreNoPartOfAnEarlierYes) {
+    access_->grant({grant_for(command("npm test; ls"), "npm test; ls")});
+    EXPECT_TRUE(runs("npm test; ls"));
+    allow(write("package.json"));
+    EXPECT_FALSE(runs("npm test; ls"));
 }
 
 TEST_F(UnseenChanges, AreThoseOfSubagentsAndEarlierRunsToo) {
