@@ -14,10 +14,6 @@ namespace {
 
 constexpr unsigned char kEnter = 0, kLeft = 4;  // from left on, a key may stand without ctrl, alt or super
 
-struct ReservedChord {
-    KeyChord chord;
-    std::string_view use;
-};
 constexpr ReservedChord kReserved[]{
     {{.key = 'c', .ctrl = true}, "interrupts a running turn and exits"},
     {{.key = 'd', .ctrl = true}, "exits zelk"},
@@ -86,6 +82,8 @@ std::string chord_text(const KeyChord& chord) {
         text += char(chord.key);
     return text;
 }
+
+std::span<const ReservedChord> reserved_chords() { return kReserved; }
 
 std::string_view reserved_chord_use(const KeyChord& chord) {
     auto found = std::ranges::find(kReserved, chord, &ReservedChord::chord);

@@ -1,5 +1,6 @@
 #pragma once
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -23,6 +24,12 @@ inline constexpr std::string_view key_names[]{
 Result<KeyChord> parse_chord(std::string_view text);     // Malformed; also those that zelk keeps for itself
 Result<KeyChord> parse_shortcut(std::string_view text);  // Malformed, Reserved
 std::string chord_text(const KeyChord& chord);           // "ctrl+shift+page_down"
+
+struct ReservedChord {
+    KeyChord chord;
+    std::string_view use;  // "exits zelk"
+};
+std::span<const ReservedChord> reserved_chords();  // they can't be bound
 
 // What the terminal does with a chord that can't be bound ("exits zelk"); empty for all others.
 std::string_view reserved_chord_use(const KeyChord& chord);

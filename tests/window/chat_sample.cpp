@@ -167,7 +167,8 @@ void fill_with_sample(MainWindow& window, std::string_view what) {
     if (running)
         thread.permissions.push_back({.title = "Run a command",
                                       .kind = "execute",
-                                      .subject = "cargo bench --bench list -- --save-baseline after",
+                                      .asked = {{conversation::AskedPart::Kind::command,
+                                                 "cargo bench --bench list -- --save-baseline after"}},
                                       .options = {{"a", "Allow once", "allow_once"},
                                                   {"b", "Allow for this session", "allow_always"},
                                                   {"c", "Reject", "reject_once"}}});

@@ -24,6 +24,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "tests/window/chat_sample.h"
+#include "tests/window/reference_pages.h"
 #include "tests/window/sample.h"
 #include "ui/application.h"
 #include "ui/state/loop.h"
@@ -31,6 +32,8 @@
 using namespace zelk;
 
 int main(int argc, char** argv) {
+    if (argc == 3 && std::string_view(argv[1]) == "--docs")
+        return test::write_reference_pages(argv[2]) ? 0 : (std::puts("can't write the pages"), 1);
     app::use_carried_fonts();
     auto application = ui::Application::start({.headless = argc > 1, .asset = app::asset});
     if (!application) return std::puts("no display"), 1;

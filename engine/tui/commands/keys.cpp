@@ -27,21 +27,21 @@ constexpr config::KeyChord kShiftTab{.named = true, .key = 1, .shift = true};
 static_assert(config::key_names[kShiftTab.key] == "tab");
 
 constexpr KeyEntry kKeys[] = {
-    {ctrl('o'), open_whole_conversation, true},
+    {ctrl('o'), open_whole_conversation, {}, true},
     {ctrl('v'),
      [](Face& face) {
          face.paster.paste(face.layers.menu_open() ? Paster::Wanted::text
                                                    : Paster::Wanted::whatever_is_there);
      },
-     true},
+     "pastes an image or a text from the clipboard", true},
     {ctrl('p'), open_model_menu},
     {ctrl('x'), open_agents_menu},
     {ctrl('t'), next_effort},
     {ctrl('g'), restart_for_update},
-    {{.key = 'r', .super = true}, look_at_all_sessions},
-    {kShiftTab, next_mode},
-    {ctrl('z'), [](Face& face) { face.screen.suspend(); }},
-    {ctrl('l'), [](Face& face) { face.screen.repaint_all(); }},
+    {{.key = 'r', .super = true}, look_at_all_sessions, "finds a session of any folder"},
+    {kShiftTab, next_mode, "changes the permission mode"},
+    {ctrl('z'), [](Face& face) { face.screen.suspend(); }, "suspends zelk; fg brings it back"},
+    {ctrl('l'), [](Face& face) { face.screen.repaint_all(); }, "draws the screen anew"},
 };
 
 constexpr bool (*kErrands[])(Face&) = {
@@ -59,6 +59,8 @@ std::string errand_news(Face& face) {
     if (news.empty()) news = trust_news(face);
     return news.empty() ? trace_news(face) : news;
 }
+
+std::span<const KeyEntry> keys() { return kKeys; }
 
 const KeyEntry* find_key(const Key& key) {
     const auto chord = chord_of(key);

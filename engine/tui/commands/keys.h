@@ -1,5 +1,7 @@
 #pragma once
+#include <span>
 #include <string>
+#include <string_view>
 
 #include "engine/config/shortcuts.h"
 #include "engine/tui/input/key.h"
@@ -12,8 +14,10 @@ struct Face;
 struct KeyEntry {
     config::KeyChord chord;
     void (*run)(Face& face);
-    bool everywhere{};  // over any menu, too
+    std::string_view use{};  // "repaints the screen"; of a reserved chord config/shortcuts.h says it
+    bool everywhere{};       // over any menu, too
 };
+std::span<const KeyEntry> keys();
 const KeyEntry* find_key(const Key& key);  // null: it is none of them
 
 // What ctrl+c stops before it comes to the turn: an errand of the person's. False: there is none.
