@@ -422,6 +422,7 @@ ModelAnswer tiny_model(const ModelRequest& request) {
     if (auto answer = repeated_call(request)) return *answer;
     if (!request.results.empty()) {
         std::string_view last = request.results.back();
+        last = last.substr(0, last.find("\n\n<zelk-context-update>"));  // which isn't the tool's
         return {.text = "The tool answered " + std::to_string(last.size()) + " bytes:\n\n```\n" +
                         cut_end(last, 2000) + "\n```\n"};
     }
