@@ -43,16 +43,19 @@ TEST_F(Acp, ServesAPlainClientAPromptWithACallAndAQuestion) {
         EXPECT_EQ(frame.params["options"].size(), 3u);
         return R"({"outcome":{"outcome":"selected","optionId":"allow_once"}})";
     };
-    model.add({.calls = {{"write_file", R"({"path":"new.txt","content":"hello\n"})"}}});
+    const std::string content = R"("1\n2\n3\n4\n5\n6\n7\n8\n9\n")";  // more than a card shows
+    model.add({.calls = {{"write_file", R"({"path":"new.txt","content":)" + content + "}"}}});
     model.add({.text = "Written.", .reasoning = "That was easy."});
     std::string result = client.result("session/prompt", prompt_params(session, "write a file"));
     EXPECT_TRUE(result.starts_with(R"({"stopReason":"end_turn","usage":{"totalTokens":)")) << result;
-    EXPECT_EQ(zelk.home.read("new.txt"), "hello\n");
+    EXPECT_EQ(json::quoted(zelk.home.read("new.txt")), content);
     EXPECT_EQ(client.text("agent_message_chunk"), "Written.");
     std::string all;
     for (const std::string& update : client.updates()) all += update + "\n";
     EXPECT_TRUE(all.contains(R"("sessionUpdate":"tool_call","toolCallId":)")) << all;
-    EXPECT_TRUE(all.contains(R"("type":"diff","path":")" + zelk.home.path() + R"(/new.txt")")) << all;
+    EXPECT_TRUE(all.contains(R"("type":"diff","path":")" + zelk.home.path() +
+                             R"(/new.txt","oldText":null,"newText":)" + content))
+        << all;
     EXPECT_EQ(client.leave().value, 0);
 }
 

@@ -62,7 +62,8 @@ struct Sides {
 Sides sides(const CommittedFilePresentation& file) {
     if (file.after_content) return {file.previous_content.value_or(""), *file.after_content};
     Sides sides;
-    for (const DiffLine& line : file.lines) {
+    // `lines` are the few that a card shows.
+    for (const DiffLine& line : file.review_lines ? *file.review_lines : file.lines) {
         using Kind = DiffLine::Kind;
         if (line.kind == Kind::notice || line.kind == Kind::elision) continue;
         if (line.kind != Kind::addition) (sides.before += line.text) += '\n';
