@@ -14,7 +14,8 @@ binmode STDERR, ':utf8';
 my $literal = qr/"(?:[^"\\\n]|\\.)*"/;
 my $skipped = qr{R"(\w*)\(.*?\)\g{-1}"|//[^\n]*|(?<![0-9a-fA-F])'(?:[^'\\\n]|\\.)+'}s;
 my $argument = qr/(?:[^(){},"]|$literal|(?<group>[({](?:[^(){}"]|$literal|(?&group))*[)}]))+/;
-my $shown = qr/(?:\bui::text\(|\.tooltip\(|\b(?:text_button|dropdown_pill|menu_row)\($argument,|\btitle_with_words\()\s*/;
+my $shown = qr/(?:(?:\bui::|\bchild\()text\(|\.tooltip\(|\b(?:text_button|dropdown_pill|menu_row)\($argument,
+                 |\btitle_with_words\()(?:[^"();]*\?)?\s*/x;
 
 sub placeholders { my %all = map { $_ => 1 } $_[0] =~ /(\{\w+\})/g; return sort keys %all; }
 
@@ -31,7 +32,7 @@ sub read_code {
             $text =~ s/\\(["\\])/$1/g;
             $texts{$text} = $file if length $text;
         }
-        while ($file =~ /^app/ && $code =~ /$shown($literal)(?!_t\b)/g) {
+        while ($file =~ /^(?:app|ui)/ && $code =~ /$shown($literal)(?!_t\b)/g) {
             my ($words, $line) = ($+, 1 + substr($code, 0, $-[0]) =~ tr/\n//);
             push @bare, "$file:$line: translate() or as_written(): $words" if $words =~ /\pL/;
         }

@@ -77,7 +77,7 @@ size_t count_pages(std::string_view bytes) {
 
 Error with_words(Error error) {
     if (error == "FileTooBig" || error == "StreamTooLong")
-        error.text = "This file is too large to open here"_t.english;
+        error.text = translate("This file is too large to open here");
     else if (error.text.empty())
         error.text = error_reason(error.name);
     return error;
@@ -94,7 +94,7 @@ Result<OfficeWorkbook> read_table(int file, std::string_view name, char separato
         return fail("FileTooBig");
     const std::string bytes = TRY(read_all(file, kMostTable));
     std::string_view text = bytes;
-    if (!is_utf8(text)) return fail("InvalidText", "This file is not UTF-8 text"_t);
+    if (!is_utf8(text)) return fail("InvalidText", translate("This file is not UTF-8 text"));
     if (text.starts_with("\xef\xbb\xbf")) text.remove_prefix(3);
     return load_delimited_workbook(text, sheet_name(name), separator);
 }

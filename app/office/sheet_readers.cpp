@@ -94,7 +94,7 @@ public:
     }
 
     Result<OfficeWorkbook> read() {
-        if (archive_.entries().empty()) return fail("ZipDamaged", "Not a valid .xlsx archive"_t);
+        if (archive_.entries().empty()) return fail("ZipDamaged", translate("Not a valid .xlsx archive"));
         std::vector<std::pair<std::string, std::string>> parts = TRY(list_sheets());
         const size_t only = std::min(limits_.only, parts.size() - 1);
         OfficeWorkbook workbook;
@@ -113,7 +113,8 @@ public:
             }
             workbook.sheets.push_back(std::move(sheet));
         }
-        if (workbook.sheets.empty()) return fail("ZipDamaged", "No readable worksheets found in .xlsx"_t);
+        if (workbook.sheets.empty())
+            return fail("ZipDamaged", translate("No readable worksheets found in .xlsx"));
         TRY(read_shared_texts(workbook));
         for (OfficeSheet& sheet : workbook.sheets) settle(sheet);
         workbook.texts = std::move(texts_);
@@ -168,7 +169,7 @@ private:
         if (sheets.size() > kMostSheets) return fail("FileTooBig");
         std::ranges::sort(sheets);
         for (size_t i = 0; i < sheets.size(); ++i) sheets[i].first = "Sheet" + std::to_string(i + 1);
-        if (sheets.empty()) return fail("ZipDamaged", "No readable worksheets found in .xlsx"_t);
+        if (sheets.empty()) return fail("ZipDamaged", translate("No readable worksheets found in .xlsx"));
         return sheets;
     }
 

@@ -62,7 +62,7 @@ DocBlock read_paragraph(std::string_view xml) {
 Result<WordDocument> load_word_document(ZipArchive archive) {
     auto damaged = [](const Error& error) {
         return error == "ZipDamaged" || error == "FileNotFound"
-                   ? fail("ZipDamaged", "Could not read word/document.xml"_t).error()
+                   ? Error{"ZipDamaged", translate("Could not read word/document.xml")}
                    : error;
     };
     auto member = archive.open("word/document.xml");
@@ -154,7 +154,7 @@ Result<SlideDeck> load_slide_deck(ZipArchive archive) {
         else if (slide.error() != "ZipDamaged" && slide.error() != "FileNotFound")
             return std::unexpected(slide.error());
     }
-    if (deck.slides.empty()) return fail("ZipDamaged", "No readable slides found in .pptx"_t);
+    if (deck.slides.empty()) return fail("ZipDamaged", translate("No readable slides found in .pptx"));
     return deck;
 }
 

@@ -79,7 +79,9 @@ void reroute(App& app, ThreadState& thread, json::Value recovery) {
                    if (!reply) {
                        for (TranscriptItem& item : asked.items | std::views::reverse)
                            if (auto* notice = std::get_if<Notice>(&item); notice && notice->title == words) {
-                               *notice = {.severity = "warning", .title = reply.error().text, .detail = {}};
+                               *notice = {.severity = "warning",
+                                          .title = translate_if_known(reply.error().text),
+                                          .detail = {}};
                                return;
                            }
                        return;

@@ -134,7 +134,7 @@ void retry_with_model(App& app, std::string value) {
         app, *thread, "session/set_config_option", set_option_params(thread->id, option->id, value),
         [message = last->text](App& state, ThreadState& asked, background::EngineConnection::Reply reply) {
             if (!reply) {
-                state.toast = reply.error().text;
+                state.toast = translate_if_known(reply.error().text);
                 return;
             }
             take_options(asked, *reply);

@@ -101,8 +101,8 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
         for (TranscriptItem& item : stored) add_item(thread, std::move(item));
     take_unheard(app, thread);
     if (!reply) {
-        add_item(thread,
-                 ErrorNotice{reply.error().text + " · " + translate("Read only. Reopen the task to retry.")});
+        add_item(thread, ErrorNotice{translate_if_known(reply.error().text) + " · " +
+                                     translate("Read only. Reopen the task to retry.")});
         return;
     }
     if (auto options = read_config_options((*reply)["result"]["configOptions"]); !options.empty())

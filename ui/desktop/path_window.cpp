@@ -6,6 +6,7 @@
 
 #include "base/files/home.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "ui/input/text_input.h"
 #include "ui/widgets/widgets.h"
 
@@ -51,7 +52,7 @@ struct PathQuestion {
     std::string folder;        // whose content shows
     std::vector<Found> there;  // all of it
     std::string clicked;  // the path as a click left it; what is typed after that chooses among the names
-    std::string problem;
+    Phrase problem;
     Task looking;
     Scroll scroll;
 
@@ -86,7 +87,7 @@ struct PathQuestion {
     }
 
     void follow(Cx<PathQuestion>& cx) {
-        problem.clear();
+        problem = {};
         const std::string text = typed();
         std::string now = text.substr(0, text.rfind('/') + 1);
         if (now == folder) return;
@@ -109,13 +110,13 @@ struct PathQuestion {
         if (asked.kind != FileQuestion::save && !std::filesystem::exists(text, error) && fitting.size() == 1)
             return fitting[0].is_folder ? enter(folder + fitting[0].name) : go_to(folder + fitting[0].name);
         if (asked.kind == FileQuestion::open_folder && !is_folder) {
-            problem = "There is no folder with this name.";
+            problem = "There is no folder with this name."_t;
         } else if (asked.kind == FileQuestion::open_files && is_folder) {
             enter(text);
         } else if (asked.kind == FileQuestion::open_files && !std::filesystem::exists(text, error)) {
-            problem = "There is no file with this name.";
+            problem = "There is no file with this name."_t;
         } else if (text.empty() || (asked.kind == FileQuestion::save && text.ends_with('/'))) {
-            problem = "A name is missing.";
+            problem = "A name is missing."_t;
         } else {
             while (text.size() > 1 && text.ends_with('/')) text.pop_back();
             finish({std::move(text)});
@@ -186,8 +187,8 @@ Element path_view(PathQuestion& question, Cx<PathQuestion>& cx) {
                    .rigid()
                    .gap(8)
                    .align(Align::center)
-                   .child(text(question.problem).colour(theme.red).fill_rest())
-                   .child(text_button("cancel", "Cancel", false, theme).on_click(cancel))
+                   .child(text(translate(question.problem)).colour(theme.red).fill_rest())
+                   .child(text_button("cancel", translate("Cancel"), false, theme).on_click(cancel))
                    .child(text_button("choose", question.asked.button, true, theme)
                               .on_click(on([](PathQuestion& self) { self.choose(); }))))
         .on_key(cx.listen([](PathQuestion& self, Cx<PathQuestion>&, KeyEvent& event) {
@@ -202,9 +203,9 @@ void ask_for_path(const FileQuestion& question, std::function<void(std::vector<s
     state.update([&](PathQuestion& self, Cx<PathQuestion>& cx) {
         self.asked = question;
         if (question.title.empty())
-            self.asked.title = question.kind == FileQuestion::open_files    ? "Choose a file"
-                               : question.kind == FileQuestion::open_folder ? "Choose a folder"
-                                                                            : "Choose a place and a name";
+            self.asked.title = translate(question.kind == FileQuestion::open_files    ? "Choose a file"_t
+                                         : question.kind == FileQuestion::open_folder ? "Choose folder"_t
+                                                                                      : "Save as a file"_t);
         if (question.button.empty()) self.asked.button = "OK";
         self.answer = std::move(answer);
         self.subscriptions.push_back(cx.observe(self.path, [](PathQuestion& me, Cx<PathQuestion>& now) {

@@ -61,7 +61,7 @@ Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& f
     if (!result) return cant_run(result.error());
     if (result->stop == RunResult::Stop::cancelled) return fail("Cancelled");
     if (result->stop == RunResult::Stop::timeout) return cant_run({"Timeout", {}});
-    if (result->out_cut) return fail("TooLarge", "Git gave an unexpected answer."_t);
+    if (result->out_cut) return fail("TooLarge", "Git gave an unexpected answer.");
     return GitOutput{std::move(result->out), std::move(result->err),
                      result->end.kind == ChildEnd::Kind::exited ? result->end.value : -1};
 }
@@ -106,7 +106,7 @@ std::string git_failure_message(const GitOutput& output) {
         if (chosen.empty() && (line.starts_with("fatal:") || line.starts_with("error:"))) chosen = line;
     }
     if (chosen.empty()) chosen = first;
-    if (chosen.empty()) return std::string("Git stopped without saying why."_t.english);
+    if (chosen.empty()) return "Git stopped without saying why.";
     for (std::string_view mark : {"fatal: ", "error: "})
         while (chosen.starts_with(mark)) chosen.remove_prefix(mark.size());
     return std::string(chosen);
@@ -152,7 +152,7 @@ Result<uint64_t> count_commits(const GitCaller& caller, const std::string& folde
     revisions.insert(revisions.begin(), {"rev-list", "--count"});
     const std::string text = TRY(worktree_git_text(caller, folder, std::move(revisions)));
     const auto count = read_number<uint64_t>(trim(text));
-    if (!count) return fail("GitUnclear", "Git gave an unexpected answer."_t);
+    if (!count) return fail("GitUnclear", "Git gave an unexpected answer.");
     return *count;
 }
 

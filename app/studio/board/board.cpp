@@ -239,7 +239,7 @@ Result<Board> read_board(std::string text) {
     if (text.find_first_not_of(" \t\r\n\f\v") == text.npos) return Board();
     const json::Document document = TRY(read_json_document(std::move(text)));
     const json::Value root = document.root();
-    if (!root.is(json::Kind::object)) return fail("InvalidBoard", "The board must be a JSON object"_t);
+    if (!root.is(json::Kind::object)) return fail("InvalidBoard", "The board must be a JSON object");
     Board board;
     json::Value list, version;
     for (const json::Member& member : members_once(root)) {
@@ -258,7 +258,7 @@ Result<Board> read_board(std::string text) {
     items.reserve(list.size());
     for (const json::Value item : list.items()) items.push_back(read_item(item));
     if (version.unsigned_().value_or(0) > 1)
-        return fail("InvalidBoard", "This board was made by a newer version of Zelk"_t);
+        return fail("InvalidBoard", "This board was made by a newer version of Zelk");
     BoardItems shared;
     for (const BoardItem& item : items) shared.emplace_back(std::shared_ptr<const BoardItem>(), &item);
     give_ids(items, BoardIds(shared));
