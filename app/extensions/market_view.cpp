@@ -195,7 +195,7 @@ std::string facts(const MarketItem& item) {
     if (!item.author.empty()) parts.push_back(item.author);
     if (!item.rating_text.empty()) parts.push_back("★ " + item.rating_text);
     if (!item.stat_secondary.empty()) parts.push_back(translate("{n} stars", {{"n", item.stat_secondary}}));
-    if (!item.category.empty()) parts.push_back(item.category);
+    if (!item.category.empty()) parts.push_back(translate_if_known(item.category));
     return join(parts, " · ");
 }
 
