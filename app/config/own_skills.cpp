@@ -53,7 +53,7 @@ Result<void> add_own_skill(const std::string& folder, const Cancel& cancel) {
         return fail("NoSkill", "That folder has no SKILL.md"_t);
     const std::string root = make_skill_folder(), name(file_name(*source));
     if (is_there(join_path(root, name)))
-        return fail("SkillExists", "A skill named " + name + " is already installed");
+        return fail("SkillExists", translate("A skill named {name} is already installed", {{"name", name}}));
     auto installed = extensions::install_skills(root, {.source = *source}, cancel);
     if (!installed)
         return fail(installed.error().name,
