@@ -76,6 +76,15 @@ bool is_open_option(string_view word) {
     return std::ranges::any_of(kOpen, [&](string_view open) { return open.starts_with(word); });
 }
 
+// Looking for changes in a submodule starts the filters that its own settings name.
+bool looks_into_submodules(string_view word) {
+    constexpr string_view kOption = "--ignore-submodules";
+    if (word.starts_with("--no-ignore-")) return true;
+    const size_t end = word.find('=');
+    if (end == word.npos || end < 9 || !kOption.starts_with(word.substr(0, end))) return false;
+    return word.substr(end + 1) != "all" && word.substr(end + 1) != "dirty";
+}
+
 // With two words left behind its options, of which one lies outside, `git diff` compares any two files.
 void stay_in_repository(Words& words) {
     auto left = std::find_if(words.begin() + 1, words.end(),
@@ -126,7 +135,7 @@ std::optional<Words> reading_words(Words words) {
 
     const auto paths = std::ranges::find(words, "--");
     for (const string& word : std::span(words.begin(), paths)) {
-        if (is_open_option(word)) return {};
+        if (is_open_option(word) || looks_into_submodules(word)) return {};
         if (words[0] != "status") continue;
         // `status -v` shows a difference, with all that this starts.
         if (word.starts_with("--v") ||
