@@ -268,7 +268,7 @@ private:
         char c = text_[at_];
         if (c == '\n') sign(unsupported_shell);
         if (c != '\\') return read_expandable(word, c, true);
-        sign(unsupported_shell);
+        sign(unsupported_shell, true);
         char next = peek(1);
         if (!std::string_view("\"$\\`\n").contains(next)) word += '\\';
         if (next != '\n' && at_ + 1 < text_.size()) word += next;

@@ -40,7 +40,7 @@ struct ShellReading {
     Texts files;                    // that < and > name
     Texts documents;                // what << and <<< give a program to read
     // The first sign that only a shell understands, where pipes are none. Nor are, for `needs_more`, "&&"
-    // between commands and "2>&1" behind one.
+    // between commands, "2>&1" behind one, and a backslash between double quotes.
     std::optional<RiskClass> needs_shell, needs_more;
     // Nothing but words, quotes, comments and ; & | && || between commands: no word can turn out otherwise.
     bool simple = true;

@@ -154,6 +154,7 @@ TEST(RoutinePlan, ReadsFilesWithHarmlessOptions) {
           Case{"head -3 a/b | tail -n +2", "/usr/bin/head -3 -- a/b | /usr/bin/tail -n +2 --", "a/b"},
           Case{"grep -rn -A2 text", "/usr/bin/grep -rn -A2 -- text", "."},
           Case{"grep text a/b -i --include='*.c'", "/usr/bin/grep -i --include=*.c -- text a/b", "a/b"},
+          Case{R"(grep -n "a\|\"b" a/b)", R"(/usr/bin/grep -n -- a\|"b a/b)", "a/b"},
           Case{"wc -l a/b", "/usr/bin/wc -l -- a/b", "a/b"}, Case{"cat link/b", "/bin/cat -- link/b", "a/b"},
           Case{"tail -f a/b", "unsupported_argument", ""}, Case{"grep -R x .", "unsupported_argument", ""},
           Case{"grep -f a/b c", "unsupported_argument", ""},
