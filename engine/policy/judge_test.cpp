@@ -515,9 +515,10 @@ TEST_F(OwnFilesInTheWorkspace, StandBesideKeysAndWhatStartsPrograms) {
     }
     for (const char* name : {".claude/skills/a/SKILL.md", "project/.npmrc", "project/.github/a"})
         EXPECT_EQ(judged(reading(home_ / name), permissions_).decision, Decision::run) << name;
-    for (const char* name : {".bash_aliases", ".ssh/authorized_keys2", ".local/bin/ls", "bin/ls",
-                             "project/.mcp.json", "project/.envrc", "project/.husky/pre-commit",
-                             "project/.vscode/tasks.json", "project/.git/modules/x/config"}) {
+    for (const char* name :
+         {".bash_aliases", ".ssh/authorized_keys2", ".local/bin/ls", "bin/ls", "project/.mcp.json",
+          "project/.envrc", "project/.husky/pre-commit", "project/.vscode/tasks.json",
+          "project/.git/modules/x/config", "project/lefthook.yml", "project/x/HEAD"}) {
         EXPECT_EQ(judged(change_of(name), permissions_, auto_).decision, Decision::ask) << name;
         EXPECT_EQ(approval_request(change_of(name), {}).always_label, "") << name;
     }

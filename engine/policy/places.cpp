@@ -12,6 +12,7 @@
 #include "engine/extensions/hooks/hook_set.h"
 #include "engine/extensions/hooks/hooks.h"
 #include "engine/policy/action.h"
+#include "engine/policy/routine_commands.h"
 
 namespace zelk::policy {
 namespace {
@@ -38,13 +39,21 @@ constexpr Names kStarters[]{".git",
                             ".husky",
                             ".githooks",
                             ".pre-commit-config.yaml",
+                            "lefthook.yml",
+                            ".lefthook.yml",
+                            "HEAD",              // makes any folder one of git's, with settings of its own
                             ".zelk/hooks.json",  // which may watch over the agent itself
                             ".claude/settings.json",
                             ".claude/settings.local.json",
                             ".mcp.json",
                             ".cursor/mcp.json",
+                            ".cursor/hooks.json",
+                            ".codex/config.toml",
+                            ".gemini/settings.json",
                             ".vscode/mcp.json",
                             ".envrc",
+                            "mise.toml",
+                            ".mise.toml",
                             ".vscode/tasks.json",
                             ".vscode/launch.json",
                             ".vscode/settings.json",
@@ -72,7 +81,7 @@ bool has_one(std::string_view path, std::span<const Names> places) {
     for (size_t start = 0; start < path.size(); start = std::min(path.find('/', start), path.size()) + 1) {
         const std::string_view rest = path.substr(start);
         // Nearly all names are out by their first letter.
-        if (rest.empty() || (rest[0] != '.' && rest[0] != 'L')) continue;
+        if (rest.empty() || !std::string_view(".HLlm").contains(rest[0])) continue;
         if (std::ranges::any_of(places, [&](Names place) { return is_inside(rest, place); })) return true;
     }
     return false;
@@ -162,17 +171,13 @@ bool Places::is_on_path(std::string_view path, std::string_view folder) const {
 bool Places::is_run_by_hook(std::string_view path) const {
     const auto set = hooks_ ? hooks_->now() : nullptr;
     if (!set) return false;
-    const auto names_path = [&](std::string_view word) {
-        if (word.starts_with('$')) word = word.substr(std::min(word.find('/') + 1, word.size()));
-        return !word.empty() && real_or_same(normal_path(hooks_->workspace(), word)) == path;
-    };
+    const std::string& folder = hooks_->workspace();
     return std::ranges::any_of(set->hooks, [&](const extensions::HookSet::Hook& hook) {
         if (set->group_of(hook).trust == extensions::HookTrust::waiting) return false;
         const extensions::HookCommand& command = hook.definition->command;
-        if (!command.shell) return std::ranges::any_of(command.argv, names_path);
-        const CommandLine line(command.argv[0]);
-        return std::ranges::any_of(
-            line.started(), [&](const Texts& words) { return std::ranges::any_of(words, names_path); });
+        if (command.shell) return line_names_file(command.argv[0], folder, path);
+        return std::ranges::any_of(command.argv,
+                                   [&](const std::string& word) { return names_file(word, folder, path); });
     });
 }
 

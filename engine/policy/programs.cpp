@@ -21,8 +21,9 @@ constexpr std::string_view kPackageOptions =
     "--no-save --non-interactive --offline --omit= --only= --prefer-offline --prod --production --progress= "
     "--save --save-dev --save-exact --save-optional --silent --strict-peer-deps --timeout= --verbose";
 constexpr std::string_view kPackageManifests =
-    "package.json package-lock.json npm-shrinkwrap.json .npmrc yarn.lock .yarnrc .yarnrc.yml .pnp.cjs "
-    "pnpm-lock.yaml pnpm-workspace.yaml .pnpmfile.cjs pnpmfile.cjs bun.lock bunfig.toml";
+    "package.json package.json5 package.yaml package-lock.json npm-shrinkwrap.json .npmrc yarn.lock .yarnrc "
+    ".yarnrc.yml .pnp.cjs .pnp.loader.mjs pnpm-lock.yaml pnpm-workspace.yaml .pnpmfile.cjs pnpmfile.cjs "
+    "bun.lock bunfig.toml binding.gyp";
 
 // Those of `git fetch`. Submodules have settings of their own, which nobody looked at.
 constexpr std::string_view kFetchOptions =

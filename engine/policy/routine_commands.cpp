@@ -81,8 +81,8 @@ bool is_file_name(std::string_view word) {
                                                                "tsx", "sh", "json", "wasm", "html"});
 }
 
-// A word that could be code or a command of its own is looked at.
-bool is_plain_argument(std::string_view word) { return word.find_first_of(" \t'\"") == word.npos; }
+// A word that could be code or a command of its own is looked at: "%28" is a bracket in a "data:" address.
+bool is_plain_argument(std::string_view word) { return word.find_first_of(" \t'\"%") == word.npos; }
 
 // Only what stays in the project, and is the project's.
 bool is_package_command(const Program& program, Words words, const std::string& folder) {
@@ -143,11 +143,15 @@ bool is_routine(const Texts& all, const std::string& folder) {
     return false;
 }
 
-// "scripts/a", "./scripts/a.js" and "--config=scripts/a.js" name the file "scripts/a.js".
+}  // namespace
+
 bool names_file(std::string_view word, std::string_view folder, std::string_view path) {
     word = word.substr(word.find_last_of("=:,@") + 1);
+    if (word.starts_with('$')) word = word.substr(std::min(word.find('/') + 1, word.size()));
     if (word.empty() || word.starts_with('-')) return false;
-    const std::string place = normal_path(folder, word);
+    const std::string written = normal_path(folder, word);
+    const std::string place =
+        resolve_path(folder, written, {.reach = Reach::by_name, .may_be_missing = true}).value_or(written);
     if (!path.starts_with(place)) return false;
     const std::string_view rest = path.substr(place.size());
     return rest.empty() || (rest[0] == '.' && !rest.contains('/')) || rest.starts_with("/index.");
@@ -157,12 +161,11 @@ bool line_names_file(const CommandLine& line, std::string folder, std::string_vi
     const auto is_it = [&](const std::string& word) { return names_file(word, folder, path); };
     for (const Texts& words : line.started()) {
         if (words[0] == "cd" && words.size() == 2) folder = normal_path(folder, words[1]);
-        if (std::ranges::any_of(words, is_it)) return true;
+        const bool is_program = !words[0].contains('/');  // which is looked for on the PATH
+        if (std::any_of(words.begin() + is_program, words.end(), is_it)) return true;
     }
     return std::ranges::any_of(line.files(), is_it);
 }
-
-}  // namespace
 
 bool is_routine_command(const CommandLine& command, const std::string& folder) {
     const std::string_view text = trim(command.text(), " \t");
@@ -208,7 +211,8 @@ std::vector<UnseenChange> decisive_changes(const CommandAction& run, std::span<c
             const std::string& path = changes[i].path;
             decides[i] =
                 decides[i] || is_listed(routine.manifests, file_name(path)) ||
-                path.contains("/node_modules/") ||  // there lie the programs that scripts call by name
+                // There lie the programs that scripts call by name, and the manager itself.
+                path.contains("/node_modules/") || path.contains("/.yarn/") ||
                 std::ranges::any_of(passed, [&](auto& word) { return names_file(word, base, path); }) ||
                 std::ranges::any_of(lines, [&](auto& line) { return line_names_file(line, base, path); });
         }

@@ -17,6 +17,11 @@ bool is_routine_command(const CommandLine& command, const std::string& folder);
 std::vector<UnseenChange> decisive_changes(const CommandAction& run, std::span<const UnseenChange> changes);
 bool runs_by_manifest(const CommandLine& command);  // whether there can be some
 
+// Whether a command that runs in the folder names the file, whose path is a real one. "scripts/a",
+// "$PROJECT/scripts/a.js" and "--config=scripts/a.js" name "scripts/a.js".
+bool line_names_file(const CommandLine& line, std::string folder, std::string_view path);
+bool names_file(std::string_view word, std::string_view folder, std::string_view path);
+
 // Whether it only shows what is there, like `ls src | head`, or waits: all is as it was afterwards. A guess
 // by the programs' names, on which no permission may rest.
 bool is_plain_reading(const CommandLine& command);

@@ -1,6 +1,7 @@
 #include "engine/policy/routine_commands.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "engine/policy/access.h"
 #include "engine/policy/rules.h"
@@ -32,6 +33,7 @@ TEST(RoutineCommands, AreTheProjectsOwn) {
                                      "npm install somebody/x",
                                      "npm install x@https://example.org/x",
                                      "npm test -- -e 'a b'",
+                                     "npm test -- --import=data:text/javascript,f%28%29",
                                      "bun run x.ts",
                                      "bun run other",
                                      "bun test --preload ./x.ts",
@@ -62,6 +64,16 @@ TEST(RoutineCommands, PlainReadingChangesNothing) {
     for (std::string_view command : {"sed -i s/a/b/ x", "cat a > b", "ls $(rm x)", "git commit -m x", "git",
                                      "cat <<E | sh\nrm x\nE", "make", "ls; npm install"})
         EXPECT_FALSE(is_plain_reading(command)) << command;
+}
+
+TEST(RoutineCommands, NameFiles) {
+    test::TempFolder folder;
+    folder.write("tools/run.sh", "");
+    ASSERT_EQ(::symlink("tools", (folder / "link").c_str()), 0);
+    for (std::string_view command : {"./tools/run.sh", "cd tools && ./run.sh", "sh < link/run.sh",
+                                     "\"$PROJECT\"/tools/run.sh -x", "sh -c 'node --require=link/run'"})
+        EXPECT_TRUE(line_names_file(command, folder.path(), folder / "tools/run.sh")) << command;
+    EXPECT_FALSE(line_names_file("test -f tools", folder.path(), folder / "test.sh"));
 }
 
 // Auto mode writes files of the project unasked, and runs its scripts unasked: not one after the other.
@@ -106,9 +118,10 @@ TEST_F(UnseenChanges, AreLookedAtBeforeTheyDecideWhatRuns) {
     for (const Case& c :
          {Case{"src/a.js", "", "npm test && npm run build && npm install"},
           Case{"package.json", "npm test", ""}, Case{"sub/.npmrc", "npm ci", "zig build"},
-          Case{"build.zig", "zig build", "npm test"}, Case{"node_modules/.bin/vite", "npm test", ""},
-          Case{"test/run.js", "npm test", "npm run build"}, Case{"tools/make", "npm run build", "npm test"},
-          Case{"x/y.js", "npm test -- x/y", "npm test"}}) {
+          Case{"binding.gyp", "npm install", "zig build"},
+          Case{".yarn/releases/yarn.cjs", "yarn install", ""}, Case{"build.zig", "zig build", "npm test"},
+          Case{"node_modules/.bin/vite", "npm test", ""}, Case{"test/run.js", "npm test", "npm run build"},
+          Case{"tools/make", "npm run build", "npm test"}, Case{"x/y.js", "npm test -- x/y", "npm test"}}) {
         ASSERT_EQ(allow(write(std::string(c.file))).source, PermissionSource::auto_mode);
         if (!c.free.empty()) EXPECT_TRUE(runs(std::string(c.free))) << c.file;
         if (c.held.empty()) continue;
