@@ -136,7 +136,8 @@ TEST_F(FirstStart, TakesTheKeyOfWhoseAccountThisBuildDoesNotKnow) {
     ASSERT_TRUE(window->click("ob-p-xai"));
     window->type("xai-1234");
     window->key("enter");
-    ASSERT_TRUE(sees("Connected"));
+    ASSERT_TRUE(sees("No list of models came from xAI"));
+    EXPECT_FALSE(window->text_of("onboarding").contains("Connected")) << "no turn can begin with it";
     EXPECT_TRUE(accounts.folder.read("state/settings.json").contains(R"("provider":"xai")"));
     window->key("escape");
     ASSERT_TRUE(sees("Set up later"));
@@ -149,7 +150,8 @@ TEST_F(FirstStart, BeginsNewSettingsWhereTheOldOnesCannotBeRead) {
     ASSERT_TRUE(sees("The settings can't be read"));
     ASSERT_TRUE(window->click("settings-aside"));
     ASSERT_TRUE(window->click("ob-p-lmstudio"));
-    ASSERT_TRUE(sees("Connected"));
+    EXPECT_TRUE(window->wait_for(
+        [&] { return accounts.folder.read("state/settings.json").contains(R"("provider":"lmstudio")"); }));
 }
 
 }  // namespace

@@ -53,9 +53,8 @@ std::vector<Offer> offers(const MainWindow& window) {
         if (!known && own == configured.end()) continue;
         // These have no key that people could paste.
         if ((id == "codex" || id == "copilot") && !background::can_sign_in(id)) continue;
-        Offer offer{.id = std::string(id), .label = std::string(known ? known->label : own->label)};
-        offer.label = offer.label.substr(0, offer.label.find(" ("));
-        offer.connected = own != configured.end() && own->ready;
+        Offer offer{.id = std::string(id), .label = std::string(known ? known->name() : own->label)};
+        offer.connected = own != configured.end() && own->can_begin();
         if (!known || known->signs_in())
             offer.way = background::can_sign_in(id) ? Offer::Way::sign_in : Offer::Way::key;
         else
@@ -73,6 +72,9 @@ void connect(MainWindow& window, Cx& cx, const Offer& offer) {
             if (cli.family == offer.id) return connect_agent_cli(window, cx, cli.program);
     if (offer.way == Offer::Way::sign_in) return start_sign_in(window, cx, offer.id, offer.label);
     if (offer.way == Offer::Way::key) return write_key_of(window, cx, offer.id);
+    if (!offer.connected &&
+        contains(window.memory.of<SettingsMemory>().providers, offer.id, &ConfiguredProvider::id))
+        return look_for_model(window, cx, offer.id, true);
     const auto added =
         offer.connected ? background::choose_provider(offer.id) : background::add_known_provider(offer.id);
     show_engine_outcome(window, added, "Provider added"_t);

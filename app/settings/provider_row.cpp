@@ -39,9 +39,10 @@ bool takes_account(const ConfiguredProvider& provider) {
     return provider.needs == Needs::account && (provider.ready || background::can_sign_in(provider.id));
 }
 
-// Nothing can begin with it; what the engine has accounts of has models of its own.
-bool lacks_model(const ConfiguredProvider& provider) {
-    return provider.ready && provider.model.empty() && !provider.base_url.empty();
+// In place of an account that this build can't sign in to; GitHub Copilot has none to paste.
+bool takes_key(const ConfiguredProvider& provider) {
+    const KnownProvider* known = background::known_provider(provider.id);
+    return !known || known->needs_key();
 }
 
 std::string status_line(const ConfiguredProvider& provider) {
@@ -50,10 +51,11 @@ std::string status_line(const ConfiguredProvider& provider) {
         std::string text = translate("Signed in");
         return provider.model.empty() ? text : text.append(kBetween) + provider.model;
     }
-    if (provider.needs == Needs::account) return translate("This build can't sign in there");
+    if (provider.needs == Needs::account)
+        return translate(takes_key(provider) ? "Paste an API key"_t : "This build can't sign in there"_t);
     std::string text = url_host_text(provider.base_url);
     if (!text.empty()) text += kBetween;
-    if (lacks_model(provider)) return text + translate("no model yet");
+    if (provider.lacks_model()) return text + translate("no model yet");
     if (provider.needs == Needs::nothing) return text + translate("no key needed");
     if (!provider.key_hint.empty()) return text + translate("key") + " " + provider.key_hint;
     if (provider.key_from_variable) return text + translate("key from environment");
@@ -133,7 +135,8 @@ Element action(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {
                 sign_out(in, now, provider);
                 now.notify();
             }));
-    if (!takes_account(provider)) return key_button(cx, id, "Add key"_t, false);
+    if (!takes_account(provider))
+        return takes_key(provider) ? key_button(cx, id, "Add key"_t, false) : ui::row();
     return ui::text_button("in-" + id, translate("Connect"), true, theme)
         .on_click(cx.listen([id, label = provider.label](MainWindow& in, Cx& now) {
             start_sign_in(in, now, id, label);
@@ -222,11 +225,12 @@ void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std:
             return background::sign_in(
                 id, [&](const background::SignInStep& step) { show_step(self, id, step); }, stop);
         },
-        [label](MainWindow& in, Cx& now, Result<void> done) {
+        [id, label](MainWindow& in, Cx& now, Result<void> done) {
             in.memory.of<ProvidersMemory>().signing_in.clear();
             if (!done && done.error() == "SignInFailed")
                 done = fail("SignInFailed", translate("Could not sign in to {name}", {{"name", label}}));
             show_engine_outcome(in, done, "Account updated"_t);
+            if (done) look_for_model(in, now, id);
             now.notify();
         });
 }
@@ -270,11 +274,15 @@ void save_written_key(MainWindow& window, Cx& cx) {
     cx.notify();
 }
 
-void look_for_model(MainWindow& window, Cx& cx, const std::string& id) {
+void look_for_model(MainWindow& window, Cx& cx, const std::string& id, bool uses) {
     window.memory.of<ProvidersMemory>().listing = cx.run(
-        [id](const Cancel& stop) { return background::choose_first_model(id, stop); },
-        [id](MainWindow& in, Cx& now, background::FirstModel found) {
-            if (found == background::FirstModel::had_one) return;
+        [id, uses](const Cancel& stop) {
+            const auto found = background::choose_first_model(id, stop);
+            if (uses && found != background::FirstModel::none_listed) (void)background::choose_provider(id);
+            return found;
+        },
+        [id, uses](MainWindow& in, Cx& now, background::FirstModel found) {
+            if (found == background::FirstModel::had_one && !uses) return;
             if (found == background::FirstModel::none_listed)
                 show_outcome(in,
                              fail("NoModels", translate("No list of models came from {name}. Click it to try "
@@ -298,7 +306,7 @@ Element provider_row(MainWindow& window, Cx& cx, const ConfiguredProvider& provi
                                   .text_size(13.5f, 20)
                                   .weight(ui::Weight::medium)
                                   .colour(theme.text));
-    if (provider.chosen && provider.ready)
+    if (provider.chosen && provider.can_begin())
         name.add(ui::icon("success", 13, theme.green()).tooltip(translate("New tasks use it")));
     Element words =
         ui::column()
@@ -308,16 +316,19 @@ Element provider_row(MainWindow& window, Cx& cx, const ConfiguredProvider& provi
             .child(std::move(name))
             .child(
                 ui::text(status_line(provider)).max_lines(2).text_size(12.5f, 18).colour(theme.text_muted));
-    if (provider.ready && (!provider.chosen || lacks_model(provider)))
-        words = std::move(words)
-                    .cursor(ui::Cursor::hand)
-                    .hover({.opacity = 0.85f})
-                    .tooltip(translate("Use for new tasks"))
-                    .on_click(cx.listen([id = provider.id](MainWindow& in, Cx& now) {
-                        show_engine_outcome(in, background::choose_provider(id), {});
-                        look_for_model(in, now, id);
-                        now.notify();
-                    }));
+    if (provider.ready && (!provider.chosen || provider.lacks_model()))
+        words =
+            std::move(words)
+                .cursor(ui::Cursor::hand)
+                .hover({.opacity = 0.85f})
+                .tooltip(translate("Use for new tasks"))
+                .on_click(cx.listen([id = provider.id, works = provider.has_model](MainWindow& in, Cx& now) {
+                    // One without a model doesn't take the place of one that works.
+                    clear_outcome(in);
+                    if (works) show_engine_outcome(in, background::choose_provider(id), {});
+                    look_for_model(in, now, id, !works);
+                    now.notify();
+                }));
     Element row = ui::column()
                       .id("provider-whole", provider.id)
                       .child(ui::row()

@@ -45,8 +45,8 @@ void show_provider(MainWindow& window, const std::string& id);  // scrolls there
 void write_key_of(MainWindow& window, Cx& cx, std::string id);  // opens the field for it
 void save_written_key(MainWindow& window, Cx& cx);
 
-// Finds a model for a provider that has been connected without one.
-void look_for_model(MainWindow& window, Cx& cx, const std::string& id);
+// Finds a model for a provider that has been connected without one. `uses`: new tasks use it then.
+void look_for_model(MainWindow& window, Cx& cx, const std::string& id, bool uses = false);
 
 // The form for a provider of one's own, or the button that opens it.
 ui::Element own_provider(MainWindow& window, Cx& cx);

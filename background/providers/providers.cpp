@@ -96,6 +96,10 @@ bool has_its_key(std::string_view id, json::Value connection) {
     return !config::stored_provider_key(id).empty();
 }
 
+bool has_model(std::string_view id, const json::Document& settings) {
+    return !trim(settings["models"][id].text()).empty() || has_variable("ZELK_MODEL");
+}
+
 // What stands in place of a key for somebody who signed in is no key to show.
 std::string hint(std::string_view key) {
     return key.empty() || key == config::kSignedIn ? "" : "…" + std::string(utf8_suffix(key, 4));
@@ -156,6 +160,7 @@ ConfiguredProvider connection(std::string_view id, json::Value entry, const json
     provider.key_from_variable =
         !has_key && type == "bearer" && has_variable(std::string(auth["env"].text()));
     provider.ready = provider.needs == Needs::account ? has_key : has_its_key(id, entry);
+    provider.has_model = has_model(id, settings);
     return provider;
 }
 
@@ -251,7 +256,8 @@ bool has_provider() {
                    is_in_state_folder("google-auth.json");
         case ProviderKind::connection: break;
     }
-    return has_its_key(chosen.connection, settings["providers"][chosen.connection]);
+    return has_its_key(chosen.connection, settings["providers"][chosen.connection]) &&
+           has_model(chosen.connection, settings);
 }
 
 Result<void> save_connection(std::string_view id, std::string connection, std::string_view model) {
@@ -342,7 +348,7 @@ Result<void> remove_provider(std::string_view id) {
         if (was_chosen) {
             const std::vector<ConfiguredProvider> left = configured_providers();
             // One that can be used, else the first connection that there is.
-            auto next = std::ranges::find(left, true, &ConfiguredProvider::ready);
+            auto next = std::ranges::find_if(left, &ConfiguredProvider::can_begin);
             if (next == left.end()) next = std::ranges::find(left, true, &ConfiguredProvider::removable);
             if (next != left.end()) TRY(choose_provider(next->id));
         }

@@ -23,6 +23,7 @@ struct KnownProvider {
     int traits = 0;
     std::string_view key_page = {};  // where people get a key
 
+    std::string_view name() const { return label.substr(0, label.find(" (")); }  // "Anthropic"
     bool speaks_messages() const { return (traits & messages) != 0; }
     bool needs_key() const { return (traits & no_key) == 0; }
     bool signs_in() const { return (traits & account) != 0; }
@@ -38,13 +39,17 @@ struct ConfiguredProvider {
     enum class Needs : uint8_t { account, key, nothing } needs{};
     bool engine_account = false;  // `zelk login` with its id signs in; always listed
     bool ready = false;           // has what it authenticates with
+    bool has_model = true;        // to begin with; the engine's accounts have models of their own
     bool key_from_variable = false;
     bool chosen = false;
     bool removable = true;
+
+    bool lacks_model() const { return ready && !has_model; }  // all that keeps a turn from beginning
+    bool can_begin() const { return ready && has_model; }
 };
 std::vector<ConfiguredProvider> configured_providers();  // the engine's own accounts first
 
-// Whether a turn can be begun: the provider that is used has what it authenticates with.
+// Whether a turn can be begun: the provider that is used has what it authenticates with, and a model.
 bool has_provider();
 
 // `auth` of a connection whose key we keep, as JSON: the engine asks this program for it.

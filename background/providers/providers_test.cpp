@@ -2,11 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <set>
 
 #include "background/providers/model_list.h"
 #include "base/net/url.h"
 #include "tests/model_server/model_server.h"
+#include "tests/temp_folder.h"
 
 namespace zelk::background {
 namespace {
@@ -18,6 +20,26 @@ TEST(ProviderCatalogue, HasEachProviderOnceAndWhereItIs) {
         EXPECT_TRUE(known.id == "gateway" || Url::parse(known.base_url)) << known.id;
     }
     EXPECT_EQ(ids.size(), 61u);
+}
+
+// A server that doesn't run is connected first: nothing can begin with it, and the next provider is used.
+TEST(Providers, GiveWayWhileTheyHaveNoModel) {
+    test::TempFolder home;
+    test::TempEnvironment state("ZELK_HOME", home.path().c_str()), chosen("ZELK_PROVIDER", nullptr),
+        model("ZELK_MODEL", nullptr);
+    ASSERT_TRUE(add_known_provider("ollama-local"));
+    EXPECT_FALSE(has_provider());
+    EXPECT_TRUE(configured_providers().back().lacks_model());
+    {
+        test::TempEnvironment named("ZELK_MODEL", "llama3");
+        EXPECT_TRUE(has_provider());
+    }
+    ASSERT_TRUE(add_known_provider("anthropic"));
+    ASSERT_TRUE(save_key("anthropic", "sk-12345678"));
+    EXPECT_TRUE(has_provider());
+    ASSERT_TRUE(add_known_provider("deepseek"));
+    const auto all = configured_providers();
+    EXPECT_EQ(std::ranges::find(all, true, &ConfiguredProvider::chosen)->id, "anthropic");
 }
 
 TEST(ModelList, HoldsChatModelsAlone) {

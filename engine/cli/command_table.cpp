@@ -155,7 +155,8 @@ constexpr SubcommandSpec kLogin[] = {
     {"brantel", "Brantel Sorvane (the default when zelk can't ask in a terminal)", kLoginFlags},
     {"google", "Sign in with Google (AI Ultra), or paste a Gemini API key with --api-key", kLoginFlags},
     {"codex", "ChatGPT subscription"},
-    {"grok", "Grok subscription"}};
+    {"grok", "Grok subscription"},
+    {"openrouter", "OpenRouter, in a browser on this computer"}};
 
 constexpr FlagSpec kLogoutFlags[] = {{"--disconnect", "Also disconnect your Google Account from zelk"}};
 constexpr SubcommandSpec kLogout[] = {{"brantel", "Brantel Sorvane (the default)"},

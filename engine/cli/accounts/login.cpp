@@ -6,7 +6,10 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "background/providers/connect.h"
 #include "background/sign_ins/sign_in.h"
+#include "base/contains.h"
+#include "base/error_words.h"
 #include "base/files/resolve_path.h"
 #include "base/process/opener.h"
 #include "base/text/cut.h"
@@ -26,6 +29,7 @@
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/login_store.h"
 #include "engine/providers/provider.h"
+#include "engine/tui/accounts/account_lists.h"
 
 namespace zelk::cli {
 namespace {
@@ -33,8 +37,7 @@ namespace {
 using config::PastedKey;
 using providers::Account;
 using providers::SignedIn;
-
-constexpr Account kAccounts[] = {Account::brantel, Account::google, Account::codex, Account::grok};
+using tui::ConnectStep;
 
 struct Wish {
     std::optional<Account> account;  // nothing: a connection is in use, which has no sign-in
@@ -68,20 +71,34 @@ Result<Wish> read_words(const Invocation& invocation, const config::Settings& se
 }
 
 bool has_login() {
-    return std::ranges::any_of(kAccounts, [](Account account) {
+    return std::ranges::any_of(providers::kAccounts, [](Account account) {
         const auto login = providers::read_login(account);
         return !login || *login;  // one that can't be read is there
     });
 }
 
+Result<int> choose_nothing() {
+    TRY(write_err("zelk login: no provider selected\n"));
+    return 1;
+}
+
 // Who has no provider yet says which one it is to be. Nothing: nobody can be asked.
-Result<std::optional<Account>> ask_for_account(const Cancel& cancel) {
+Result<std::optional<ConnectStep>> ask_for_way(const Cancel& cancel) {
     if (!is_terminal(STDIN_FILENO) || !is_terminal(STDOUT_FILENO)) return std::nullopt;
-    const auto chosen =
-        choose_row("Select a provider to sign in to:\n", {"brantel", "google", "codex", "grok"}, 0, cancel);
+    std::vector<ConnectStep> ways = tui::connect_steps();
+    // `--api-key` takes the keys of those that one can sign in to.
+    if (contains(ways, ConnectStep::google)) std::erase(ways, ConnectStep::gemini_key);
+    if (contains(ways, ConnectStep::brantel)) std::erase(ways, ConnectStep::sorvane_key);
+    std::vector<std::string> labels;
+    for (ConnectStep way : ways) {
+        const auto account = tui::account_of(way);
+        labels.push_back(account ? lower_ascii(providers::kAccountNames[*account])
+                                 : std::string(tui::connect_offer(way)));
+    }
+    const auto chosen = choose_row("Select a provider to sign in to:\n", labels, 0, cancel);
     if (!chosen && chosen.error() == "NotATerminal") return std::nullopt;
     if (!chosen) return std::unexpected(chosen.error());
-    return kAccounts[*chosen];
+    return ways[*chosen];
 }
 
 Result<void> tell_of_endpoint(const config::Settings& settings) {
@@ -129,6 +146,14 @@ Result<void> welcome(Account account, const SignedIn& signed_in, const config::S
         fmt::format("Requests follow the Gemini API Unpaid Services Terms: {}\n", config::kGoogleTermsPage));
 }
 
+// The provider becomes the one that new chats use.
+Result<int> use_provider(const ProviderRef& provider, CredentialSource source, const Cancel& cancel) {
+    const Switched switched = TRY(switch_provider(provider, "zelk login", source, cancel));
+    for (const std::string& line : {switched.plan, switched.notice})
+        if (!line.empty()) TRY(write_out(line + "\n"));
+    return switched.saved ? 0 : 1;
+}
+
 Result<int> log_in(Account account, const config::LoadedSettings& loaded, const Cancel& cancel) {
     const config::Settings& settings = loaded.settings;
     retry_sign_outs(account, cancel);
@@ -141,11 +166,7 @@ Result<int> log_in(Account account, const config::LoadedSettings& loaded, const 
     const ProviderRef provider{.kind = providers::kAccountProviders[account]};
     if (!providers::select_provider(provider, std::make_shared<config::ActiveSettings>(loaded, "")))
         return 0;  // not in this build
-    const Switched switched =
-        TRY(switch_provider(provider, "zelk login", providers::source_of(account), cancel));
-    for (const std::string& line : {switched.plan, switched.notice})
-        if (!line.empty()) TRY(write_out(line + "\n"));
-    return switched.saved ? 0 : 1;
+    return use_provider(provider, providers::source_of(account), cancel);
 }
 
 // Its key then serves window and terminal alike.
@@ -171,6 +192,47 @@ Result<int> log_in_openrouter(const Cancel& cancel) {
     return 1;
 }
 
+Result<int> log_in_known(ConnectStep way, const Cancel& cancel) {
+    const auto all = tui::providers_for(way);
+    std::vector<std::string> labels;
+    for (const auto* known : all) labels.emplace_back(known->label);
+    const auto chosen = choose_row(fmt::format("{}:\n", tui::connect_offer(way)), labels, 0, cancel, true);
+    if (!chosen && chosen.error() == "NothingChosen") return choose_nothing();
+    const auto& known = *all[TRY(chosen)];
+    Secret key;
+    if (way == ConnectStep::known_key) {
+        auto given = TRY(ask_for_key("zelk login", known.name()));
+        if (!given) return 1;
+        key = std::move(*given);
+    }
+    if (auto connected = background::connect_known(known.id, key, cancel); !connected) {
+        if (!cancel.requested()) TRY(write_err("zelk login: " + error_notice(connected.error()) + "\n"));
+        return 1;
+    }
+    TRY(write_out(fmt::format("Connected {}. New chats use it.\n", known.name())));
+    return 0;
+}
+
+Result<int> save_key_of(PastedKey kind, const config::Settings& settings) {
+    const int status = TRY(paste_key(kind));
+    if (status == 0 && kind == PastedKey::sorvane) TRY(tell_of_endpoint(settings));
+    return status;
+}
+
+Result<int> go(ConnectStep way, const config::LoadedSettings& loaded, const Cancel& cancel) {
+    if (const auto account = tui::account_of(way)) return log_in(*account, loaded, cancel);
+    switch (way) {
+        case ConnectStep::openrouter: return log_in_openrouter(cancel);
+        case ConnectStep::sorvane_key: return save_key_of(PastedKey::sorvane, loaded.settings);
+        case ConnectStep::gemini_key: {
+            const int status = TRY(save_key_of(PastedKey::gemini, loaded.settings));
+            if (status != 0) return status;
+            return use_provider({.kind = ProviderKind::google}, CredentialSource::gemini_api_key, cancel);
+        }
+        default: return log_in_known(way, cancel);
+    }
+}
+
 }  // namespace
 
 Result<int> run_login(const Invocation& invocation) {
@@ -187,29 +249,30 @@ Result<int> run_login(const Invocation& invocation) {
         TRY(write_out("Authentication is managed by the host.\n"));
         return 0;
     }
+    // Where the account that stands for no name is of no use in this build, other ways take its place.
+    const bool has_gateway = contains(tui::connect_steps(), ConnectStep::sorvane_key),
+               is_known = wish.account ? providers::issuer_of(*wish.account).has_value() : has_gateway,
+               asks = invocation.words.empty() && (!is_known || (!settings.provider && !has_login()));
+    if (wish.takes_key)
+        return save_key_of(wish.account == Account::google ? PastedKey::gemini : PastedKey::sorvane,
+                           settings);
+    const auto interrupts = TRY(InterruptGuard::install());
+    if (asks) {
+        const auto way = ask_for_way(interrupts->cancel());
+        if (!way && way.error() == "NothingChosen") return interrupts->status_of(choose_nothing());
+        if (!way) return interrupts->status_of(std::unexpected(way.error()));
+        if (*way) return interrupts->status_of(go(**way, loaded, interrupts->cancel()));
+    }
     if (!wish.account) {
         TRY(write_out("Custom connections configure auth in " + config::user_settings_label() +
                       " or in their mod.\n"));
         return 0;
     }
-    if (wish.takes_key) {
-        const bool gemini = wish.account == Account::google;
-        const int status = TRY(paste_key(gemini ? PastedKey::gemini : PastedKey::sorvane));
-        if (status == 0 && !gemini) TRY(tell_of_endpoint(settings));
-        return status;
+    if (asks && !is_known) {
+        TRY(write_err("zelk login: an interactive terminal is required to choose a provider\n"));
+        return 1;
     }
-    const auto interrupts = TRY(InterruptGuard::install());
-    Account account = *wish.account;
-    if (invocation.words.empty() && !settings.provider && !has_login()) {
-        const auto chosen = ask_for_account(interrupts->cancel());
-        if (!chosen && chosen.error() == "NothingChosen") {
-            TRY(write_err("zelk login: no provider selected\n"));
-            return interrupts->status_of(1);
-        }
-        if (!chosen) return interrupts->status_of(std::unexpected(chosen.error()));
-        account = chosen->value_or(account);
-    }
-    return interrupts->status_of(log_in(account, loaded, interrupts->cancel()));
+    return interrupts->status_of(log_in(*wish.account, loaded, interrupts->cancel()));
 }
 
 }  // namespace zelk::cli

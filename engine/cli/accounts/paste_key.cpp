@@ -1,5 +1,6 @@
 #include "engine/cli/accounts/paste_key.h"
 
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -42,21 +43,30 @@ Result<Secret> read_hidden_line(std::string_view prompt) {
 
 }  // namespace
 
-Result<int> paste_key(PastedKey kind) {
-    const bool gemini = kind == PastedKey::gemini;
-    auto refuse = [&](std::string_view message) -> Result<int> {
-        TRY(write_err(std::string(gemini ? "zelk login google: " : "zelk login: ").append(message) + "\n"));
-        return 1;
+Result<std::optional<Secret>> ask_for_key(std::string_view command, std::string_view name) {
+    auto refuse = [&](std::string_view message) -> Result<std::optional<Secret>> {
+        TRY(write_err(fmt::format("{}: {}\n", command, message)));
+        return std::nullopt;
     };
     if (!is_terminal(STDIN_FILENO) || !is_terminal(STDERR_FILENO))
         return refuse("an interactive terminal is required to paste an API key");
-    auto key = read_hidden_line(gemini ? "Paste Gemini API key (input hidden): "
-                                       : "Paste Sorvane API key (input hidden): ");
+    auto key = read_hidden_line(fmt::format("Paste {} API key (input hidden): ", name));
     if (!key && key.error() == "TerminalHungUp") return std::unexpected(key.error());
     TRY(write_err("\n"));
-    if (key && !key->empty() && !config::is_key(key->reveal()))
-        return refuse("API key was not saved: it has characters that no key has");
-    if (!key || !config::save_pasted_key(kind, *key)) return refuse("API key was not saved");
+    if (!key || key->empty()) return refuse("API key was not saved");
+    if (config::is_key(key->reveal())) return std::move(*key);
+    return refuse("API key was not saved: it has characters that no key has");
+}
+
+Result<int> paste_key(PastedKey kind) {
+    const bool gemini = kind == PastedKey::gemini;
+    const std::string_view command = gemini ? "zelk login google" : "zelk login";
+    const auto key = TRY(ask_for_key(command, gemini ? "Gemini" : "Sorvane"));
+    if (!key) return 1;
+    if (!config::save_pasted_key(kind, *key)) {
+        TRY(write_err(fmt::format("{}: API key was not saved\n", command)));
+        return 1;
+    }
     TRY(write_out(gemini ? "Saved Gemini API key to profile file.\n" : "Saved API key to profile file.\n"));
     return 0;
 }

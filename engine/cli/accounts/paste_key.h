@@ -1,10 +1,18 @@
 #pragma once
+#include <optional>
+#include <string_view>
+
+#include "base/crypto/secret.h"
 #include "base/error.h"
 #include "engine/config/key_files.h"
 
 namespace zelk::cli {
 
-// Asks for a key on the terminal, unseen, and keeps it. The exit status: why it wasn't kept has been said.
+// Asks for a key on the terminal, unseen. Nothing: why there is none has been said, in the name of the
+// command.
+Result<std::optional<Secret>> ask_for_key(std::string_view command, std::string_view name);
+
+// The same for one that we keep. The exit status: why it wasn't kept has been said.
 Result<int> paste_key(config::PastedKey kind);
 
 }  // namespace zelk::cli

@@ -9,7 +9,9 @@
 #include <cerrno>
 #include <optional>
 
+#include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/utf8.h"
 #include "base/text/width.h"
 #include "engine/cli/accounts/raw_input.h"
 #include "engine/cli/console.h"
@@ -47,8 +49,10 @@ int rows_of(std::string_view text, int columns) {
 // Rows to move through with the arrows, which are drawn again in their place.
 class RowMenu {
 public:
-    RowMenu(std::vector<std::string> labels, size_t highlighted)
-        : labels_(std::move(labels)), highlighted_(highlighted) {}
+    RowMenu(std::vector<std::string> labels, size_t highlighted, bool searches)
+        : labels_(std::move(labels)), highlighted_(highlighted), searches_(searches) {
+        search();
+    }
 
     Result<void> draw() {
         const winsize size = terminal_size();
@@ -60,26 +64,41 @@ public:
             out = fmt::format("\x1b[{}A\r\x1b[J", rows);
         }
         drawn_.clear();
-        // What has left the screen at its top can't be drawn again.
-        const size_t shown = std::min(labels_.size(), static_cast<size_t>(std::max(size.ws_row - 1, 1)));
-        const size_t first =
-            std::min(highlighted_ - std::min(highlighted_, shown / 2), labels_.size() - shown);
-        for (size_t i = first; i < first + shown; ++i) {
-            const std::string row =
-                fmt::format("{}{}. {}", i == highlighted_ ? "  › " : "    ", i + 1, labels_[i]);
+        auto draw_row = [&](std::string_view row) {
             drawn_.push_back(one_line(row, std::max(columns - 1, 1)));
             out += "\x1b[2K" + drawn_.back() + "\n";
-        }
+        };
+        if (searches_) draw_row("  Search: " + typed_);
+        // What has left the screen at its top can't be drawn again.
+        const size_t shown =
+            std::min(found_.size(), static_cast<size_t>(std::max(size.ws_row - 1 - searches_, 1)));
+        const size_t first =
+            std::min(highlighted_ - std::min(highlighted_, shown / 2), found_.size() - shown);
+        for (size_t i = first; i < first + shown; ++i)
+            draw_row((i == highlighted_ ? "  › " : "    ") +
+                     (searches_ ? labels_[found_[i]] : fmt::format("{}. {}", i + 1, labels_[i])));
         return write_out(out);
     }
 
     // The chosen row, once there is one.
     Result<std::optional<size_t>> take(const Key& key) {
-        const size_t last = labels_.size() - 1;
-        if (key.kind == Key::Kind::enter) return highlighted_;
+        if (key.kind == Key::Kind::enter && found_.empty()) return std::nullopt;
+        if (key.kind == Key::Kind::enter) return found_[highlighted_];
         if (key.kind == Key::Kind::escape || key.is(Key::Kind::control, 'c') ||
             key.is(Key::Kind::control, 'd'))
             return fail("NothingChosen");
+        if (searches_ && (key.kind == Key::Kind::text || key.kind == Key::Kind::backspace)) {
+            if (key.kind == Key::Kind::text)
+                typed_ += key.text;
+            else
+                typed_ = utf8_prefix(typed_, typed_.empty() ? 0 : typed_.size() - 1);
+            highlighted_ = 0;
+            search();
+            TRY(draw());
+            return std::nullopt;
+        }
+        if (found_.empty()) return std::nullopt;
+        const size_t last = found_.size() - 1;
         if (key.kind == Key::Kind::text && key.text.size() == 1 && key.text[0] >= '1' && key.text[0] <= '9') {
             const size_t row = static_cast<size_t>(key.text[0] - '1');
             return row <= last ? std::optional(row) : std::nullopt;
@@ -94,18 +113,27 @@ public:
     }
 
 private:
+    void search() {
+        found_.clear();
+        for (size_t i = 0; i < labels_.size(); ++i)
+            if (lower_ascii(labels_[i]).contains(lower_ascii(typed_))) found_.push_back(i);
+    }
+
     std::vector<std::string> labels_, drawn_;
-    size_t highlighted_;
+    std::vector<size_t> found_;  // of the labels, by what was typed
+    std::string typed_;
+    size_t highlighted_;  // of those that were found
+    const bool searches_;
 };
 
 }  // namespace
 
 Result<size_t> choose_row(std::string_view question, std::vector<std::string> labels, size_t highlighted,
-                          const Cancel& cancel) {
+                          const Cancel& cancel, bool searches) {
     const RawInput raw(RawInput::Earlier::drop);
     if (!raw) return fail(has_hung_up(STDIN_FILENO) ? "TerminalHungUp" : "NotATerminal");
     TRY(write_out(question));
-    RowMenu menu(std::move(labels), highlighted);
+    RowMenu menu(std::move(labels), highlighted, searches);
     TRY(menu.draw());
     tui::KeyDecoder decoder;
     for (;;) {

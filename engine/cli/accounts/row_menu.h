@@ -8,9 +8,9 @@
 
 namespace zelk::cli {
 
-// Which of the rows, by its place: with the arrows and enter, or by its number. NothingChosen, NotATerminal,
-// TerminalHungUp, Cancelled.
+// Which of the rows, by its place: with the arrows and enter, or by its number. `searches`: what is typed
+// narrows them, in place of the numbers. NothingChosen, NotATerminal, TerminalHungUp, Cancelled.
 Result<size_t> choose_row(std::string_view question, std::vector<std::string> labels, size_t highlighted,
-                          const Cancel& cancel);
+                          const Cancel& cancel, bool searches = false);
 
 }  // namespace zelk::cli

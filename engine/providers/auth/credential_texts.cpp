@@ -46,9 +46,10 @@ constexpr Row kErrors[] = {
 
 std::string gateway_text(bool in_terminal, const config::Settings& settings) {
     if (!gateway_base_url(settings))  // no key could help
-        return "No model provider is set up. Run zelk login openrouter, choose one in the window (zelk "
-               "--gui), or declare one under providers in " +
-               config::user_settings_label() + ".";
+        return fmt::format(
+            "No model provider is set up. Run {} to connect an account, a key or a model server "
+            "on this computer.",
+            in_terminal ? "/login" : "zelk login");
     return in_terminal ? "zelk needs access to Brantel Sorvane. Run /login to sign in, /provider to use an "
                          "API key, or set SORVANE_API_KEY."
                        : "zelk needs access to Brantel Sorvane. Run zelk login to sign in, zelk login "

@@ -7,6 +7,7 @@
 #include "base/text/redaction/secrets.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/mods/installed.h"
+#include "engine/providers/auth/account_words.h"
 #include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/face.h"
@@ -73,7 +74,7 @@ std::vector<PaletteWord> ways_in(Face& face) {
     const bool own = is({zelk_login, brantel_oidc_token}), key = is({sorvane_api_key, stored_key});
     const bool plan = is({google_subscription}), gemini = is({gemini_api_key});
     const bool has_plan = facts->has(google_subscription);
-    return {
+    std::vector<PaletteWord> words{
         {.name = "brantel",
          .detail = marked("", own || key),
          .current = own || key,
@@ -94,6 +95,14 @@ std::vector<PaletteWord> ways_in(Face& face) {
          .detail = marked("", is({chatgpt_subscription})),
          .current = is({chatgpt_subscription})},
         {.name = "grok", .detail = marked("", is({grok_subscription})), .current = is({grok_subscription})}};
+    // What this build can't do isn't offered, but for what somebody has from elsewhere.
+    const std::vector<ConnectStep> steps = connect_steps();
+    std::erase_if(words, [&](const PaletteWord& word) {
+        const auto account = providers::parse_account(word.name);
+        return !word.current && account != providers::Account::google &&
+               std::ranges::none_of(steps, [&](ConnectStep step) { return account_of(step) == account; });
+    });
+    return words;
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "background/sign_ins/sign_in.h"
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -16,6 +18,7 @@ namespace {
 
 using Source = CredentialSource;
 using Item = ListView::Item;
+using background::KnownProvider;
 
 constexpr Source kGatewaySources[] = {Source::brantel_oidc_token, Source::sorvane_api_key, Source::zelk_login,
                                       Source::stored_key};
@@ -34,11 +37,44 @@ ListView list_of(std::vector<Item> items, ListView::Words words = {}) {
     return {std::move(items), std::move(words), {}};
 }
 
+struct Way {
+    ConnectStep step;
+    std::string_view offer, name;    // to who has nothing yet, and among the connections
+    std::optional<Source> source{};  // none: it leads to a connection of the settings
+};
+constexpr Way kWays[] = {
+    {ConnectStep::brantel, "Sign in with Brantel", "Brantel account", Source::zelk_login},
+    {ConnectStep::google, "Sign in with Google (AI Ultra)", "Sign in with Google (AI Ultra)",
+     Source::google_subscription},
+    {ConnectStep::gemini_key, "Gemini API key", "Gemini API key", Source::gemini_api_key},
+    {ConnectStep::codex, "Sign in with Codex", "Codex subscription", Source::chatgpt_subscription},
+    {ConnectStep::grok, "Sign in with Grok", "Grok subscription", Source::grok_subscription},
+    {ConnectStep::sorvane_key, "Add an API key", "Sorvane API key", Source::stored_key},
+    {ConnectStep::openrouter, "Sign in with OpenRouter", "Sign in with OpenRouter"},
+    {ConnectStep::known_key, "Add an API key", "Add an API key"},
+    {ConnectStep::local_server, "Model server on this computer", "Model server on this computer"}};
+
+const Way& way_of(ConnectStep step) { return *std::ranges::find(kWays, step, &Way::step); }
+
+bool is_there(const Way& way, bool gateway) {
+    if (const auto account = account_of(way.step)) return providers::issuer_of(*account).has_value();
+    switch (way.step) {
+        case ConnectStep::gemini_key: return true;
+        case ConnectStep::sorvane_key: return gateway;
+        case ConnectStep::openrouter: return !gateway && background::can_sign_in("openrouter");
+        default: return !gateway;
+    }
+}
+
+bool is_any_connected(ConnectStep step, const AccountFacts& facts) {
+    return std::ranges::any_of(providers_for(step), [&](const KnownProvider* known) {
+        return contains(facts.connections, known->id);
+    });
+}
+
 }  // namespace
 
-bool AccountFacts::connected() const {
-    return std::ranges::find(found, providers::Presence::stored) != found.end();
-}
+bool AccountFacts::connected() const { return in_use || contains(found, providers::Presence::stored); }
 
 AccountFacts look_at_accounts(const ProviderRef& provider, const config::Settings& settings,
                               const Cancel& cancel) {
@@ -76,21 +112,59 @@ ListView setup_list(const AccountFacts& facts) {
                          SetupStep::credential)});
 }
 
+std::vector<ConnectStep> connect_steps() {
+    const bool gateway = background::is_offered(*background::known_provider("gateway"));
+    std::vector<ConnectStep> steps;
+    for (const Way& way : kWays)
+        if (is_there(way, gateway)) steps.push_back(way.step);
+    return steps;
+}
+
+std::string_view connect_offer(ConnectStep step) { return way_of(step).offer; }
+
+std::optional<providers::Account> account_of(ConnectStep step) {
+    const auto source = way_of(step).source;
+    return source ? providers::account_of(*source) : std::nullopt;
+}
+
 ListView connection_list(const AccountFacts& facts) {
-    const bool google = facts.has(Source::google_subscription);
-    return list_of(
-        {step("Brantel account", connected_word(facts.has(Source::zelk_login)), ConnectStep::brantel),
-         step("Codex subscription", connected_word(facts.has(Source::chatgpt_subscription)),
-              ConnectStep::codex),
-         step("Grok subscription", connected_word(facts.has(Source::grok_subscription)), ConnectStep::grok),
-         step(google ? "Google AI Ultra plan" : "Sign in with Google (AI Ultra)", connected_word(google),
-              ConnectStep::google),
-         step("Gemini API key", connected_word(facts.has(Source::gemini_api_key)), ConnectStep::gemini_key),
-         step("Sorvane API key",
-              facts.has(Source::stored_key)        ? "stored"
-              : facts.has(Source::sorvane_api_key) ? "environment"
-                                                   : "not configured",
-              ConnectStep::sorvane_key)});
+    std::vector<Item> items;
+    for (const ConnectStep wanted : connect_steps()) {
+        const Way& way = way_of(wanted);
+        const bool connected = way.source                          ? facts.has(*way.source)
+                               : wanted == ConnectStep::openrouter ? contains(facts.connections, "openrouter")
+                                                                   : is_any_connected(wanted, facts);
+        std::string_view name = way.name, state = connected_word(connected);
+        if (wanted == ConnectStep::google && connected) name = "Google AI Ultra plan";
+        if (wanted == ConnectStep::sorvane_key)
+            state = connected                            ? "stored"
+                    : facts.has(Source::sorvane_api_key) ? "environment"
+                                                         : "not configured";
+        items.push_back(step(std::string(name), state, wanted));
+    }
+    return list_of(std::move(items));
+}
+
+std::vector<const KnownProvider*> providers_for(ConnectStep step) {
+    std::vector<const KnownProvider*> found;
+    for (const KnownProvider& known : background::known_providers())
+        if (step == ConnectStep::local_server ? known.is_local() && !known.signs_in()
+                                              : known.needs_key() && background::is_offered(known))
+            found.push_back(&known);
+    return found;
+}
+
+ListView known_list(ConnectStep step, const AccountFacts& facts) {
+    std::vector<Item> items;
+    for (const KnownProvider* known : providers_for(step)) {
+        const std::string id(known->id);
+        items.push_back({.name = std::string(known->label),
+                         .cells = {{.text = contains(facts.connections, id) ? "connected" : ""},
+                                   {.text = std::string(known->base_url), .look = &Theme::dim}},
+                         .value = id,
+                         .aliases = {id}});
+    }
+    return list_of(std::move(items), {.not_found = "No such provider is known"});
 }
 
 ListView provider_list(const AccountFacts& facts) {

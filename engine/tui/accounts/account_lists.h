@@ -4,7 +4,9 @@
 #include <string>
 #include <vector>
 
+#include "background/providers/providers.h"
 #include "engine/conversation/choices.h"
+#include "engine/providers/auth/account.h"
 #include "engine/providers/auth/probe.h"
 #include "engine/providers/auth/teams.h"
 #include "engine/tui/menus/list_view.h"
@@ -34,8 +36,26 @@ std::string provider_name(const ProviderRef& provider);  // "Codex subscription"
 enum class SetupStep : uint64_t { connections, provider, team, credential };
 ListView setup_list(const AccountFacts& facts);
 
-enum class ConnectStep : uint64_t { brantel, codex, grok, google, gemini_key, sorvane_key };
+// The ways to a model. Where no gateway is known, its key is of no use and the last three stand in its place.
+enum class ConnectStep : uint64_t {
+    brantel,
+    google,
+    gemini_key,
+    codex,
+    grok,
+    sorvane_key,
+    openrouter,
+    known_key,
+    local_server
+};
+std::vector<ConnectStep> connect_steps();         // those that this build has, in the order of all lists
+std::string_view connect_offer(ConnectStep way);  // "Sign in with Codex"
+std::optional<providers::Account> account_of(ConnectStep way);
 ListView connection_list(const AccountFacts& facts);
+
+// Which providers of the catalogue take a key, or are servers on this computer.
+std::vector<const background::KnownProvider*> providers_for(ConnectStep way);
+ListView known_list(ConnectStep way, const AccountFacts& facts);  // an entry's value: its id
 
 // An entry's value: its kind, or the id of a connection.
 ListView provider_list(const AccountFacts& facts);

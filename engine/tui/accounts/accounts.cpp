@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "background/providers/connect.h"
+#include "background/sign_ins/sign_in.h"
+#include "base/error_words.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
@@ -96,7 +99,9 @@ void Accounts::change(const char* name, std::function<Jobs::Done(const Cancel&)>
     auto changing = face_.kept<AccountDesk>().change();
     if (!changing)
         return say(Tone::info, "auth", "A sign-in refresh is still finishing. Try again in a moment.");
-    face_.kept<AccountDesk>().begin(name == std::string_view("team") ? "Switching team" : "");
+    face_.kept<AccountDesk>().begin(name == std::string_view("team")      ? "Switching team"
+                                    : name == std::string_view("connect") ? "Connecting"
+                                                                          : "");
     later(name, [changing, work = std::move(work)](const Cancel& cancel) -> Jobs::Done {
         // What follows may be the next change.
         return [changing, done = work(cancel)]() mutable {
@@ -131,7 +136,8 @@ void Accounts::go_back() const {
         case From::welcome: {
             const auto now = face_.settings->now();
             return welcome(providers::missing_credential_text(tab().model().provider, now->settings,
-                                                              now->settings.credential_source, true));
+                                                              now->settings.credential_source, true),
+                           tab().prompt().composer().text());
         }
         case From::setup: return open_setup();
         case From::connections: return open_connections();
@@ -207,22 +213,21 @@ void Accounts::open_list(std::function<void(const AccountFacts&)> open) const {
         say(Tone::error, "auth", "Authentication sources could not be checked. The picker remains closed.");
 }
 
-void Accounts::welcome(const std::string& trouble) const {
-    open_list([*this, trouble](const AccountFacts& facts) {
-        const bool can = std::ranges::any_of(
-            providers::kAccounts, [](Account account) { return providers::issuer_of(account).has_value(); });
-        const bool away = face_.layers.menu_open() || !tab().prompt().composer().empty() || tab().running();
-        if (can && !away && !facts.in_use && !facts.connected()) {
+void Accounts::welcome(const std::string& trouble, const std::string& prompt) const {
+    open_list([*this, trouble, prompt](const AccountFacts& facts) {
+        const bool away =
+            face_.layers.menu_open() || tab().prompt().composer().text() != prompt || tab().running();
+        if (!away && !facts.connected()) {
             tell_unusable(facts);  // who has signed in before wonders why it is asked for again
-            return open_welcome(facts, trouble);
+            return open_welcome(trouble);
         }
         if (!trouble.empty()) say(Tone::warning, "auth", trouble);
     });
 }
 
-void Accounts::open_welcome(const AccountFacts& facts, const std::string& trouble) const {
+void Accounts::open_welcome(const std::string& trouble) const {
     face_.layers.open(std::make_unique<WelcomeScreen>(
-        facts, [*this](ConnectStep way) { from(From::welcome).connect(way); },
+        !tab().prompt().composer().empty(), [*this](ConnectStep way) { from(From::welcome).connect(way); },
         [*this, trouble] {
             if (!trouble.empty()) say(Tone::warning, "auth", trouble);
         }));
@@ -236,7 +241,64 @@ void Accounts::connect(ConnectStep way) const {
         case ConnectStep::google: return sign_in(Account::google);
         case ConnectStep::gemini_key: return enter_key(config::PastedKey::gemini);
         case ConnectStep::sorvane_key: return enter_key(config::PastedKey::sorvane);
+        case ConnectStep::openrouter: return sign_in_to_openrouter();
+        case ConnectStep::known_key:
+        case ConnectStep::local_server: return open_known(way);
     }
+}
+
+void Accounts::open_known(ConnectStep way) const {
+    open_list([*this, way](const AccountFacts& facts) {
+        auto choose = [*this, way](const ListView::Item& item) {
+            const auto* known = background::known_provider(std::get<std::string>(item.value));
+            if (way == ConnectStep::local_server) return connect_known(way, *known, {});
+            face_.layers.open(std::make_unique<KeyScreen>(
+                known->name(), [*this, way, known](const Secret& key) { connect_known(way, *known, key); },
+                [*this, way] { open_known(way); }));
+        };
+        face_.layers.open(std::make_unique<NextMenu>(connect_offer(way), known_list(way, facts), choose,
+                                                     [*this] { go_back(); }));
+    });
+}
+
+void Accounts::connect_known(ConnectStep way, const background::KnownProvider& known,
+                             const Secret& key) const {
+    change("connect",
+           [*this, way, &known, key, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
+               auto connected = background::connect_known(known.id, key, cancel);
+               if (connected) connected = settings->reload();
+               return [*this, way, &known, connected] {
+                   if (connected) return use_connection(known.id, known.name());
+                   say(Tone::error, "auth", error_notice(connected.error()));
+                   if (!face_.layers.menu_open())
+                       open_known(way);  // once its server runs, or with another key
+               };
+           });
+}
+
+void Accounts::sign_in_to_openrouter() const {
+    static constexpr std::string_view kId = "openrouter", kName = "OpenRouter";
+    auto work = [settings = face_.settings](const BrowserScreen::Show& show,
+                                            const Cancel& cancel) -> Result<void> {
+        TRY(background::sign_in(
+            kId, [&](const background::SignInStep& step) { show(step.address); }, cancel));
+        return settings->reload();
+    };
+    auto ended = [*this](const Result<void>& done) {
+        if (done) return use_connection(kId, kName);
+        say(Tone::error, "auth", error_notice(done.error()));
+        go_back();
+    };
+    face_.layers.open(
+        std::make_unique<BrowserScreen>(face_.loop, kName, work, ended, [*this] { go_back(); }));
+}
+
+void Accounts::use_connection(std::string_view id, std::string_view name) const {
+    say(Tone::success, "auth", fmt::format("Connected {}.", name));
+    const auto settings = face_.settings->now();
+    const auto bound = config::bind_provider(
+        {.kind = ProviderKind::connection, .connection = std::string(id)}, settings->settings.connections);
+    if (bound) activate(*bound, std::nullopt);
 }
 
 // Credentials that are there and can't be used.

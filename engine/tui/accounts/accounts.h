@@ -26,8 +26,9 @@ public:
     Accounts(Face& face, AgentId agent, From from = From::nowhere)
         : face_(face), agent_(agent), from_(from) {}
 
-    // Who has no account yet is shown the ways in; others read what the trouble with theirs is.
-    void welcome(const std::string& trouble) const;
+    // Who has no model yet is shown the ways to one; others read what the trouble with theirs is. `prompt`
+    // found none, and waits in the composer.
+    void welcome(const std::string& trouble, const std::string& prompt = {}) const;
 
     // The commands; without an argument the first two open their lists.
     void log_in(std::string_view argument) const;
@@ -53,9 +54,13 @@ private:
 
     // Lists
     void open_list(std::function<void(const AccountFacts&)> open) const;
-    void open_welcome(const AccountFacts& facts, const std::string& trouble) const;
+    void open_welcome(const std::string& trouble) const;
     void connect(ConnectStep way) const;
     void tell_unusable(const AccountFacts& facts) const;
+    void open_known(ConnectStep way) const;  // providers of the catalogue
+    void connect_known(ConnectStep way, const background::KnownProvider& known, const Secret& key) const;
+    void sign_in_to_openrouter() const;
+    void use_connection(std::string_view id, std::string_view name) const;  // that has just been made
     void open_setup() const;
     void open_connections() const;
     void open_providers() const;

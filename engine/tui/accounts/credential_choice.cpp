@@ -84,7 +84,8 @@ void Accounts::use_gemini_key_for_turn() const {
 
 void Accounts::enter_key(config::PastedKey kind) const {
     face_.layers.open(std::make_unique<KeyScreen>(
-        kind, [*this, kind](const Secret& key) { save_key(kind, key); }, [*this] { go_back(); }));
+        kind == config::PastedKey::gemini ? "Gemini" : "Sorvane",
+        [*this, kind](const Secret& key) { save_key(kind, key); }, [*this] { go_back(); }));
 }
 
 void Accounts::save_key(config::PastedKey kind, const Secret& key) const {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text/cut.h"
+#include "engine/config/key_files.h"
 #include "engine/tui/accounts/secret_text.h"
 #include "engine/tui/menus/menu.h"
 #include "engine/tui/render/theme.h"
@@ -39,10 +40,9 @@ Layer::View KeyScreen::view(const Room& room, const Theme& theme) {
                                            "enter saves  esc cancels", "enter  esc"};
     Style strong = theme.text;
     strong.bold = true;
-    const bool gemini = kind_ == config::PastedKey::gemini;
     View view{.secret = true};
     view.rows = {rule_row(room.columns, theme),
-                 {{gemini ? "  Paste your Gemini API key" : "  Paste your Sorvane API key", strong, {}}},
+                 {{"  Paste your " + name_ + " API key", strong, {}}},
                  secret_row(typed_, "Paste or type a key", room.columns, theme),
                  {{refusal_.empty() ? "  Saves to profile file" : "  " + refusal_,
                    refusal_.empty() ? theme.dim : theme.warning,

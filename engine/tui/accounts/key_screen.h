@@ -1,8 +1,9 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <string_view>
 
-#include "engine/config/key_files.h"
+#include "base/crypto/secret.h"
 #include "engine/tui/view/layer.h"
 
 namespace zelk::tui {
@@ -11,16 +12,16 @@ namespace zelk::tui {
 class KeyScreen : public Layer {
 public:
     using Entered = std::function<void(const Secret&)>;
-    // `left`: by escape.
-    KeyScreen(config::PastedKey kind, Entered entered, std::function<void()> left)
-        : kind_(kind), entered_(std::move(entered)), left_(std::move(left)) {}
+    // `name`: whose key, as in "Gemini". `left`: by escape.
+    KeyScreen(std::string_view name, Entered entered, std::function<void()> left)
+        : name_(name), entered_(std::move(entered)), left_(std::move(left)) {}
     ~KeyScreen() override { wipe(typed_); }
 
     bool key(const Key& key) override;
     View view(const Room& room, const Theme& theme) override;
 
 private:
-    const config::PastedKey kind_;
+    const std::string name_;
     const Entered entered_;
     const std::function<void()> left_;
     std::string typed_, refusal_;

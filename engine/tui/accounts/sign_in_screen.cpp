@@ -51,6 +51,42 @@ bool can_link(std::string_view address) {
            std::ranges::all_of(address, [](char c) { return c > 0x20 && c < 0x7f; });
 }
 
+void open_page(const std::string& address) {
+    if (!address.empty() && !std::getenv("ZELK_NO_OPEN_BROWSER")) open_with_system(address);
+}
+
+// The page to open, once it is known.
+std::vector<Line> page_rows(const std::string& page, std::string_view link, int columns, const Theme& theme) {
+    Style underlined = theme.selected_completion;
+    underlined.underline = true;
+    std::vector<Line> rows;
+    const std::string address = printable(page);
+    if (page.empty()) {
+        rows.push_back({{"  Preparing sign-in…", theme.dim, {}}});
+    } else if (can_link(page)) {
+        rows.push_back({{"  Open   ", theme.selected_completion, {}}, {std::string(link), underlined, page}});
+        // For a browser on another machine: without blanks, which would be copied too.
+        for (std::string_view rest = address; !rest.empty() && columns > 0;) {
+            const std::string_view part = rest.substr(0, static_cast<size_t>(columns));
+            rows.push_back({{std::string(part), theme.dim, {}}});
+            rest.remove_prefix(part.size());
+        }
+    } else {
+        const Line open{{"  Open   ", theme.selected_completion, {}}}, rest{{"         ", {}, {}}};
+        wrap({{address, theme.selected_completion, {}}},
+             {.columns = std::max(columns, 16), .first = open, .rest = rest}, rows);
+    }
+    return rows;
+}
+
+Line title_row(std::string_view title, std::string_view stage, const Theme& theme) {
+    Style strong = theme.text;
+    strong.bold = true;
+    Line head{{"  " + std::string(title), strong, {}}};
+    append(head, "  " + std::string(stage), theme.dim);
+    return head;
+}
+
 }  // namespace
 
 SignInScreen::SignInScreen(Loop& loop, Account account, providers::SignIn sign_in, Ended ended)
@@ -71,9 +107,7 @@ void SignInScreen::look() {
     if (state_.stage == Stage::waiting && !std::exchange(opened_, true)) open_browser();
 }
 
-void SignInScreen::open_browser() {
-    if (!state_.address.empty() && !std::getenv("ZELK_NO_OPEN_BROWSER")) open_with_system(state_.address);
-}
+void SignInScreen::open_browser() { open_page(state_.address); }
 
 void SignInScreen::end(Result<providers::SignedIn> result) {
     closed = true;
@@ -113,26 +147,7 @@ bool SignInScreen::key(const Key& key) {
 }
 
 std::vector<Line> SignInScreen::page(int columns, const Theme& theme) const {
-    Style underlined = theme.selected_completion;
-    underlined.underline = true;
-    std::vector<Line> rows;
-    const std::string address = printable(state_.address);
-    if (state_.address.empty()) {
-        rows.push_back({{"  Preparing sign-in…", theme.dim, {}}});
-    } else if (can_link(state_.address)) {
-        rows.push_back({{"  Open   ", theme.selected_completion, {}},
-                        {std::string(kWords[account_].link), underlined, state_.address}});
-        // For a browser on another machine: without blanks, which would be copied too.
-        for (std::string_view rest = address; !rest.empty() && columns > 0;) {
-            const std::string_view part = rest.substr(0, static_cast<size_t>(columns));
-            rows.push_back({{std::string(part), theme.dim, {}}});
-            rest.remove_prefix(part.size());
-        }
-    } else {
-        const Line open{{"  Open   ", theme.selected_completion, {}}}, rest{{"         ", {}, {}}};
-        wrap({{address, theme.selected_completion, {}}},
-             {.columns = std::max(columns, 16), .first = open, .rest = rest}, rows);
-    }
+    std::vector<Line> rows = page_rows(state_.address, kWords[account_].link, columns, theme);
     if (!state_.code.empty())
         rows.push_back({{"  Code   " + printable(state_.code), theme.selected_completion, {}}});
     return rows;
@@ -164,11 +179,6 @@ Line SignInScreen::hints(int columns, const Theme& theme) const {
 }
 
 Layer::View SignInScreen::view(const Room& room, const Theme& theme) {
-    Style strong = theme.text;
-    strong.bold = true;
-    Line head{{"  " + std::string(kWords[account_].title), strong, {}}};
-    append(head, "  " + std::string(kStages[state_.stage]), theme.dim);
-
     std::vector<Line> links = page(room.columns, theme), pasting = field(room.columns, theme);
     // Where room is short, the address goes: the link stands above it, and a part would be of no use.
     const int least = 4 + static_cast<int>(pasting.size());
@@ -177,12 +187,62 @@ Layer::View SignInScreen::view(const Room& room, const Theme& theme) {
         links.erase(links.begin() + 1, links.end() - static_cast<int>(kept - 1));
 
     View view{.secret = pasting_};
-    view.rows = {rule_row(room.columns, theme), std::move(head)};
+    view.rows = {rule_row(room.columns, theme),
+                 title_row(kWords[account_].title, kStages[state_.stage], theme)};
     std::ranges::move(links, std::back_inserter(view.rows));
     if (static_cast<int>(view.rows.size() + pasting.size()) + 3 <= room.rows) view.rows.emplace_back();
     std::ranges::move(pasting, std::back_inserter(view.rows));
     view.rows.push_back(rule_row(room.columns, theme));
     view.rows.push_back(hints(room.columns, theme));
+    for (Line& row : view.rows) row = fit_line(std::move(row), room.columns);
+    return view;
+}
+
+BrowserScreen::BrowserScreen(Loop& loop, std::string_view name, Work work,
+                             std::function<void(const Result<void>&)> ended, std::function<void()> left)
+    : name_(name), ended_(std::move(ended)), left_(std::move(left)), jobs_(loop) {
+    auto started =
+        jobs_.start("browser", [this, work = std::move(work)](const Jobs::Running& running) -> Jobs::Done {
+            const auto show = [&](const std::string& address) {
+                running.tell([this, address] {
+                    address_ = address;
+                    open_page(address_);
+                });
+            };
+            return [this, result = work(show, running)] {
+                closed = true;
+                ended_(result);
+            };
+        });
+    if (!started) closed = true, ended_(started);
+}
+
+bool BrowserScreen::key(const Key& key) {
+    using Kind = Key::Kind;
+    if (is_for_program(key) && !key.is(Kind::control, 'c')) return false;
+    if (key.kind == Kind::enter) open_page(address_);
+    if (key.kind != Kind::escape && !key.is(Kind::control, 'c')) return true;
+    closed = true;
+    jobs_.stop();
+    if (key.kind == Kind::escape) left_();
+    return true;
+}
+
+Layer::View BrowserScreen::view(const Room& room, const Theme& theme) {
+    constexpr std::string_view kHints[] = {"enter reopens browser · esc cancels",
+                                           "enter reopens  esc cancels", "enter  esc"};
+    View view;
+    view.rows = {
+        rule_row(room.columns, theme),
+        title_row("Sign in with " + name_, address_.empty() ? "" : "Waiting for authorization…", theme)};
+    std::vector<Line> page = page_rows(address_, "Authorize with " + name_, room.columns, theme);
+    // Where room is short, the address goes: the link stands above it.
+    if (static_cast<int>(page.size()) > std::max(room.rows - 5, 1)) page.resize(1);
+    std::ranges::move(page, std::back_inserter(view.rows));
+    view.rows.push_back(
+        {{"  Is the browser on another machine? Press esc and add an API key instead.", theme.dim, {}}});
+    view.rows.push_back(rule_row(room.columns, theme));
+    view.rows.push_back(hint_row(kHints, room.columns, theme));
     for (Line& row : view.rows) row = fit_line(std::move(row), room.columns);
     return view;
 }

@@ -1,8 +1,10 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <string_view>
 
 #include "engine/providers/auth/sign_in.h"
+#include "engine/tui/app/jobs.h"
 #include "engine/tui/app/loop.h"
 #include "engine/tui/view/layer.h"
 
@@ -39,6 +41,27 @@ private:
     bool opened_ = false, pasting_ = false;
     std::string typed_, refusal_;
     Waker waker_;
+};
+
+// One that a browser on this machine does alone.
+class BrowserScreen : public Layer {
+public:
+    using Show = std::function<void(const std::string& address)>;
+    using Work = std::function<Result<void>(const Show& show, const Cancel& cancel)>;  // beside the loop
+    // `name`: whom it signs in to. `left`: by escape.
+    BrowserScreen(Loop& loop, std::string_view name, Work work,
+                  std::function<void(const Result<void>&)> ended, std::function<void()> left);
+
+    bool key(const Key& key) override;
+    bool takes_text() const override { return false; }
+    View view(const Room& room, const Theme& theme) override;
+
+private:
+    const std::string name_;
+    const std::function<void(const Result<void>&)> ended_;
+    const std::function<void()> left_;
+    std::string address_;
+    Jobs jobs_;  // which end with it
 };
 
 }  // namespace zelk::tui

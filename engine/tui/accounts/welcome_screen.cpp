@@ -11,18 +11,6 @@
 
 namespace zelk::tui {
 
-WelcomeScreen::WelcomeScreen(const AccountFacts& facts, Choose choose, std::function<void()> left)
-    : ways_{{ConnectStep::brantel, "Sign in with Brantel"},
-            {ConnectStep::google, facts.has(CredentialSource::google_subscription)
-                                      ? "Google AI Ultra plan"
-                                      : "Sign in with Google (AI Ultra)"},
-            {ConnectStep::gemini_key, "Gemini API key"},
-            {ConnectStep::codex, "Sign in with Codex"},
-            {ConnectStep::grok, "Sign in with Grok"},
-            {ConnectStep::sorvane_key, "Add an API key"}},
-      choose_(std::move(choose)),
-      left_(std::move(left)) {}
-
 bool WelcomeScreen::key(const Key& key) {
     using Kind = Key::Kind;
     if (is_for_program(key)) return false;
@@ -34,7 +22,7 @@ bool WelcomeScreen::key(const Key& key) {
         case Kind::enter:
             if (!seen_) return true;
             closed = true;
-            choose_(ways_[selected_].step);
+            choose_(ways_[selected_]);
             return true;
         case Kind::escape:
             closed = true;
@@ -42,6 +30,7 @@ bool WelcomeScreen::key(const Key& key) {
             return true;
         case Kind::text:
         case Kind::paste:  // somebody knows what to do
+            if (prompt_waits_) return true;
             closed = true;
             left_();
             return false;
@@ -70,7 +59,7 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
         text("Choose a provider", 8)};
     for (size_t i = 0; i < ways_.size(); ++i) {
         const bool selected = i == selected_;
-        rows.push_back({{{(selected ? "   › " : "     ") + ways_[i].name,
+        rows.push_back({{{(selected ? "   › " : "     ") + std::string(connect_offer(ways_[i])),
                           selected ? theme.selected_completion : theme.dim,
                           {}}},
                         selected ? 0 : static_cast<int>(i) + 1});
@@ -78,7 +67,7 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
     rows.push_back({rule_row(room.columns, theme), 9});
     const std::string_view hint = config::translated("esc to set up later · explore all commands with /help");
     const std::string_view hints[] = {hint, hint.substr(0, hint.find(" · "))};
-    rows.push_back({hint_row(hints, room.columns, theme), 7});
+    rows.push_back({hint_row(std::span(hints).subspan(prompt_waits_), room.columns, theme), 7});
     rows.insert(rows.begin(), {rule_row(room.columns, theme), 16});
 
     const size_t most = static_cast<size_t>(std::max(room.rows, 1));

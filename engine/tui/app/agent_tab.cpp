@@ -193,6 +193,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
         last_outcome_ = end->outcome;
         ++turns_;
+        if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
         if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)
             models_.ask();  // the login may have ended or come back meanwhile
     }

@@ -83,7 +83,9 @@ public:
     bool answer(uint64_t question, agent::Questions::Answer answer) {
         return agent_ && agent_->answer(question, std::move(answer));
     }
-    void show_held_calls();     // as such
+    void show_held_calls();  // as such
+    // What was sent while nothing was connected, once: it is back in the composer.
+    std::optional<std::string> take_unanswerable() { return std::exchange(unanswerable_, std::nullopt); }
     bool needs_person() const;  // there is trouble with the model that only they can end
     void retry();
     // For the turn that waits for it, as long as the answer lives; then whether it came to nothing.
@@ -137,6 +139,7 @@ private:
     uint64_t team_seen_{};
     std::shared_ptr<const agent::AgentSession> session_;  // as it was opened
     std::string session_id_, title_, preview_, first_prompt_;
+    std::optional<std::string> unanswerable_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
     ModelChoice model_;

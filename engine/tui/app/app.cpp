@@ -18,6 +18,7 @@
 #include "engine/config/active_settings.h"
 #include "engine/config/words.h"
 #include "engine/tools/files/prepare_change.h"
+#include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
 #include "engine/tui/app/bottom_rows.h"
@@ -185,6 +186,8 @@ private:
         for (const Agents::Entry& entry : agents_.all()) {
             entry.tab->show_held_calls();
             entry.tab->follow_composer();
+            if (const auto prompt = entry.tab->take_unanswerable(); prompt && entry.id == agents_.shown_id())
+                Accounts(face_, entry.id).welcome({}, *prompt);
         }
         for (const auto& feature : features_) feature->follow();
         cards_.update();

@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <regex>
+#include <set>
+
+#include "engine/config/service.h"
+#include "tests/model_server/model_server.h"
+#include "tests/program.h"
+#include "tests/terminal/terminal.h"
+
+namespace zelk::test {
+namespace {
+
+// Somebody's first minutes with a build that knows no gateway.
+class FirstModel : public testing::Test {
+protected:
+    void SetUp() override {
+        if (!config::kGatewayOrigin.empty()) GTEST_SKIP() << "this build knows one";
+        server.serve("/v1/models", [this](const http::ServerRequest&, http::Responder& out) {
+            out.reply(200, {}, runs ? R"({"data":[{"id":"tiny/model"}]})" : R"({"data":[]})");
+        });
+        // At a port of our own, in place of the one that it usually has.
+        zelk.home.write(".zelk/settings.json",
+                        R"({"providers":{"lmstudio":{"base_url":")" + server.url("/v1") +
+                            R"(","protocol":"openai-chat-completions","auth":{"type":"none"}}}})");
+    }
+    std::unique_ptr<Terminal> start(std::vector<std::string> words) {
+        return std::make_unique<Terminal>(zelk.command(std::move(words), {"ZELK_NO_OPEN_BROWSER="}),
+                                          Terminal::Options{.columns = 160, .rows = 50});
+    }
+
+    std::atomic<bool> runs = true;
+    Program zelk;
+    ModelServer server{tiny_model};
+};
+
+TEST_F(FirstModel, IsConnectedWhereAPromptFoundNone) {
+    runs = false;
+    auto zelk = start({});
+    ASSERT_TRUE(zelk->shows("esc to set up later · explore")) << zelk->screen();
+    zelk->type("\x1b[27u");
+    ASSERT_TRUE(zelk->shows("Run /login to connect")) << zelk->screen();
+    zelk->type("hello\r");
+    ASSERT_TRUE(zelk->shows("esc to set up later\n")) << zelk->screen();
+    zelk->type("/login");  // which would stand behind the prompt
+    zelk->type("\x1b[A\r");
+    ASSERT_TRUE(zelk->shows("llama.cpp")) << zelk->screen();
+    zelk->type("studio\r");
+    ASSERT_TRUE(zelk->shows("LM Studio lists no model at " + server.url("/v1"))) << zelk->screen();
+    ASSERT_TRUE(zelk->shows("llama.cpp")) << "the list is back: " << zelk->screen();
+    runs = true;
+    zelk->type("studio\r");
+    ASSERT_TRUE(zelk->shows("Switched to lmstudio with tiny/model.")) << zelk->screen();
+    zelk->type("!\r");  // it still waits
+    EXPECT_TRUE(zelk->shows("You said: hello!\n")) << zelk->screen();
+}
+
+TEST_F(FirstModel, IsConnectedByACommand) {
+    auto login = start({"login"});
+    ASSERT_TRUE(login->shows("4. Model server on this computer")) << login->screen();
+    login->type("4");
+    ASSERT_TRUE(login->shows("› LM Studio")) << login->screen();
+    login->type("studio\r");
+    EXPECT_TRUE(login->shows("Connected LM Studio. New chats use it.")) << login->screen();
+    EXPECT_EQ(login->wait_for_end(), 0);
+    EXPECT_TRUE(zelk.run({"ask", "hello"}).out.contains("You said: hello"));
+}
+
+TEST_F(FirstModel, IsWhereEachCommandLeadsThatIsNamed) {
+    auto session = start({});
+    ASSERT_TRUE(session->shows("Welcome to Zelk")) << session->screen();
+    session->type("\x1b[27u");
+    ASSERT_TRUE(session->shows("No model provider is set up")) << session->screen();
+    const std::string said = session->screen() + zelk.run({"ask", "hello"}).err +
+                             zelk.run({"doctor", "auth"}).out + zelk.run({"status"}).out;
+    const std::regex command("zelk (login|provider|teams)( (brantel|google|codex|grok|openrouter))?");
+    std::set<std::vector<std::string>> named;
+    for (std::sregex_iterator each(said.begin(), said.end(), command), end; each != end; ++each)
+        named.insert((*each)[3].matched ? std::vector<std::string>{(*each)[1], (*each)[3]}
+                                        : std::vector<std::string>{(*each)[1]});
+    EXPECT_FALSE(named.empty()) << said;
+    for (const auto& words : named) {
+        auto terminal = start(words);
+        ASSERT_TRUE(terminal->wait_for([&] { return terminal->screen().contains(':'); }));
+        terminal->type("\r");  // the first that it offers
+        EXPECT_TRUE(terminal->wait_for([&] {
+            const std::string screen = terminal->screen();
+            return screen.contains("Paste ") || screen.contains("Waiting for ");
+        })) << terminal->screen();
+    }
+}
+
+}  // namespace
+}  // namespace zelk::test
