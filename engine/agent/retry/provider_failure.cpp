@@ -58,8 +58,9 @@ bool refuses_prefill(const ModelFailure& failure) {
 }
 
 bool refuses_cache_marks(const ModelFailure& failure) {
-    return failure.error_class == ProviderErrorClass::invalid_request &&
-           (failure.details.contains("cache_control") || failure.details.contains("system"));
+    const bool invalid =
+        failure.error_class == ProviderErrorClass::invalid_request || failure.http_status == 422u;
+    return invalid && (failure.details.contains("cache_control") || failure.details.contains("system"));
 }
 
 int failure_status(const ModelFailure& failure) {

@@ -21,6 +21,8 @@ TEST(Remedy, IsForWhatWentWrongAndWasNotTriedYet) {
     ModelFailure prefill = refused(
         invalid_request, "does not support assistant message prefill: it must end with a user message");
     prefill.http_status = 400;
+    ModelFailure unprocessable = refused(provider_error, R"({"detail":[{"loc":["body","system"]}]})");
+    unprocessable.http_status = 422;
     struct Case {
         ModelFailure failure;
         Tried tried;
@@ -31,6 +33,7 @@ TEST(Remedy, IsForWhatWentWrongAndWasNotTriedYet) {
              Case{refused(request_too_large), {}, {compact}},
              Case{refused(invalid_request, "prompt is too long: 9 tokens > 8 maximum"), {}, {compact}},
              Case{unmarked, {.new_images = true, .cache_marks = true}, {no_cache_marks}},
+             Case{unprocessable, {.cache_marks = true}, {no_cache_marks}},
              Case{unmarked, {.new_images = true}, {fewer_images}},
              Case{unmarked, {}, {wait, TurnFailureKind::rejected}},
              Case{prefill, {.ends_with_result = true}, {after_result}},
