@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <signal.h>
@@ -396,6 +397,22 @@ TEST_F(Ask, JoinsAnAnswerThatWasCut) {
 }
 
 // Programs go by the status, and must not take our own words for an answer.
+TEST_F(Ask, KeepsWhatAPersonSavedBetweenTwoRuns) {
+    zelk.home.write("note.txt", "old\n");
+    model.add({.calls = {{"read_file", R"({"path":"note.txt"})"}}});
+    model.add({.text = "Read."});
+    EXPECT_EQ(ask({"read"}).out, "Read.");
+    const auto write = [&](std::string_view text) {
+        model.add({.calls = {{"write_file", fmt::format(R"({{"path":"note.txt","content":"{}"}})", text)}}});
+        model.add({.text = "Done."});
+        EXPECT_EQ(ask({"--resume", "last", "write"}).end.value, 0);
+        return zelk.home.read("note.txt");
+    };
+    EXPECT_EQ(write("one"), "one") << "nobody else was there";
+    zelk.home.write("note.txt", "the person's");
+    EXPECT_EQ(write("two"), "the person's");
+}
+
 TEST_F(Ask, SucceedsOnlyWithAnAnswer) {
     const ModelAnswer fails{.text = "I wait.",
                             .calls = {{"shell", R"({"action":"run","command":"test -e ready"})"}}};

@@ -53,6 +53,7 @@ struct ContextMemory {
 
     bool first_time(const std::string& notice) { return told_.insert(notice).second; }
 
+    bool files_recalled{};    // to the tools: those of earlier processes
     bool shells_checked{};    // whether commands of an earlier process are gone
     bool answers_recalled{};  // which models answered in place of others, in earlier turns
 

@@ -8,6 +8,7 @@
 #include "base/text/script.h"
 #include "base/trace/trace.h"
 #include "engine/agent/context/context_memory.h"
+#include "engine/agent/context/earlier_files.h"
 #include "engine/agent/context/request_images.h"
 #include "engine/agent/context/request_size.h"
 #include "engine/agent/context/window_accounting.h"
@@ -118,6 +119,7 @@ private:
         request.sent = [this, first = number == 1] {
             if (first) {
                 tools::get_ready(turn_.session.setup.tools);
+                recall_files(turn_.session);
                 if (turn_.captures) turn_.captures->begin();
             }
             turn_.reviews->prepare(turn_);

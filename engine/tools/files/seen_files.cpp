@@ -31,6 +31,21 @@ void SeenFiles::forget(const std::string& path) {
     files_.erase(path);
 }
 
+void SeenFiles::recall(const std::string& path, int64_t at_ms) {
+    {
+        std::lock_guard lock(mutex_);
+        if (files_.contains(path)) return;
+    }
+    const auto changed = last_change(path);
+    if (!changed) return;
+    if (int64_t{changed->tv_sec} * 1000 + changed->tv_nsec / 1'000'000 <= at_ms) {
+        if (const auto content = read_file(path, kMaxFileSize)) read(path, *content);
+        return;
+    }
+    std::lock_guard lock(mutex_);
+    files_.try_emplace(path);
+}
+
 void SeenFiles::wrote(const PreparedChange& change, bool edit) {
     if (edit) {
         std::lock_guard lock(mutex_);

@@ -19,6 +19,8 @@ class SeenFiles {
 public:
     void read(const std::string& path, std::string_view content);
     void forget(const std::string& path);
+    // An earlier process read or wrote the file, and was done then. Nothing new where this one has.
+    void recall(const std::string& path, int64_t at_ms);
     // The change was made. Who edits a file needn't have seen what else is new there.
     void wrote(const PreparedChange& change, bool edit);
     // Whether the file holds something else than the agent knows. Never of one that it hasn't seen.
@@ -30,7 +32,7 @@ public:
 
 private:
     struct File {
-        Digest content{};
+        Digest content{};                 // zeros: what the agent never saw
         std::optional<timespec> changed;  // as the file system says
     };
     std::map<std::string, File> all() const;
