@@ -9,6 +9,7 @@
 #include "app/chat/planned_rows.h"
 #include "app/markdown/document.h"
 #include "base/text/interface_language.h"
+#include "engine/conversation/key_gate.h"
 #include "ui/input/text_input.h"
 #include "ui/window/scroll.h"
 
@@ -19,8 +20,11 @@ namespace zelk::app {
 struct RequestMemory {
     ui::Focus focus;
     std::string shown;     // the request's id; empty: none
-    bool offered = false;  // it had the focus once
+    bool offered = false;  // it had the focus once, or a text stood beside it: now somebody has to turn to it
     bool listens = false;  // it was seen for a moment
+    conversation::KeyGate keys;
+    std::string waiting;  // digits of which the next key tells what they are
+    ui::Task waits;
     ui::Task settling;
     ui::Scroll scroll;  // of what a yes allows
     bool end_seen = false, told_to_read = false;

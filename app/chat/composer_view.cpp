@@ -351,6 +351,7 @@ Element with_popup_keys(Element card, Cx& cx) {
         }));
     return std::move(card).on_key_first(cx.listen([](MainWindow& in, Cx& now, ui::KeyEvent& event) {
         settle_text(in);
+        if (is_key_of_card(in, now, event)) return event.stop();
         if (event.key != "tab" && event.key != "escape") return;
         const bool plain = event.with == ui::Modifiers();
         if (popup_key(in, now, event.key) || (event.key == "tab" && plain && go_to_undo(in, now)))

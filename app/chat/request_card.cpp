@@ -16,6 +16,8 @@ namespace zelk::app {
 namespace {
 
 using ui::Element;
+using KeyTarget = conversation::KeyGate::Target;
+using KeyUse = conversation::KeyGate::Use;
 
 constexpr std::chrono::milliseconds kSettles(300);  // nobody answers what they didn't see
 constexpr float kSubjectLine = 19, kSubjectHeight = 14 * kSubjectLine + 18;
@@ -43,28 +45,34 @@ bool may_answer(const PermissionRequest& request, const RequestMemory& memory, s
            (chosen != request.options.end() && chosen->kind.starts_with("reject"));
 }
 
-void answer_with(MainWindow& window, Cx& cx, const std::string& option) {
-    const ThreadState* thread = current_thread(std::as_const(window.app));
-    const PermissionRequest* request = thread ? thread->pending_permission() : nullptr;
+const PermissionRequest* waiting_request(const MainWindow& window) {
+    const ThreadState* thread = current_thread(window.app);
+    return thread ? thread->pending_permission() : nullptr;
+}
+
+// False: it doesn't count yet.
+bool answer_with(MainWindow& window, Cx& cx, const std::string& option) {
+    const PermissionRequest* request = waiting_request(window);
     RequestMemory& memory = window.memory.of<ChatMemory>().request;
     if (request && !may_answer(*request, memory, option)) {
         memory.told_to_read = true;
-        return cx.notify();
+        cx.notify();
+        return false;
     }
     const bool ends_for_another = request && request->is_question && !takes_own_words(*request) &&
                                   std::ranges::any_of(request->options, [&](const PermissionOption& one) {
                                       return one.option_id == option && one.name == "Switch to another model";
                                   });
     answer_permission(window.app, option);
-    if (!thread || !thread->pending_permission()) window.app.focus_composer = true;
+    if (!waiting_request(window)) window.app.focus_composer = true;
     if (ends_for_another) command_of("zelk_extras::RetryWithModel").run(window, cx);
     cx.notify();
+    return true;
 }
 
 auto answer(Cx& cx, const PermissionRequest& request, const std::string& option) {
     return cx.listen([id = request.request_id, option](MainWindow& window, Cx& now, ui::PointerEvent& event) {
-        const ThreadState* thread = current_thread(std::as_const(window.app));
-        const PermissionRequest* first = thread ? thread->pending_permission() : nullptr;
+        const PermissionRequest* first = waiting_request(window);
         // Another one may have come to its place since it was drawn, or since a double click began.
         if (first && first->request_id == id && event.clicks < 2) answer_with(window, now, option);
     });
@@ -83,8 +91,9 @@ void offer_keys(MainWindow& window, Cx& cx, const PermissionRequest& request) {
         });
     }
     const auto on = cx.window();
-    if (memory.offered || !on || window.app.focus_composer) return;
-    if (window.memory.of<ComposerMemory>().typing || !window.app.composer.text.empty()) return;
+    memory.offered |= !window.app.composer.text.empty();
+    if (memory.offered || !on || window.app.focus_composer || window.memory.of<ComposerMemory>().typing)
+        return;
     const ui::Focus now = on->focused();
     if (now && now != window.memory.of<ComposerMemory>().input->focus && now != memory.focus) return;
     memory.offered = true;
@@ -96,12 +105,60 @@ float rows_of_key(std::string_view key) {
     return key == "down" ? 3 : key == "up" ? -3 : key == "pagedown" ? 13 : key == "pageup" ? -13 : 0;
 }
 
+// What the key types; empty: it does something else.
+std::string_view typed_by(const ui::KeyEvent& event) {
+    const bool types = !event.with.control && !event.with.alt && !event.with.command && !event.text.empty() &&
+                       static_cast<unsigned char>(event.text[0]) >= ' ' && event.text != "\x7f";
+    return types ? std::string_view(event.text) : std::string_view();
+}
+
+// Somebody begins to write.
+void write_text(MainWindow& window, Cx& cx, std::string_view text) {
+    const PermissionRequest* request = waiting_request(window);
+    const auto& input = request && takes_own_words(*request) ? window.memory.of<ChatMemory>().request.words
+                                                             : window.memory.of<ComposerMemory>().input;
+    if (const auto on = cx.window()) on->focus(input->focus);
+    input.cell().value.insert(text);
+}
+
+void take_number(MainWindow& window, Cx& cx, std::string_view text) {
+    const PermissionRequest* request = waiting_request(window);
+    const size_t number = static_cast<size_t>(text[0] - '1');
+    if (!request || text.size() > 1 || number >= std::min<size_t>(request->options.size(), 9))
+        return write_text(window, cx, text);
+    if (answer_with(window, cx, std::string(request->options[number].option_id)))
+        window.memory.of<ChatMemory>().request.keys.closed(KeyTarget::card, text, cx.now_ms());
+}
+
+void settle_keys(MainWindow& window, Cx& cx) {
+    RequestMemory& memory = window.memory.of<ChatMemory>().request;
+    const KeyUse use = memory.waiting.empty() ? KeyUse::wait : memory.keys.waited(cx.now_ms());
+    if (use == KeyUse::wait) return;
+    const std::string keys = std::exchange(memory.waiting, {});
+    const auto on = cx.window();
+    if (use == KeyUse::write) write_text(window, cx, keys);
+    if (use == KeyUse::take && memory.listens && on && on->focused() == memory.focus)
+        take_number(window, cx, std::string_view(keys).substr(keys.size() - 1));
+}
+
+// What becomes of the key now; those before it are settled.
+KeyUse use_of_key(MainWindow& window, Cx& cx, std::string_view text, KeyTarget target) {
+    RequestMemory& memory = window.memory.of<ChatMemory>().request;
+    const KeyUse use = memory.keys.use(text, target, cx.now_ms());
+    settle_keys(window, cx);
+    if (use != KeyUse::wait) return use;
+    memory.waiting += text;
+    const auto due = memory.keys.due().at().time_since_epoch();
+    memory.waits = cx.after(
+        std::chrono::duration_cast<std::chrono::milliseconds>(due) - std::chrono::milliseconds(cx.now_ms()),
+        settle_keys);
+    return use;
+}
+
 void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     const auto on = cx.window();
-    const ThreadState* thread = current_thread(std::as_const(window.app));
-    const PermissionRequest* request = thread ? thread->pending_permission() : nullptr;
     RequestMemory& memory = window.memory.of<ChatMemory>().request;
-    if (!on || !request || on->focused() != memory.focus) return;
+    if (!on || !waiting_request(window) || on->focused() != memory.focus) return;
     if (event.with.control || event.with.alt || event.with.command) return;
     if (event.key == "escape") {
         event.stop();
@@ -111,18 +168,13 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
         event.stop();
         return memory.scroll.to({0, std::max(memory.scroll.offset().y + rows * kSubjectLine, 0.f)});
     }
-    if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ') return;
+    const std::string_view text = typed_by(event);
+    if (text.empty()) return;
     event.stop();
-    const size_t number = static_cast<size_t>(event.text[0] - '1');
-    if (event.text.size() == 1 && number < std::min<size_t>(request->options.size(), 9)) {
-        if (memory.listens && !event.repeated)
-            answer_with(window, cx, std::string(request->options[number].option_id));
-        return;
-    }
-    // Somebody begins to write.
-    const auto& input = takes_own_words(*request) ? memory.words : window.memory.of<ComposerMemory>().input;
-    on->focus(input->focus);
-    input.cell().value.insert(event.text);
+    if (event.repeated) return;  // held since something else stood there
+    const KeyUse use = use_of_key(window, cx, text, memory.listens ? KeyTarget::card : KeyTarget::new_card);
+    if (use == KeyUse::write) write_text(window, cx, text);
+    if (use == KeyUse::take) take_number(window, cx, text);
 }
 
 // The lines of a change, in the colours of what comes and goes.
@@ -253,6 +305,15 @@ Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
 
 }  // namespace
 
+bool is_key_of_card(MainWindow& window, Cx& cx, const ui::KeyEvent& event) {
+    const std::string_view text = typed_by(event);
+    const auto on = cx.window();
+    if (text.empty() || !on || on->focused() != window.memory.of<ComposerMemory>().input->focus) return false;
+    const bool is_new = waiting_request(window) && !window.memory.of<ChatMemory>().request.offered;
+    const KeyUse use = use_of_key(window, cx, text, is_new ? KeyTarget::new_card : KeyTarget::composer);
+    return use == KeyUse::wait || use == KeyUse::drop;
+}
+
 void connect_requests(MainWindow& window, Cx& cx) {
     window.subscriptions.push_back(cx.subscribe<ui::Submitted>(window.memory.of<ChatMemory>().request.words,
                                                                [](MainWindow& in, Cx& now, const auto& said) {
@@ -278,7 +339,13 @@ Element request_card(MainWindow& window, Cx& cx, const PermissionRequest& reques
         .focus(focus)
         .on_key(cx.listen(take_key))
         .child(request.is_question ? question(window, cx, request)
-                                   : permission(cx, request, chat.request, chosen));
+                                   : permission(cx, request, chat.request, chosen))
+        .when(chat.request.offered && !chosen && window.app.composer.text.empty(), [&] {
+            return ui::text(translate("Click here or press ↑ to answer with number keys"))
+                .margin(ui::Edges{0, 10, 0, 0})
+                .text_size(12.5f, 18)
+                .colour(theme.text_muted);
+        });
 }
 
 }  // namespace zelk::app

@@ -97,15 +97,20 @@ TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
     window->type("1");
     EXPECT_TRUE(main->memory.of<ComposerMemory>().input->text().ends_with("1"));
     EXPECT_TRUE(sees("request", "touch one"));
-    main->memory.of<ComposerMemory>().input.cell().value.set_text("");
+    // Nor does the number with which the next message begins.
+    window->key("enter");
     window->pass_time(std::chrono::milliseconds(1200));
+    window->type("2");
+    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "2");
+    window->key("backspace");
+    ASSERT_TRUE(sees("request", "press ↑"));
+    window->key("up");
     window->key("1");
     ASSERT_TRUE(sees("request", "touch two"));
     EXPECT_EQ(access((home / "work/one").c_str(), F_OK), 0);
-    // A letter begins a message.
-    window->pass_time(std::chrono::milliseconds(1200));
-    window->type("wait 1");
-    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "wait 1");
+    // Nobody has seen this one yet: it was the number of a text.
+    window->type("1 moment");
+    EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "1 moment");
     EXPECT_TRUE(sees("request", "touch two"));
     // Nor is the end of a double click an answer: it was meant for the request before.
     const auto allow = window->box_of(

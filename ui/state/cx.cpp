@@ -27,6 +27,10 @@ void Context::next_frame() const {
     }
 }
 
+int64_t Context::now_ms() const {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(loop::now().time_since_epoch()).count();
+}
+
 std::shared_ptr<void>& Context::kept(std::string_view id, const std::type_info& type) const {
     return window_.lock()->scene().kept(id, type);
 }

@@ -26,6 +26,7 @@ public:
     void next_frame() const;
     // False when nothing should move: the end state shows at once.
     bool motion() const;
+    int64_t now_ms() const;  // the time by which timers go
 
     // A value kept for the element with this name as long as one is drawn; gone with it, and its tasks too.
     // Only while views run, and in their listeners.
