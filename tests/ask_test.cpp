@@ -240,7 +240,7 @@ TEST_F(Ask, AsksAtTheTerminal) {
         model.add({.text = "Well."});
         test::Terminal terminal(command({"--ask", "write"}), {});
         ASSERT_TRUE(terminal.shows("Approve? [y/N]"));
-        EXPECT_TRUE(terminal.screen().contains("\\x1b[2J")) << "nothing hides what runs";
+        EXPECT_TRUE(terminal.screen().contains("\\x1b[2Jut.txt\n+x\n")) << "nothing hides what is written";
         terminal.type(yes ? "y\r" : "yes please\r");
         EXPECT_EQ(terminal.wait_for_end(), 0);
         EXPECT_EQ(model.requests().back().results.size(), 1u) << "the model hears of it, and goes on";

@@ -126,7 +126,7 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
         return fail("NonInteractivePermissionRequired");
     }
     std::lock_guard lock(asking_);
-    auto answer = ask_approval(output_, request, title, cancel);
+    auto answer = ask_approval(output_, request, cancel);
     output_.end_question();
     bool approved = TRY(std::move(answer));
     using Choice = policy::ApprovalAnswer::Choice;

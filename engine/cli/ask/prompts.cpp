@@ -7,6 +7,7 @@
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/config/words.h"
+#include "engine/policy/asked_parts.h"
 
 namespace zelk::cli {
 namespace {
@@ -27,11 +28,14 @@ std::string answer_to(const tools::UserQuestion& question, std::string_view line
 
 }  // namespace
 
-Result<bool> ask_approval(AskOutput& output, const policy::ApprovalRequest& request, std::string_view title,
-                          const Cancel& cancel) {
+Result<bool> ask_approval(AskOutput& output, const policy::ApprovalRequest& request, const Cancel& cancel) {
     if (has_hung_up(STDIN_FILENO)) return fail("TerminalHungUp");
     if (cancel.requested()) return fail("Cancelled");
-    std::string text = "zelk wants to run:\n  " + printable(title, Keep::lines) + "\n";
+    const auto* command = std::get_if<policy::CommandAction>(&request.action.detail);
+    std::string text = "zelk wants to run:\n  ";
+    text += command ? printable(command->command, Keep::lines)
+                    : conversation::text_of(policy::asked_parts(request.action));
+    text += "\n";
     if (!request.subagent.empty()) text += "for " + printable(request.subagent) + "\n";
     if (!request.reason.empty()) text += printable(request.reason) + "\n";
     for (const std::string& note : request.notes) text += printable(note) + "\n";

@@ -10,8 +10,7 @@
 namespace zelk::cli {
 
 // Whether the action may run: only "y" is a yes. Cancelled, TerminalHungUp.
-Result<bool> ask_approval(AskOutput& output, const policy::ApprovalRequest& request, std::string_view title,
-                          const Cancel& cancel);
+Result<bool> ask_approval(AskOutput& output, const policy::ApprovalRequest& request, const Cancel& cancel);
 
 // An answer for each question, by its number or in own words. No answers when the input ends before the last.
 Result<Texts> ask_questions(AskOutput& output, const std::vector<tools::UserQuestion>& questions,
