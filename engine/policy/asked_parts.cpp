@@ -7,7 +7,6 @@
 #include "base/contains.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
-#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/policy/approval.h"
 
