@@ -396,7 +396,15 @@ TEST_F(Ask, JoinsAnAnswerThatWasCut) {
     }
 }
 
-// Programs go by the status, and must not take our own words for an answer.
+TEST_F(Ask, GoesOnWhereALongerAnswerIsRefused) {
+    model.add({.text = "forty-t", .finish = "length"});
+    model.add({.status = 400,
+               .body = R"({"error":{"message":"max_tokens: 65536 > 32000, the maximum for this model"}})"});
+    model.add({.text = "wo"});
+    const RunResult run = ask({"how many?"});
+    EXPECT_EQ(run.out, "forty-two") << run.err;
+}
+
 TEST_F(Ask, KeepsWhatAPersonSavedBetweenTwoRuns) {
     zelk.home.write("note.txt", "old\n");
     model.add({.calls = {{"read_file", R"({"path":"note.txt"})"}}});
@@ -413,6 +421,7 @@ TEST_F(Ask, KeepsWhatAPersonSavedBetweenTwoRuns) {
     EXPECT_EQ(write("two"), "the person's");
 }
 
+// Programs go by the status, and must not take our own words for an answer.
 TEST_F(Ask, SucceedsOnlyWithAnAnswer) {
     const ModelAnswer fails{.text = "I wait.",
                             .calls = {{"shell", R"({"action":"run","command":"test -e ready"})"}}};

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <initializer_list>
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
@@ -57,10 +58,18 @@ bool refuses_prefill(const ModelFailure& failure) {
            failure.details.contains("must end with a user message");
 }
 
+// Whether the provider found something wrong with one of these members of the body.
+static bool refuses_any(const ModelFailure& failure, std::initializer_list<std::string_view> members) {
+    return (failure.error_class == ProviderErrorClass::invalid_request || failure.http_status == 422u) &&
+           std::ranges::any_of(members, [&](auto member) { return failure.details.contains(member); });
+}
+
 bool refuses_cache_marks(const ModelFailure& failure) {
-    const bool invalid =
-        failure.error_class == ProviderErrorClass::invalid_request || failure.http_status == 422u;
-    return invalid && (failure.details.contains("cache_control") || failure.details.contains("system"));
+    return refuses_any(failure, {"cache_control", "system"});
+}
+
+bool refuses_output_limit(const ModelFailure& failure) {
+    return refuses_any(failure, {"max_tokens", "max_completion_tokens", "max_output_tokens"});
 }
 
 int failure_status(const ModelFailure& failure) {

@@ -14,7 +14,8 @@ bool has_unreadable_call(const providers::ModelReply& reply);      // which the 
 bool is_quota_error(std::string_view body);                        // no credits, or no card
 bool is_effort_update_unsupported(std::string_view body);          // of a change amid the conversation
 bool refuses_cache_marks(const providers::ModelFailure& failure);  // of a body that has them
-bool refuses_prefill(const providers::ModelFailure& failure);      // a conversation must end with the user
+bool refuses_output_limit(const providers::ModelFailure& failure);
+bool refuses_prefill(const providers::ModelFailure& failure);  // a conversation must end with the user
 
 int failure_status(const providers::ModelFailure& failure);  // the HTTP status, or one that says as much
 

@@ -24,6 +24,7 @@ constexpr auto kRemedies =
                                     {Means::fewer_images, {"fewer_images", "New images refused"}},
                                     {Means::fewer_calls, {"fewer_calls", "Unreadable tool calls"}},
                                     {Means::no_cache_marks, {"no_cache_marks", "Cache marks refused"}},
+                                    {Means::usual_length, {"usual_length", "Output limit refused"}},
                                     {Means::new_credential, {"new_credential", "Credential refused"}},
                                     {Means::after_result, {"after_result", "Last message refused"}},
                                     {Means::wait, {"wait", ""}},
@@ -46,6 +47,7 @@ Remedy remedy_for(const ModelFailure& failure, const Tried& tried) {
     if (failure.body_sent && !oversized_calls_message(failure.error.name).empty()) return other_calls(tried);
     if (failure.error_class == ProviderErrorClass::request_too_large && tried.smaller_body)
         return {Means::smaller_body};
+    if (tried.raised_length && refuses_output_limit(failure)) return {Means::usual_length};
     if (is_context_overflow(failure)) return {Means::compact};
     if (tried.cache_marks && refuses_cache_marks(failure)) return {Means::no_cache_marks};
     if (tried.ends_with_result && !tried.after_result && refuses_prefill(failure))

@@ -14,6 +14,7 @@ struct Remedy {
         fewer_images,    // it goes without those that the provider sees for the first time
         fewer_calls,     // the model hears why nobody could take its calls
         no_cache_marks,  // the server doesn't know them
+        usual_length,    // the model can't write as much as a cut answer made us allow it
         new_credential,
         after_result,  // a message follows the result that it ended with
         wait,          // for time to pass, or for a person
@@ -31,7 +32,7 @@ struct Tried {
     bool after_result{};
     unsigned fewer_calls{};
     // Of the request: what could be otherwise.
-    bool ends_with_result{}, new_images{}, cache_marks{}, smaller_body{};
+    bool ends_with_result{}, new_images{}, cache_marks{}, raised_length{}, smaller_body{};
 };
 
 Remedy remedy_for(const providers::ModelFailure& failure, const Tried& tried);

@@ -23,6 +23,8 @@ TEST(Remedy, IsForWhatWentWrongAndWasNotTriedYet) {
     prefill.http_status = 400;
     ModelFailure unprocessable = refused(provider_error, R"({"detail":[{"loc":["body","system"]}]})");
     unprocessable.http_status = 422;
+    const ModelFailure longer = refused(
+        invalid_request, "'max_tokens' is too large: 65536. This model's maximum context length is 32768");
     struct Case {
         ModelFailure failure;
         Tried tried;
@@ -33,6 +35,8 @@ TEST(Remedy, IsForWhatWentWrongAndWasNotTriedYet) {
              Case{refused(request_too_large), {}, {compact}},
              Case{refused(invalid_request, "prompt is too long: 9 tokens > 8 maximum"), {}, {compact}},
              Case{unmarked, {.new_images = true, .cache_marks = true}, {no_cache_marks}},
+             Case{longer, {.raised_length = true}, {usual_length}},
+             Case{longer, {}, {compact}},
              Case{unprocessable, {.cache_marks = true}, {no_cache_marks}},
              Case{unmarked, {.new_images = true}, {fewer_images}},
              Case{unmarked, {}, {wait, TurnFailureKind::rejected}},

@@ -11,6 +11,7 @@
 #include "engine/agent/context/earlier_files.h"
 #include "engine/agent/context/request_images.h"
 #include "engine/agent/context/request_size.h"
+#include "engine/agent/context/window.h"
 #include "engine/agent/context/window_accounting.h"
 #include "engine/agent/conversation/request_items.h"
 #include "engine/agent/failure_words.h"
@@ -186,6 +187,8 @@ private:
         tried_.ends_with_result = !said.empty() && std::holds_alternative<ToolResult>(said.back());
         tried_.new_images = has_new_images(turn_, turn_.draft);
         tried_.cache_marks = sent_body_.contains(providers::wire::kCacheMark);
+        tried_.raised_length =
+            memory_.limit_raised && turn_.draft.request.max_output_tokens != longest_answer(turn_.model.info);
         tried_.smaller_body = can_lower_request_limit(turn_.session, room_.size().bytes);
         return tried_;
     }
@@ -206,6 +209,9 @@ private:
                 context_memory(turn_.session)
                     .without_cache_marks.insert(turn_.session.route.model.provider.connection);
                 turn_.draft.request.cache = false;
+                break;
+            case Kind::usual_length:
+                turn_.draft.request.max_output_tokens = longest_answer(turn_.model.info);
                 break;
             case Kind::new_credential:
                 if (!TRY(credential_.replace(failure))) return after_failure(std::move(failure));
