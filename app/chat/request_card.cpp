@@ -7,7 +7,6 @@
 #include "app/markdown/render.h"
 #include "app/parts/commands.h"
 #include "app/state/turn.h"
-#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
