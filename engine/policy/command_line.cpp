@@ -275,7 +275,7 @@ private:
         at_ = std::min(at_ + 2, text_.size());
     }
 
-    // $'r\x6d'
+    // $'r\x6d', $'r\155' and $'r\u006d'
     void read_escapes(std::string& word) {
         for (++at_; at_ < text_.size() && text_[at_] != '\''; ++at_) {
             if (text_[at_] != '\\' || at_ + 1 == text_.size()) {
@@ -283,14 +283,20 @@ private:
                 continue;
             }
             const char c = text_[++at_];
-            const bool octal = c >= '0' && c <= '7';
-            if (octal || c == 'x') {
+            const bool octal = c >= '0' && c <= '7', letter = c == 'u' || c == 'U';
+            if (octal || letter || c == 'x') {
                 const size_t start = at_ + !octal;
-                const std::string_view digits = text_.substr(start, octal ? 3 : 2);
+                const std::string_view digits = text_.substr(start, octal      ? 3
+                                                                    : c == 'x' ? 2
+                                                                    : c == 'u' ? 4
+                                                                               : 8);
                 unsigned value = 0;
                 const auto read =
                     std::from_chars(digits.data(), digits.data() + digits.size(), value, octal ? 8 : 16);
-                if (read.ptr != digits.data()) word += static_cast<char>(value);
+                if (read.ptr != digits.data() && letter)
+                    append_utf8(word, value);
+                else if (read.ptr != digits.data())
+                    word += static_cast<char>(value);
                 at_ = start + static_cast<size_t>(read.ptr - digits.data()) - 1;
             } else {
                 const size_t known = std::string_view("abefnrtv").find(c);
@@ -331,15 +337,60 @@ private:
     std::vector<Document> documents_;  // that the next line begins
 };
 
-// What stands for another text may stand for none: "$()rm x" and "$() rm x" start rm.
-std::optional<Texts> without_expansion(std::span<const std::string> words) {
-    constexpr std::string_view kMarks = "$`";
-    if (words[0].find_first_of(kMarks) == std::string::npos) return std::nullopt;
-    while (!words.empty() && words[0].find_first_not_of(kMarks) == std::string::npos)
-        words = words.subspan(1);
-    Texts without(words.begin(), words.end());
-    if (!without.empty()) std::erase_if(without[0], [&](char c) { return kMarks.contains(c); });
+// What stands for another text may stand for none, or brings one along: "$()rm x", "$() rm x", "${a}rm x" and
+// "${a:-rm} x" start rm.
+std::string without_expansion(std::string_view word, bool with_default) {
+    std::string left;
+    size_t end = 0;
+    for (size_t i = 0; i < word.size(); ++i) {
+        if (word.substr(i).starts_with("${")) {
+            if (end <= i) end = std::min(word.find('}', i), word.size());
+            const size_t text = word.substr(i, end - i).find_first_of("-=+");
+            i = with_default && text != word.npos ? i + text : end;
+        } else if (!std::string_view("$`").contains(word[i]) && !(with_default && word[i] == '}')) {
+            left += word[i];
+        }
+    }
+    return left;
+}
+
+std::optional<Texts> without_expansion(std::span<const std::string> words, bool with_default = false) {
+    if (words[0].find_first_of("$`") == std::string::npos) return std::nullopt;
+    if (with_default && !words[0].contains("${")) return std::nullopt;
+    Texts without;
+    for (const std::string& word : words) {
+        std::string left = without.empty() ? without_expansion(word, with_default) : word;
+        if (!left.empty()) without.push_back(std::move(left));
+    }
     return without;
+}
+
+// "{rm,-f,x}" starts rm, and so does "r{m,} x". One pair of braces of the first word.
+bool open_braces(Texts& words) {
+    constexpr size_t kLongestName = 512;
+    if (words.empty() || words[0].size() > kLongestName) return false;
+    const std::string word = words[0];
+    for (size_t end = word.find('}'); end != word.npos; end = word.find('}', end + 1)) {
+        const size_t start = word.rfind('{', end);
+        if (start == word.npos || word.find(',', start) > end) continue;
+        Texts opened;
+        for (std::string_view one : split(std::string_view(word).substr(start + 1, end - start - 1), ',')) {
+            std::string whole = word.substr(0, start).append(one).append(word, end + 1);
+            if (!whole.empty()) opened.push_back(std::move(whole));
+        }
+        words.erase(words.begin());
+        words.insert(words.begin(), opened.begin(), opened.end());
+        return true;
+    }
+    return false;
+}
+
+std::optional<Texts> with_open_braces(std::span<const std::string> words) {
+    constexpr int kMostPairs = 16;
+    if (!words[0].contains('{') || !words[0].contains(',')) return std::nullopt;
+    Texts opened(words.begin(), words.end());
+    for (int i = 0; i < kMostPairs && open_braces(opened); ++i) {}
+    return opened;
 }
 
 void add_started(std::span<const std::string> words, std::vector<Texts>& out, int depth) {
@@ -347,13 +398,18 @@ void add_started(std::span<const std::string> words, std::vector<Texts>& out, in
     while (!words.empty() && is_assignment(words[0])) words = words.subspan(1);
     if (words.empty()) return;
     out.emplace_back(words.begin(), words.end());
-    if (const auto without = without_expansion(words)) add_started(*without, out, depth);
+    for (const bool with_default : {false, true})
+        if (const auto without = without_expansion(words, with_default)) add_started(*without, out, depth);
+    if (const auto opened = with_open_braces(words); opened && depth > 0)
+        add_started(*opened, out, depth - 1);
     if (!(find_program(program_name(words[0])).is & Program::starts)) return;
     for (size_t i = 1; i < std::min(words.size(), kMostStarts); ++i) {
         const auto rest = words.subspan(i);
         out.emplace_back(rest.begin(), rest.end());
         if (auto without = without_expansion(rest); without && !without->empty())
             out.push_back(*std::move(without));
+        if (auto opened = with_open_braces(rest); opened && !opened->empty())
+            out.push_back(*std::move(opened));
         // An argument of several words may be a whole command line: sh -c "rm x".
         if (depth == 0 || words[i].find_first_of(" \t\n;") == std::string::npos) continue;
         for (const ShellReading::Command& inner : read_shell(words[i]).commands)
