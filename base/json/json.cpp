@@ -285,13 +285,19 @@ private:
             return {};
         }
         char32_t character = TRY(unicode_escape());
-        if (character >= 0xd800 && character < 0xdc00) {
-            if (*at_ != '\\') return wrong("half of a surrogate pair");
-            char32_t low = TRY(unicode_escape());
-            if (low < 0xdc00 || low > 0xdfff) return wrong("half of a surrogate pair");
-            character = 0x10000 + ((character - 0xd800) << 10) + (low - 0xdc00);
-        } else if (character >= 0xdc00 && character < 0xe000) {
-            return wrong("half of a surrogate pair");
+        const size_t behind = place();
+        if (character >= 0xd800 && character < 0xdc00 && at_[0] == '\\' && at_[1] == 'u') {
+            const char32_t low = TRY(unicode_escape());
+            if (low >= 0xdc00 && low < 0xe000)
+                character = 0x10000 + ((character - 0xd800) << 10) + (low - 0xdc00);
+            else
+                at_ = begin_ + behind;  // it stands for itself
+        }
+        if (character >= 0xd800 && character < 0xe000) {
+            // Half an emoji: some program cut a text there. Replaced in the text as well, which may go on
+            // as it is to a stricter reader.
+            character = 0xfffd;
+            tree_.text.replace(behind - 4, 4, "fffd");
         }
         append_utf8(tree_.unescaped, character);
         return {};

@@ -38,7 +38,7 @@ public:
         return string().value_or(std::string_view());
     }  // empty when not a string
 
-    std::string_view raw() const;  // the value's text, exactly as it was written
+    std::string_view raw() const;  // the value's text as it was written, but for half an emoji: \ufffd
     size_t size() const;           // elements or members
 
     Value operator[](std::string_view key) const;  // the first member of that name

@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "base/json/values.h"
 #include "base/json/writer.h"
 
 namespace zelk::json {
@@ -65,7 +66,7 @@ TEST(Json, RefusesWhatIsNotJson) {
              Case{"tru", "SyntaxError", "line 1, column 4: the text ends too early"},
              Case{"\"\\x\"", "SyntaxError", "line 1, column 2: an unknown escape"},
              Case{"\"\\u-123\"", "SyntaxError", "line 1, column 2: an unknown escape"},
-             Case{"\"\\ud800\\u0041\"", "SyntaxError", "line 1, column 14: half of a surrogate pair"},
+             Case{"\"\\ud83d\\x\"", "SyntaxError", "line 1, column 8: an unknown escape"},
              Case{"\"a\nb\"", "SyntaxError", "line 1, column 3: a control character in a string"},
              Case{"\"open", "SyntaxError", "line 1, column 6: the text ends too early"},
              Case{"\"\xff\"", "InvalidUtf8", ""},
@@ -109,6 +110,26 @@ TEST(Json, AnswersNothingForWhatIsNotThere) {
     EXPECT_EQ(b[size_t{0}].integer(), std::nullopt);
     for (Value item : document->root().items()) FAIL() << item.raw();
     EXPECT_FALSE(Document().root()["a"]);
+}
+
+// As programs write it that cut a text within an emoji.
+TEST(Json, ReplacesHalfAnEmoji) {
+    struct Case {
+        std::string_view text, means, raw;
+    };
+    for (const Case& c : {
+             Case{R"("abc \ud83d")", "abc \uFFFD", R"("abc \ufffd")"},
+             Case{R"("\ude00\ud83d\u0041\uD83D\n")", "\uFFFD\uFFFDA\uFFFD\n",
+                  R"("\ufffd\ufffd\u0041\ufffd\n")"},
+             Case{R"("\ud83d\ud83d\ude00")", "\uFFFD😀", R"("\ufffd\ud83d\ude00")"},
+             Case{R"("\\ud83d")", "\\ud83d", R"("\\ud83d")"},
+         }) {
+        auto document = Document::parse(std::string(c.text));
+        ASSERT_TRUE(document) << c.text << ": " << document.error().text;
+        EXPECT_EQ(document->root().text(), c.means);
+        EXPECT_EQ(document->root().raw(), c.raw);  // as it goes on to stricter readers
+        EXPECT_EQ(fault_at(c.text), c.text.size());
+    }
 }
 
 TEST(Json, ReadsLineAfterLineInTheSameMemory) {

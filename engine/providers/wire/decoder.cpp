@@ -67,8 +67,10 @@ ToolCall Decoder::finished_call(std::string given_id, std::string_view provider_
     json::Document parsed;
     if (!parsed.read(call.arguments_json)) {
         call.argument_integrity = ToolCall::Arguments::malformed_json;
-    } else if (!parsed.root().is(json::Kind::object)) {
-        call.argument_integrity = ToolCall::Arguments::non_object_json;
+    } else {
+        call.arguments_json = parsed.text();  // it goes back to the provider: half an emoji is replaced there
+        if (!parsed.root().is(json::Kind::object))
+            call.argument_integrity = ToolCall::Arguments::non_object_json;
     }
     if (provider_id != call.id && ids_.repeats_earlier(provider_id, call.name, call.arguments_json)) {
         call.provisional_id = std::move(call.id);

@@ -116,6 +116,11 @@ TEST(MessagesDecoder, TurnsStreamsIntoReplies) {
            R"({"type":"content_block_delta","index":0,"delta":{"type":"input_json_delta","partial_json":":2}"}})",
            kToolEnd, kStop},
           "C:t1/read A:{\"b\" A::2} = [t1 read {\"b\":2}] calls 100 1 90"},
+         // Half an emoji: a strict provider would refuse it in every later request.
+         {{kStart, kTool,
+           R"({"type":"content_block_delta","index":0,"delta":{"type":"input_json_delta","partial_json":"{\"b\":\"\\ud83d\"}"}})",
+           kToolEnd, kStop},
+          R"(C:t1/read A:{"b":"\ud83d"} = [t1 read {"b":"\ufffd"}] calls 100 1 90)"},
          {{kStart,
            R"({"type":"content_block_start","index":0,"content_block":{"type":"redacted_thinking","data":"x"}})",
            R"({"type":"content_block_start","index":1,"content_block":{"type":"thinking","thinking":""}})",
