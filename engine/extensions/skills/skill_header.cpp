@@ -16,7 +16,7 @@ namespace {
 
 using std::string_view;
 
-constexpr string_view kBlanks = " \t", kFence = "---";
+constexpr string_view kBlanks = " \t", kFence = "---", kByteOrderMark = "\xef\xbb\xbf";
 constexpr size_t kMostName = 256;
 
 constexpr auto kFaultWords =
@@ -36,10 +36,17 @@ string_view without_return(string_view line) {
     return line;
 }
 
+bool is_fence(string_view line) {
+    line = without_return(line);
+    return line.starts_with(kFence) && line.find_first_not_of(kBlanks, kFence.size()) == line.npos;
+}
+
 // Where the text after the opening line begins; 0: there is no header.
 size_t after_opening(string_view text) {
-    if (text == kFence) return kFence.size();
-    return text.starts_with("---\n") ? 4 : text.starts_with("---\r\n") ? 5 : 0;
+    const size_t from = text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0;
+    const size_t feed = text.find('\n', from), end = std::min(feed, text.size());
+    if (!is_fence(text.substr(from, end - from))) return 0;
+    return feed == text.npos ? end : end + 1;
 }
 
 std::optional<HeaderFault> text_fault(string_view text) {
@@ -98,13 +105,25 @@ private:
         single_line_ = true;
         if (value.empty()) return {};
         if (value[0] == '>' || value[0] == '|') refuse(HeaderFault::unsupported_multiline);
-        auto is_quote = [](char c) { return c == '"' || c == '\''; };
-        if (!is_quote(value.front()) && !is_quote(value.back())) return std::string(value);
-        if (value.size() < 2 || value.front() != value.back()) {
+        const char quote = value[0];
+        if (quote != '"' && quote != '\'') return std::string(value);
+        if (value.size() < 2 || value.back() != quote) {
             refuse(HeaderFault::malformed_quote);
             return {};
         }
-        return std::string(value.substr(1, value.size() - 2));
+        return unquoted(value.substr(1, value.size() - 2), quote);
+    }
+
+    // Two signs that stand for one: \" and \\ in double quotes, '' in single ones. Whatever else YAML knows
+    // there stays as it is.
+    static std::string unquoted(string_view inner, char quote) {
+        const string_view first = quote == '"' ? "\\" : "'", second = quote == '"' ? "\"\\" : "'";
+        std::string text;
+        for (size_t i = 0; i < inner.size(); ++i) {
+            if (first.contains(inner[i]) && i + 1 < inner.size() && second.contains(inner[i + 1])) ++i;
+            text += inner[i];
+        }
+        return text;
     }
 
     void read_name(string_view value) {
@@ -229,8 +248,7 @@ struct Closing {
 std::optional<Closing> find_closing(string_view text, size_t from) {
     while (from < text.size()) {
         const size_t feed = text.find('\n', from), end = std::min(feed, text.size());
-        if (without_return(text.substr(from, end - from)) == kFence)
-            return Closing{from, feed == text.npos ? end : end + 1};
+        if (is_fence(text.substr(from, end - from))) return Closing{from, feed == text.npos ? end : end + 1};
         if (feed == text.npos) break;
         from = end + 1;
     }
@@ -274,12 +292,11 @@ Result<std::string> read_header_text(int fd, uint64_t file_size) {
         if (got < 0 && errno != EINTR) return fail_errno(errno);
         text.resize(had + static_cast<size_t>(std::max<ssize_t>(got, 0)));
         if (got == 0) return fail("UnexpectedEndOfFile");
-        if (text.size() < 5 && text.size() < most) continue;
+        if (text.size() < kByteOrderMark.size() + 5 && text.size() < most) continue;
         if (line == 0) line = after_opening(text);
         if (line == 0) return text;
         const auto closing = find_closing(text, line);
-        if (closing && (closing->after > closing->at + kFence.size() || text.size() == file_size))
-            return text;
+        if (closing && (text[closing->after - 1] == '\n' || text.size() == file_size)) return text;
         line = std::max(line, text.rfind('\n') + 1);
     }
     return text.size() < file_size ? Result<std::string>(fail("StreamTooLong")) : text;

@@ -28,8 +28,9 @@ TEST(SkillHeader, IsReadOrSaysWhatIsWrong) {
                   "a b|c: d"},
              Case{"---\nname: a\n---", "a|"},  // the last line closes without a line feed
              Case{"just text", "folder|"},
-             Case{"--- \nname: a\n---\n", "folder|"},  // no opening line
-             Case{"\xef\xbb\xbf---\nname: a\n---\n", "folder|"},
+             Case{"\xef\xbb\xbf--- \nname: a\n---\t\r\nname: b\n---\n", "a|"},  // as some editors save it
+             Case{" ---\nname: a\n---\n", "folder|"},                           // no opening line
+             Case{"----\nname: a\n---\n", "folder|"},
              Case{"---\n---\n", "missing_name"},
              Case{"---\nname:\n---\n", "missing_name"},
              Case{"---\nname: a\n", "missing_closing_delimiter"},
@@ -48,6 +49,22 @@ TEST(SkillHeader, IsReadOrSaysWhatIsWrong) {
     EXPECT_EQ(read("text", ".."), "invalid_name");
     EXPECT_EQ(read("---\nname: " + std::string(257, 'a') + "\n---\n"), "name_too_long");
     EXPECT_EQ(read("---\nname: a\n" + std::string(kMostHeaderBytes, '\n') + "---\n"), "frontmatter_too_long");
+}
+
+TEST(SkillHeader, TakesQuotesAsTheyAreMeant) {
+    struct Case {
+        std::string_view text, read;
+    };
+    for (const Case& c : {
+             Case{R"(description: Use it for "foo")", R"(a|Use it for "foo")"},
+             Case{R"(description: what it's' for')", R"(a|what it's' for')"},
+             Case{R"(description: "Say \"hi\" in C:\\a, \d+\n")", R"(a|Say "hi" in C:\a, \d+\n)"},
+             Case{R"(description: 'it''s \"so\"')", R"(a|it's \"so\")"},
+             Case{R"(description: "in C:\")", R"(a|in C:\)"},
+             Case{R"(description: "foo" and more)", "malformed_quote"},
+             Case{"description: \"over\n  lines\"", "unsupported_multiline"},
+         })
+        EXPECT_EQ(described(c.text), c.read) << c.text;
 }
 
 TEST(SkillHeader, TakesDescriptionsOfManyLines) {
