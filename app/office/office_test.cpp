@@ -100,7 +100,15 @@ TEST(OfficeDocument, OddMarkupKeepsItsText) {
                                 {"ppt/slides/slide2.xml", "<a:p><a:t>two</a:t><a:br/><a:t>more</a:t></a:p>"},
                                 {"ppt/slides/slide1.xml", "<a:p/>"}}),
                   "1 Slide 1: \n2 two more: \n3 ten: \n"},
-             // Cells in any order, the later of two, far outside, without a place; a reading aid is no text.
+             // Rows and cells that don't say where they are follow the ones before them.
+             Case{
+                 "a.xlsx",
+                 test::zip_of({{sheet,
+                                "<row><c><v>1</v></c><c s=\"1\"/><c><v>2</v></c></row><row/><row><c "
+                                "r=\"B3\"><v>3</v></c><c><v>4</v></c></row><row r=\"6\"><c><v>5</v></c></row>"
+                                "<row><c><v>6</v></c></row>"}}),
+                 "Sheet1 7x3\n0,0 1\n0,2 2\n2,1 3\n2,2 4\n5,0 5\n6,0 6\n"},
+             // Cells in any order, the later of two, far outside, in an odd place; a reading aid is no text.
              Case{
                  "a.xlsx",
                  test::zip_of(

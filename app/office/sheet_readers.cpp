@@ -30,6 +30,7 @@ struct Numbered {
 struct Names {
     explicit Names(const std::string& before)
         : space(before),
+          row(before + "row"),
           cell(before + "c"),
           value(before + "v"),
           formula(before + "f"),
@@ -37,7 +38,7 @@ struct Names {
           shared(before + "si"),
           sheet(before + "sheet"),
           spoken("<" + before + "rPh") {}
-    std::string space, cell, value, formula, text, shared, sheet, spoken;
+    std::string space, row, cell, value, formula, text, shared, sheet, spoken;
 };
 
 // What the elements of that name say: mostly one alone, without anything to decode.
@@ -175,6 +176,7 @@ private:
 
     Result<void> read_cells(const std::string& member, uint32_t index, OfficeSheet& sheet) {
         XmlReader xml(TRY(archive_.open(member)));
+        uint64_t row = 0, column = 0;  // the last one, from 1: what doesn't say where it is follows it
         for (;;) {
             const Result<XmlTag> tag = xml.next();
             if (!tag && sheet.has_more && tag.error() == "FileTooBig")
@@ -182,10 +184,22 @@ private:
             if (!tag) return std::unexpected(tag.error());
             if (!*tag) return {};
             if (names_.space != xml.space()) names_ = Names(xml.space());
+            if (tag->starts(names_.row)) {
+                row = read_number<uint32_t>(raw_xml_attribute(tag->text, "r")).value_or(row + 1);
+                column = 0;
+            }
             if (!tag->starts(names_.cell)) continue;
             const XmlElement element = TRY(xml.element());
+            const std::string_view reference = raw_xml_attribute(element.start_tag, "r");
             OfficeCell cell;
-            if (!read_place(raw_xml_attribute(element.start_tag, "r"), cell)) continue;
+            if (reference.empty()) {
+                cell.row = static_cast<uint32_t>(std::clamp<uint64_t>(row, 1, UINT32_MAX) - 1);
+                cell.column = static_cast<uint32_t>(std::min<uint64_t>(column, UINT32_MAX - 1));
+            } else if (!read_place(reference, cell)) {
+                continue;
+            }
+            row = cell.row + uint64_t{1};
+            column = cell.column + uint64_t{1};
             const std::optional<uint32_t> shared = read_text(element, cell);
             if (!shared && cell.text.empty() && cell.formula.empty()) continue;
             const bool below = cell.row >= limits_.rows;
