@@ -80,6 +80,11 @@ TEST(Width, CountsTerminalColumns) {
              Case{"\x1b]8;;https://a.b\x1b\\link\x1b]8;;\a", 4},
              Case{"e\u0301", 1},
              Case{"日本", 4},
+             Case{"สวัสดีครับ", 7},
+             Case{"हिन्दी", 5},  // two of its vowels stand beside their letters
+             Case{"\u05d0\u05b8", 1},
+             Case{"か\u3099", 2},  // as Macs write it in names of files, and so the next
+             Case{"\u1112\u1161\u11ab", 2},
              Case{"\xe4\xb8", 2},  // two broken bytes
              Case{"🇩🇪", 2},
              Case{"👨‍👩‍👧", 2},          // a flag, a family
