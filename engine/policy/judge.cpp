@@ -222,7 +222,8 @@ private:
         const Verdict open = change.unchanged ? ask() : undecided(mode_);
         if (must_ask_to_read) return open;
         const bool is_near = is_in_folders(change.path);
-        if (rule == Rule::allow || (change.unchanged && is_near)) return run(configured_rule);
+        const bool tells_nothing = change.unchanged && is_near && to_read(change.path) == Guard::none;
+        if (rule == Rule::allow || tells_nothing) return run(configured_rule);
         if (granted) return run(session_grant);
         if (mode_ == PermissionMode::auto_ && is_near && !is_protected) return run(auto_mode);
         return open;

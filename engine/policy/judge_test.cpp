@@ -517,6 +517,9 @@ TEST_F(OwnFilesInTheWorkspace, StandBesideKeysAndWhatStartsPrograms) {
             EXPECT_EQ(judged(reading(home_ / name), permissions_, mode).decision, Decision::ask) << name;
         EXPECT_EQ(judged(command("cat " + std::string(name)), permissions_, auto_).decision, Decision::ask)
             << name;
+        Action same = change_of(name);  // that nothing changes would tell what the file holds
+        std::get<FileMutation>(same.detail).unchanged = true;
+        EXPECT_EQ(judged(same, permissions_, auto_).decision, Decision::ask) << name;
     }
     for (const char* name : {".claude/skills/a/SKILL.md", "project/.npmrc", "project/.github/a"})
         EXPECT_EQ(judged(reading(home_ / name), permissions_).decision, Decision::run) << name;
