@@ -58,8 +58,8 @@ Result<void> make_private(int fd, bool repair) {
     auto status = TRY(status_of(fd));
     if (repair && (status.st_mode & kPermissions) != 0700) {
         // A folder that its owner may not write was closed on purpose.
-        if (!(status.st_mode & S_IWUSR) || ::fchmod(fd, 0700) != 0)
-            return fail("PrivateStatePermissionsUnsupported");
+        if (!(status.st_mode & S_IWUSR)) return fail("AccessDenied");
+        if (::fchmod(fd, 0700) != 0) return fail("PrivateStatePermissionsUnsupported");
         status = TRY(status_of(fd));
     }
     if ((status.st_mode & kPermissions) != 0700) return fail("PrivateStatePermissionsUnsupported");

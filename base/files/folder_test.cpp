@@ -59,6 +59,8 @@ TEST_F(FolderTest, MakesAndKeepsFoldersPrivate) {
     EXPECT_EQ(folder.folder("a", require_private).error(), "PrivateStatePermissionsUnsupported");
     EXPECT_TRUE(folder.folder("a", repair_private));
     EXPECT_EQ(mode_of(at("a")), 0700u);
+    ASSERT_EQ(::chmod(at("a").c_str(), 0500), 0);  // closed on purpose
+    EXPECT_EQ(folder.folder("a", repair_private).error(), "AccessDenied");
     ASSERT_EQ(::symlink("a", at("link").c_str()), 0);
     EXPECT_EQ(folder.folder("link").error(), "SymLinkLoop");
     EXPECT_EQ(Folder::open(at("link/")).error(), "SymLinkLoop");
