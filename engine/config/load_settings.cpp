@@ -50,10 +50,11 @@ private:
         return Code::unusable_file;
     }
 
-    static std::optional<json::Document> parse_object(std::string text) {
+    // The error's text says where the fault is, if it has a place.
+    static Result<json::Document> parse_object(std::string text) {
         auto document = json::Document::parse(std::move(text));
-        if (!document || !document->root().is(json::Kind::object)) return std::nullopt;
-        return *std::move(document);
+        if (document && !document->root().is(json::Kind::object)) return fail("NotAnObject");
+        return document;
     }
 
     void read_user_file() {
@@ -66,10 +67,12 @@ private:
         } else if (text) {
             // An address that prompts were to go to must not be forgotten with the rest.
             bool has_endpoint = (*text)->find("\"gateway_endpoint\"") != std::string::npos;
-            user_ = parse_object(*std::move(*text));
-            loaded_.user_file_usable = user_.has_value();
-            if (!user_) {
-                problem(Code::unusable_file);
+            auto parsed = parse_object(*std::move(*text));
+            loaded_.user_file_usable = parsed.has_value();
+            if (parsed) {
+                user_ = *std::move(parsed);
+            } else {
+                problem(Code::unusable_file, false, std::move(parsed).error().text);
                 if (has_endpoint)
                     loaded_.settings.gateway_endpoint = GatewayEndpoint{{}, {}, "GatewayEndpointInvalid"};
             }
@@ -93,7 +96,7 @@ private:
         }
         auto project = parse_object(*std::move(text));
         if (!project) {
-            problem(Code::unusable_file, true);
+            problem(Code::unusable_file, true, std::move(project).error().text);
             return {};
         }
         for (auto [name, value] : project->root().members())

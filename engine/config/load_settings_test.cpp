@@ -89,8 +89,9 @@ TEST_F(LoadSettings, AFileThatCantBeReadIsToldAndTheRunGoesOn) {
         EXPECT_EQ(codes(*loaded), (std::vector{first, Code::backup_available}));
         EXPECT_EQ(loaded->problems[1].text, folder_ / backup);
     }
-    EXPECT_EQ(problem_text({Code::unusable_file}),
-              "$ZELK_HOME/settings.json is ignored: zelk can't read it as settings");
+    EXPECT_EQ(problem_text(load("{\"theme\": \"dark\",\n}")->problems[0]),
+              "$ZELK_HOME/settings.json is ignored: zelk can't read it as settings; line 2, column 1: a "
+              "member's name is missing");
 }
 
 TEST_F(LoadSettings, OneBadValueDropsItsLayerButNotTheProvider) {

@@ -41,7 +41,8 @@ std::string_view variable_text(Code code) {
 
 std::string reason(const SettingsProblem& problem) {
     switch (problem.code) {
-        case Code::unusable_file: return "zelk can't read it as settings";
+        case Code::unusable_file:
+            return "zelk can't read it as settings" + (problem.text.empty() ? "" : "; " + problem.text);
         case Code::file_too_large: return "it is too large to read";
         case Code::unsafe_path: return "it is not a regular file";
         case Code::permissions_unsupported: return "zelk can't keep it private to you on this file system";
