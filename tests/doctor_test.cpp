@@ -69,7 +69,7 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
                   R"({"provider":"mine","providers":{"mine":{"protocol":"openai-responses",
                      "base_url":"http://127.0.0.1:1/v1","auth":{"type":"command","command":["no-such-helper"]}}}})"},
              Case{
-                 "auth", "fail: connection mine gives no answer: connection refused",
+                 "auth", "fail: connection mine gives no answer at http://127.0.0.1:1/v1: connection refused",
                  "start its server, or correct providers.mine.base_url in ~/.zelk/settings.json", settings,
                  R"({"provider":"mine","models":{"mine":"m"},"providers":{"mine":{"protocol":)"
                  R"("openai-chat-completions","base_url":"http://127.0.0.1:1/v1","auth":{"type":"none"}}}})"},

@@ -281,7 +281,9 @@ private:
                               (trouble == TurnFailureKind::daily_limit || trouble == TurnFailureKind::quota));
         if (unclear && !about.changed_effort && turn_.host.person_can_help())
             turn_.host.report(refusal_notice(failure, true));
-        if (is_passing(trouble) && trouble != TurnFailureKind::offline)
+        if (trouble == TurnFailureKind::offline)
+            tell_trouble({{}, failure.endpoint, {}, {}}, true);
+        else if (is_passing(trouble))
             tell_trouble(failure.error_class
                              ? refusal_notice(failure, true)
                              : SessionText{{}, failure_notice("Request failed", failure.error), {}, {}});
@@ -300,9 +302,11 @@ private:
 
     // Trouble that goes on may be something that the person can mend: a wrong address, a server without
     // memory.
-    void tell_trouble(SessionText why) {
-        constexpr unsigned kTries = 3;
-        if (wait_.retry.try_number() != kTries || why.text.empty() || !turn_.host.person_can_help()) return;
+    void tell_trouble(SessionText why, bool also_unwatched = false) {
+        // Who sees no countdown would take the silence for work: they hear of it at once.
+        const bool watched = turn_.host.person_can_help();
+        const unsigned tries = watched ? 3 : 1;
+        if (wait_.retry.try_number() != tries || why.text.empty() || !(watched || also_unwatched)) return;
         why.kind = SessionText::Kind::attention;
         turn_.host.report(std::move(why));
     }

@@ -98,10 +98,10 @@ void check_server(const DoctorRun& run, config::Connection connection, const Sec
     const auto ids = providers::fetch_model_ids(connection, token, run.cancel);
     const bool answers = ids || ids.error() == "HttpStatus" || ids.error() == "MalformedModelList" ||
                          ids.error() == "BodyTooLarge";
-    if (!answers)
-        return findings.fail("provider",
-                             fmt::format("{} gives no answer: {}", name, error_notice(ids.error())),
-                             fmt::format("start its server, or correct {}.base_url in {}", setting, place));
+    if (!answers) {
+        const auto [what, fix] = providers::unreachable_text(connection, ids.error());
+        return findings.fail("provider", what, fix);
+    }
     if (!connection.fetch_models) return findings.ok("provider", name + " answers");  // any model's id goes
     if (!ids)
         return findings.warn(

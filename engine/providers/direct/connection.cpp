@@ -149,7 +149,12 @@ public:
         auto reply = exchange(connection_.id, prepared->http, prepared->secrets, *decoder, cancel);
         if (!reply && reply.error().http_status == 401u)
             reply.error().retry_now = refuse_helper_token(connection_, *prepared);
-        if (!reply && is_bridge) explain_agent_program(reply.error());
+        if (!reply && is_bridge) {
+            explain_agent_program(reply.error());
+        } else if (!reply && reply.error().transport == ModelFailure::Transport::unreachable) {
+            const auto [what, fix] = unreachable_text(connection_, reply.error().error);
+            reply.error().endpoint = what + "; " + fix;
+        }
         return reply;
     }
 

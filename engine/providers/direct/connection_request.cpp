@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 
+#include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
@@ -177,6 +178,13 @@ Result<std::vector<std::string>> fetch_model_ids(const config::Connection& conne
         if (id && config::check_model_id(*id) && known.insert(*id).second) ids.emplace_back(*id);
     }
     return ids;
+}
+
+UnreachableText unreachable_text(const config::Connection& connection, const Error& error) {
+    return {fmt::format("connection {} gives no answer at {}: {}", connection.id, connection.base_url,
+                        error_notice(error)),
+            fmt::format("start its server, or correct providers.{}.base_url in {}", connection.id,
+                        connection_place(&connection))};
 }
 
 }  // namespace zelk::providers

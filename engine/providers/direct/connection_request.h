@@ -30,4 +30,10 @@ bool refuse_helper_token(const config::Connection& connection, const ConnectionR
 Result<std::vector<std::string>> fetch_model_ids(const config::Connection& connection, const Secret& token,
                                                  const Cancel& cancel);
 
+// What people read when its server gives no answer, and what helps: neither has a full stop.
+struct UnreachableText {
+    std::string what, fix;
+};
+UnreachableText unreachable_text(const config::Connection& connection, const Error& error);
+
 }  // namespace zelk::providers
