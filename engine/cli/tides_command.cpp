@@ -1,6 +1,7 @@
 #include "engine/cli/tides_command.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <optional>
@@ -10,11 +11,13 @@
 #include "background/tides/tides.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/json/json.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/folder_argument.h"
 #include "engine/cli/interrupt.h"
+#include "engine/cli/moment_text.h"
 
 namespace zelk::cli {
 namespace {
@@ -78,6 +81,15 @@ Result<int> refuse(const Error& error) {
     return 1;
 }
 
+// What the answer to `add` leaves open for a person.
+std::string next_steps(const json::Document& answer) {
+    const json::Value tide = answer["tide"];
+    return fmt::format(
+        "It works in {}, first at {}. For that a window has to be open, or the service to run: the window's "
+        "\"Run Tides when Zelk is closed\", or zelk tides serve.\n",
+        printable(tide["workspace"].text()), moment_text(tide["nextRunMs"].integer().value_or(0)));
+}
+
 Result<int> serve(bool with_window) {
     const auto interrupts = TRY(InterruptGuard::install());
     constexpr int64_t kLeaveMs = 3000;  // engines end in good order
@@ -124,6 +136,8 @@ Result<int> run_tides(const Invocation& invocation) {
     const auto answer = background::run_tides_operation(request, wall_ms());
     if (!answer) return refuse(answer.error());
     TRY(write_out(*answer + "\n"));
+    if (request.op == "create" && !read->json && is_terminal(STDERR_FILENO))
+        if (const auto created = json::Document::parse(*answer)) TRY(write_err(next_steps(*created)));
     return 0;
 }
 
