@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/process/environment.h"
 #include "base/text/display.h"
 #include "engine/config/mods/installed.h"
 #include "engine/providers/auth/account_words.h"
@@ -44,12 +45,19 @@ constexpr Row kErrors[] = {
 };
 // clang-format on
 
+// Of a key that lies ready, and that nobody has chosen yet.
+std::string ready_key_text(bool in_terminal) {
+    if (environment_variable("GEMINI_API_KEY").empty()) return {};
+    return fmt::format(" GEMINI_API_KEY is set: {}provider google uses it.", in_terminal ? "/" : "zelk ");
+}
+
 std::string gateway_text(bool in_terminal, const config::Settings& settings) {
     if (!gateway_base_url(settings))  // no key could help
         return fmt::format(
-            "No model provider is set up. Run {} to connect an account, a key or a model server "
-            "on this computer.",
-            in_terminal ? "/login" : "zelk login");
+                   "No model provider is set up. Run {} to connect an account, a key or a model server "
+                   "on this computer.",
+                   in_terminal ? "/login" : "zelk login") +
+               ready_key_text(in_terminal);
     return in_terminal ? "zelk needs access to Brantel Sorvane. Run /login to sign in, /provider to use an "
                          "API key, or set SORVANE_API_KEY."
                        : "zelk needs access to Brantel Sorvane. Run zelk login to sign in, zelk login "
