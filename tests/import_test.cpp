@@ -38,7 +38,6 @@ TEST(Import, OtherAgentsConversationsGoOnHere) {
     EXPECT_EQ(zelk.run({"import", "all"}).out,
               "Imported 1 session(s) and 0 project(s) (1 already existed).\n")
         << "by now the project is known, where another agent left its history";
-    EXPECT_EQ(zelk.run({"import", "ALL"}).out.substr(0, 6), "Usage:");
     const std::string list = zelk.run({"sessions", "--all"}).out;
     EXPECT_TRUE(list.contains("The shopping list")) << list;
 

@@ -108,6 +108,25 @@ TEST(Program, RefusesWhatItCantDo) {
     EXPECT_TRUE(zelk.run({}, {"ZELK_BENCH="}).end.ok());  // as little as a start can be
 }
 
+TEST(Program, WordsThatACommandDoesntKnowAreAFailure) {
+    test::Program zelk;
+    struct Case {
+        Words words;
+        std::string complaint;
+    };
+    for (const Case& c : {Case{{"memory", "lst"}, ""}, Case{{"import", "ALL"}, ""},
+                          Case{{"remote-serve", "--port", "99999"},
+                               "zelk remote-serve: --port takes a whole number from 0 to 65535, not 99999\n"},
+                          Case{{"remote-serve", "--prot", "80"},
+                               "zelk remote-serve: unknown flag --prot (did you mean --port?)\n"},
+                          Case{{"remote-serve", "80"}, ""}}) {
+        const RunResult result = zelk.run(c.words);
+        EXPECT_TRUE(result.err.starts_with(c.complaint + "usage: zelk " + c.words[0])) << result.err;
+        EXPECT_EQ(result.end.value, 2) << c.words[0];
+        EXPECT_EQ(result.out, "");
+    }
+}
+
 TEST(Program, EndsWithoutAWordWhenNobodyReads) {
     test::Program zelk;
     int ends[2];

@@ -6,6 +6,7 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "engine/cli/console.h"
+#include "engine/cli/usage_error.h"
 
 namespace zelk::cli {
 namespace {
@@ -27,10 +28,7 @@ Result<int> run_import(const Invocation& invocation) {
     const std::string word = invocation.words.empty() ? "scan" : invocation.words[0];
     const HistorySource* source = history_source(word);
     const bool scans = word == "scan" || word == "list";
-    if (!source && !scans && word != "all") {
-        TRY(write_out("Usage: zelk " + std::string(invocation.command.usage) + "\n"));
-        return 0;
-    }
+    if (!source && !scans && word != "all") return report_usage_error(invocation, "InvalidImportArgs");
     const auto store = AppStore::open(state_folder());
     if (scans) {
         TRY(write_out(counts(*store)));

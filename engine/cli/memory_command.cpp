@@ -17,6 +17,7 @@
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "engine/cli/console.h"
+#include "engine/cli/usage_error.h"
 
 namespace zelk::cli {
 namespace {
@@ -101,10 +102,7 @@ std::string for_a_person(const std::string& answer) {
 
 Result<int> run_memory(const Invocation& invocation) {
     std::string request = request_of(invocation.words);
-    if (request.empty()) {
-        TRY(write_out("Usage: zelk " + std::string(invocation.command.usage) + "\n"));
-        return 0;
-    }
+    if (request.empty()) return report_usage_error(invocation, "InvalidMemoryArgs");
     const auto answer = ask(std::move(request));
     if (!answer) {
         TRY(write_err(error_notice(answer.error()) + "\n"));

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <poll.h>
 
-#include <charconv>
+#include <optional>
 
 #include "background/remote/remote_server.h"
 #include "base/error_words.h"
@@ -11,27 +11,29 @@
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/interrupt.h"
+#include "engine/cli/usage_error.h"
+#include "engine/config/words.h"
 
 namespace zelk::cli {
 
 Result<int> run_remote_serve(const Invocation& invocation) {
-    const std::vector<std::string>& words = invocation.words;
-    const auto store = background::AppStore::open(state_folder());
     std::string host = "127.0.0.1", tool;
-    uint16_t port = background::remote_port(*store);
-    for (size_t i = 0; i + 1 < words.size(); ++i) {
-        const std::string& value = words[i + 1];
-        if (words[i] == "--host") {
-            host = value, ++i;
-        } else if (words[i] == "--tunnel") {
-            tool = value, ++i;
-        } else if (words[i] == "--port") {
-            uint16_t number = 0;
-            const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
-            if (error == std::errc() && end == value.data() + value.size()) port = number;
-            ++i;
-        }
+    std::optional<uint16_t> chosen;
+    if (!flag_complaint(invocation.command, invocation.words).empty())
+        return report_usage_error(invocation, "InvalidRemoteServeArgs");
+    FlagReader reader(invocation.command.flags, invocation.words);
+    while (const auto item = reader.next()) {
+        if (item->flag == "--host")
+            host = item->value;
+        else if (item->flag == "--tunnel")
+            tool = item->value;
+        else if (item->flag == "--port")
+            chosen = static_cast<uint16_t>(config::parse_count(item->value).value_or(0));
+        else
+            return report_usage_error(invocation, "InvalidRemoteServeArgs");
     }
+    const auto store = background::AppStore::open(state_folder());
+    uint16_t port = chosen.value_or(background::remote_port(*store));
     const auto guard = TRY(InterruptGuard::install());
     const Cancel& stop = guard->cancel();
     background::RemoteServer server(*store);
