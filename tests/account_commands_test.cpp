@@ -86,7 +86,7 @@ TEST_F(AccountCommands, WhatWasUsedAndWhatIsLeftIsTold) {
     EXPECT_EQ(zelk.run({"usage", "--period", "week"}, environment).end.value, 2);
     RunResult out = zelk.run({"usage"}, environment);
     EXPECT_EQ(out.end.value, 1);
-    EXPECT_TRUE(out.out.contains("Usage needs an Sorvane sign-in")) << out.out;
+    EXPECT_TRUE(out.out.contains("Usage needs a Sorvane sign-in")) << out.out;
     EXPECT_EQ(zelk.run({"credits", "--json"}, environment).end.value, 1);
     out = zelk.run({"models"}, environment);
     EXPECT_TRUE(out.out.contains("\n[models] Using the public model catalog; sign in with Brantel"))

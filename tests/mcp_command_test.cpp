@@ -97,7 +97,7 @@ TEST_F(McpCommand, MistakesAreAnsweredWithWhatWasMeant) {
         std::string_view says;
     };
     for (const Case& c : {
-             Case{{"lst"}, "'lst' isn't an zelk mcp command; did you mean list?\nusage: zelk mcp COMMAND"},
+             Case{{"lst"}, "'lst' isn't a zelk mcp command; did you mean list?\nusage: zelk mcp COMMAND"},
              Case{{"reload"}, "zelk mcp reload is gone: zelk loads MCP config changes at your next prompt"},
              Case{{"add", "a b", "https://x"}, "'a b' can't be a server name"},
              Case{{"add", "a", "x"}, "'x' isn't a URL. A stdio server's command goes after --."},

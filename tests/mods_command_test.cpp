@@ -107,7 +107,7 @@ TEST_F(ModCommand, AnswersMistakesWithWhatWasMeant) {
     };
     for (const Case& c :
          {Case{{"lst"},
-               "'lst' isn't an zelk mod command; did you mean list?\nusage: zelk mod <command> ...\n"},
+               "'lst' isn't a zelk mod command; did you mean list?\nusage: zelk mod <command> ...\n"},
           Case{{"ls", "x"}, "zelk mod list takes no arguments.\nusage: zelk mod list [--json]\n"},
           Case{{"add"},
                "zelk mod add needs one folder or git URL.\nusage: zelk mod add [--yes] <folder|git "

@@ -150,7 +150,7 @@ constexpr FlagSpec kOnlyIssueFlags[] = {{"--create", "Publish the drafted issue 
 constexpr auto kIssueFlags = joined(kRequestFlags, kOnlyIssueFlags);
 
 constexpr FlagSpec kLoginFlags[] = {
-    {"--api-key", "Paste an Sorvane or Gemini API key instead of signing in through the browser"}};
+    {"--api-key", "Paste a Sorvane or Gemini API key instead of signing in through the browser"}};
 constexpr SubcommandSpec kLogin[] = {
     {"brantel", "Brantel Sorvane (the default when zelk can't ask in a terminal)", kLoginFlags},
     {"google", "Sign in with Google (AI Ultra), or paste a Gemini API key with --api-key", kLoginFlags},
@@ -281,7 +281,7 @@ constexpr std::string_view kSessionNotes[] = {
     "turns; the one in progress is not saved yet."};
 
 constexpr FlagSpec kSessionsFlags[] = {
-    {"--live", "List only the sessions an zelk process has open now, with their subagents"},
+    {"--live", "List only the sessions a zelk process has open now, with their subagents"},
     {"--all", "List saved sessions across every workspace in this profile"},
     {"--limit <1-100>", "Set the maximum sessions returned per page"},
     {"--cursor <cursor>", "Continue from a prior sessions result"},
@@ -438,7 +438,7 @@ constexpr FlagSpec kTelegramFlags[] = {{"--file <path>", "Send this file along"}
 
 constexpr FlagSpec kRemoteFlags[] = {
     {"--host <address>", "The address to listen at (default: 127.0.0.1, this computer alone)"},
-    {"--port <n>", "The port (default: that of the window's settings, or 7331; 0: any free one)"},
+    {"--port <0-65535>", "The port (default: that of the window's settings, or 7331; 0: any free one)"},
     {"--tunnel <tool>", "Make it reachable from elsewhere", "cloudflared tailscale ngrok"}};
 constexpr std::string_view kRemoteNotes[] = {
     "It runs until ctrl+c. The window's settings pair the phone, and can run the same server."};

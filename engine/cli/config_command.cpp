@@ -270,7 +270,7 @@ std::optional<Error> shortcut_problem(std::string_view chord, std::string_view v
     }
     return Error{"InvalidConfigValue",
                  config::invalid_value_text("shortcuts." + std::string(chord), value,
-                                            "an zelk command line such as \"/fast\", or a model preset "
+                                            "a zelk command line such as \"/fast\", or a model preset "
                                             "{\"provider\",\"model\",\"effort\",\"fast_mode\"}")};
 }
 

@@ -71,6 +71,7 @@ constexpr Row kFlags[] = {
     {"-c, --continue", "Resume the remembered workspace session"},
     {"-r, --resume [last|<id>|<folder>]",
      "Pick a saved session, or resume the latest or an exact ID. A session's folder works too."},
+    {"--gui", "Open the window"},
     {"--lang <code>",
      "Show zelk in a language: en, zh, zh-TW, ja, ko, ar, he, fa, fr, es, de, nl, pl, pt-BR, ru, uk, it, tr, "
      "hi, id, or vi"},

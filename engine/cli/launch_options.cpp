@@ -153,9 +153,9 @@ std::unexpected<Error> print_flag(std::span<const std::string> words) {
     } else if (words.size() > 1 && !words[1].starts_with('-')) {
         prompt = printable(words[1]);
     }
-    return mistake("PrintFlagUseAsk",
-                   printable(words[0]) + " isn't an zelk flag; to run one request and exit, use zelk ask \"" +
-                       prompt + "\"");
+    return mistake("PrintFlagUseAsk", printable(words[0]) +
+                                          " isn't a zelk flag; to run one request and exit, use zelk ask \"" +
+                                          prompt + "\"");
 }
 
 std::unexpected<Error> unknown_flag(const std::string& word) {

@@ -77,9 +77,9 @@ TEST(CommandLine, IsASessionOrACommand) {
              {{"--modle", "m"}, "zelk: unknown flag --modle (did you mean --model?) +usage"},
              {{"--versoin"}, "zelk: unknown flag --versoin (did you mean --version?) +usage"},
              {{"-p", "fix it"},
-              "zelk: -p isn't an zelk flag; to run one request and exit, use zelk ask \"fix it\""},
+              "zelk: -p isn't a zelk flag; to run one request and exit, use zelk ask \"fix it\""},
              {{"--print"},
-              "zelk: --print isn't an zelk flag; to run one request and exit, use zelk ask \"<prompt>\""},
+              "zelk: --print isn't a zelk flag; to run one request and exit, use zelk ask \"<prompt>\""},
              // Values
              {{"--model"}, "zelk: --model needs a value +usage"},
              {{"--model="}, "zelk: --model requires a model id +usage"},

@@ -93,7 +93,7 @@ std::string models_text(const providers::OfferedModels& offered, const ProviderR
     using Open = providers::OfferedModels::Open;
     // Where the list is the account's there is nothing to say here.
     const std::string_view notice = offered.open == Open::no_credential
-                                        ? "Using the public model catalog; sign in with Brantel or use an "
+                                        ? "Using the public model catalog; sign in with Brantel or use a "
                                           "Sorvane API key for team-private models."
                                     : offered.open || own ? providers::offer_notice(offered, provider.kind)
                                                           : "";

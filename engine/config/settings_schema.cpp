@@ -135,7 +135,7 @@ void definitions(Writer& out) {
     out.end_object().key("shortcut").begin_object();
     out.member(
         "description",
-        "One personal key shortcut: an zelk command line as a string, such as \"/fast\", or a saved model "
+        "One personal key shortcut: a zelk command line as a string, such as \"/fast\", or a saved model "
         "preset object.");
     out.key("oneOf").begin_array().begin_object();
     out.member("type", "string").member("minLength", 2).member("maxLength", 1024).member("pattern", "^/");

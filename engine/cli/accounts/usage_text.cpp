@@ -61,7 +61,7 @@ constexpr auto kReasons = enum_words<UsageSnapshot::Unavailable>(
      {UsageSnapshot::Unavailable::google_plan, "google_plan"}});
 constexpr auto kNotices = enum_words<UsageSnapshot::Unavailable>(
     {{UsageSnapshot::Unavailable::no_gateway_sign_in,
-      "Usage needs an Sorvane sign-in: run zelk login or set an API key."},
+      "Usage needs a Sorvane sign-in: run zelk login or set an API key."},
      {UsageSnapshot::Unavailable::no_team, "Usage needs a team: run zelk login and pick one."},
      {UsageSnapshot::Unavailable::unsupported_provider,
       "Usage isn't shown for this provider yet; it reads Sorvane."},

@@ -105,7 +105,7 @@ private:
         if (is_one_of(word, {"resource", "prompt"}))
             return Gone{fmt::format("{} {} is gone: zelk doesn't support MCP resources and prompts yet.",
                                     prefix_, word)};
-        const std::string article = in_session_ ? "a /mcp" : "an zelk mcp";
+        const std::string article = in_session_ ? "a /mcp" : "a zelk mcp";
         const std::string_view meant = nearest_name(word, kVerbs.words());
         if (meant.empty()) return Usage{fmt::format("'{}' isn't {} command.", printable(word), article), {}};
         return Usage{fmt::format("'{}' isn't {} command; did you mean {}?", printable(word), article, meant),

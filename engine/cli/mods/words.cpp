@@ -41,10 +41,9 @@ std::optional<Verb> find_verb(std::string_view word) {
 
 Usage unknown_word(const std::string& word, bool in_session) {
     const std::string_view meant = nearest_name(word, kVerbs.words());
-    return {
-        fmt::format("'{}' isn't {} command{}{}{}", printable(word), in_session ? "a /mods" : "an zelk mod",
-                    meant.empty() ? "" : "; did you mean ", meant, meant.empty() ? "." : "?"),
-        {}};
+    return {fmt::format("'{}' isn't {} command{}{}{}", printable(word), in_session ? "a /mods" : "a zelk mod",
+                        meant.empty() ? "" : "; did you mean ", meant, meant.empty() ? "." : "?"),
+            {}};
 }
 
 // What is wrong with so many plain words; empty when nothing is.

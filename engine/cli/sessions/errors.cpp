@@ -62,7 +62,7 @@ constexpr Words kWords[] = {
     {"SessionRecoveryNotNeeded",
      "recovery was refused because the session has a valid commit boundary; resume it normally"},
     {"NotInZelkSession",
-     "ZELK_SESSION_ID is not set, so this command does not run in an zelk session; use zelk session last or "
+     "ZELK_SESSION_ID is not set, so this command does not run in a zelk session; use zelk session last or "
      "zelk session <id>"}};
 
 }  // namespace

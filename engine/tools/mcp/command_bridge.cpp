@@ -305,7 +305,7 @@ void CommandBridge::State::serve(Connection& connection) {
     else if (!request || !is_well_formed(request->root()))
         reply =
             refused("malformed",
-                    "The request was not an zelk mcp call request. Send requests with the zelk that started "
+                    "The request was not a zelk mcp call request. Send requests with the zelk that started "
                     "the session.");
     else if ((*request)["v"].integer() != 1)
         reply =

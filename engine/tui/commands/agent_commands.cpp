@@ -230,7 +230,7 @@ void run_close(Face& face, std::string_view) {
     const AgentId id = face.agents.shown_id();
     if (face.agents.parent_of(id))
         return say(face.agents.shown(), Tone::info, "instances",
-                   "/close closes an zelk instance. This screen is a subagent's.");
+                   "/close closes a zelk instance. This screen is a subagent's.");
     if (!close_agent(face, id)) face.exit.emplace();
 }
 
