@@ -68,9 +68,16 @@ public:
         if (compacts_itself() || keeps_bound_reasoning(*cut))
             cut = plan_cut(turns_, turn_.order.begun, 0, budget_.usable);
         tell(State::started);
+        auto work = taken_work(turns_, turn_.order.begun, *cut, state_);
+        Folded folded;
         // Without a turn to take, what earlier compactions left is only made to fit.
-        const Folded folded = cut->takes_anything() ? fold(state_) : Folded();
-        const auto work = taken_work(turns_, turn_.order.begun, *cut, state_);
+        if (cut->takes_anything()) {
+            state_.provider.reset();  // it stands for a conversation that ended earlier
+            if (estimate_tokens(compacted_conversation(with_usual_notes(state_, work))) > room_beside(*cut)) {
+                folded = fold(state_);
+                work = taken_work(turns_, turn_.order.begun, *cut, state_);  // it had copied some of that
+            }
+        }
         if (!work.empty()) TRY(note(work, folded));
         if (turn_.cancel.requested())
             note_event(
@@ -241,17 +248,21 @@ private:
         return (*budget_.usable - std::min(*budget_.usable, taken)) / 10 * 9;
     }
 
+    // For all that stands in the place of the conversation.
+    uint64_t room_beside(const CompactionCut& cut) const {
+        if (budget_.notes == UINT64_MAX) return UINT64_MAX;
+        return std::min(budget_.notes - std::min(budget_.notes / 2, cut.kept_tokens),
+                        left_in_window(cut.kept_tokens));
+    }
+
     void fit_room(const CompactionCut& cut) {
         if (turn_.draft.told.at_start) state_.runtime_context = *turn_.draft.told.at_start;
         if (const ToldToolbox& toolbox = turn_.draft.toolbox; toolbox.menu) {
             state_.toolbox_menu = *toolbox.menu;
             state_.toolbox_menu_hash = toolbox.in_menu;
         }
-        if (budget_.notes == UINT64_MAX) return;
-        CompactionState whole = state_;
-        const uint64_t room = std::min(budget_.notes - std::min(budget_.notes / 2, cut.kept_tokens),
-                                       left_in_window(cut.kept_tokens));
-        if (!fit_into(state_, room) || !state_.saved) return;
+        const CompactionState whole = state_;
+        if (!fit_into(state_, room_beside(cut)) || !state_.saved) return;
         const std::string block = compacted_conversation(whole);
         more_records_.emplace_back(record_name('L', ++state_.ledger_count), earlier_record(whole, block));
         note_event({.detail = fmt::format("the notes outgrew their room; they are whole in L{}",

@@ -1,5 +1,6 @@
 #include "engine/agent/compaction/compact.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -305,6 +306,75 @@ TEST_F(CompactionTest, ATurnOfManyCallsEndsAsAsked) {
         };
         EXPECT_LE(biggest(calls - 50, calls), biggest(50, 100) * 11 / 10)
             << "nothing grows with the number of calls";
+    }
+}
+
+// Does a task with one call, and files what it found, or nothing at all.
+class Clerk : public Worker {
+public:
+    Clerk(unsigned task, bool files) : Worker(1), task_(task), files_(files) { info.context_window = 60'000; }
+    providers::ModelResult send_chat(const providers::ModelRequest& request,
+                                     const providers::ResolvedCredential&,
+                                     const std::function<void(const providers::StreamEvent&)>&,
+                                     const Cancel&) override {
+        const std::string text = *request_body(request);
+        providers::ModelReply reply;
+        reply.usage.input = text.size() / 4;
+        reply.stop_reason = providers::ModelReply::Stop::stop;
+        if (text.contains(kNotesSystemText)) {
+            ++compactions;
+            reply.message.text = "Rules: none\nFacts: none\nDecisions: none\nStatus: none\nOpen: none";
+            if (files_)
+                reply.message.text = fmt::format(
+                    "Facts:\nF1: server {0} is called ROSE-{0}\nDecisions:\nD1: {0} stays blue", task_);
+        } else if (text.contains("seen c" + std::to_string(task_) + ":")) {
+            last = text;
+            reply.message.text = "Done.";
+        } else {
+            reply.stop_reason = providers::ModelReply::Stop::tool_calls;
+            reply.message.tool_calls = {
+                {.id = "c" + std::to_string(task_), .name = "look", .arguments_json = "{}"}};
+        }
+        return reply;
+    }
+    unsigned compactions{};
+    std::string last;  // of the requests
+
+private:
+    const unsigned task_;
+    const bool files_;
+};
+
+TEST_F(CompactionTest, AllThatWasSaidAndFoundStaysWhileThereIsRoom) {
+    for (bool files : {true, false}) {
+        session.dialogue.history.clear();
+        session.dialogue.memory.reset();
+        session.store.reset();
+        unsigned compactions = 0;
+        uint64_t before_fold = 0;
+        Texts filed;
+        for (unsigned task = 1;; ++task) {
+            ASSERT_LT(task, 500u) << "it never folds";
+            auto clerk = std::make_shared<Clerk>(task, files);
+            session.route.provider = clerk;
+            PromptBegun begun;
+            begun.prompt.text = fmt::format("Task {}: never touch file-{}.c. {}", task, task, words(40));
+            ASSERT_EQ(run_prompt(session, begun, host, cancel).outcome, TurnEnd::Outcome::completed);
+            const auto* summary = std::get_if<CompactedSummary>(session.dialogue.history.front().get());
+            const auto state = summary ? read_compaction_state(summary->summary) : std::nullopt;
+            if (state && state->turns.front().number > 1) break;
+            if (state) before_fold = estimate_tokens(compacted_conversation(*state));
+            compactions += clerk->compactions;
+            if (clerk->compactions && files) filed.push_back(fmt::format("ROSE-{}", task));
+            for (unsigned said = 1; said <= task; ++said)
+                ASSERT_TRUE(clerk->last.contains(
+                    fmt::format("Task {}: never touch file-{}.c. {}", said, said, trim(words(40)))))
+                    << said << " of " << task;
+            for (const std::string& fact : filed)
+                ASSERT_TRUE(clerk->last.contains("is called " + fact)) << clerk->last;
+        }
+        EXPECT_GT(compactions, 3u);
+        EXPECT_GT(before_fold, 0u);
     }
 }
 

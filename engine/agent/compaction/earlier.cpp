@@ -122,7 +122,6 @@ Folded fold(CompactionState& state) {
         if (!work.empty()) folded.summary.append(folded.summary.empty() ? "" : "\n").append(work);
         state.open->tools.clear();
     }
-    state.provider.reset();
     return folded;
 }
 

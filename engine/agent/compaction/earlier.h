@@ -10,9 +10,9 @@ namespace zelk::agent {
 // records are numbered behind those that there are. `records` may be null.
 Result<CompactionState> earlier_state(const std::string& summary, const SavedRecords* records);
 
-// The conversation that earlier compactions made, when a newer one takes its place: it is saved whole, and
-// only rules, status and open questions hold on until something replaces them. So what is kept doesn't grow
-// with the number of compactions.
+// The conversation that earlier compactions made, when there is no room for it beside a newer one: it is
+// saved whole, and only rules, status and open questions hold on until something replaces them. So what is
+// kept doesn't grow for ever.
 struct Folded {
     std::string conversation;                                   // as the model read it; empty: there was none
     std::string summary;                                        // that stood for what was before it

@@ -322,4 +322,20 @@ Result<CompactionState> write_notes(const NotesOrder& order, const AskForNotes& 
     return Notes(order, ask, progress).write();
 }
 
+CompactionState with_usual_notes(CompactionState state, const std::vector<WorkTurn>& turns) {
+    constexpr size_t kOnTurn = 60, kOnCall = 15;
+    auto words = [](size_t count) {
+        std::string text;
+        while (count-- > 0) text += "notes ";
+        return text;
+    };
+    WorkNotes notes;
+    for (const WorkTurn& turn : turns) {
+        if (turn.has_work()) notes.turns.push_back({turn.number, words(kOnTurn)});
+        for (const WorkCall& call : turn.calls) notes.calls.push_back({call.number, words(kOnCall)});
+    }
+    if (!turns.empty()) take_in(state, turns, std::move(notes));
+    return state;
+}
+
 }  // namespace zelk::agent

@@ -37,4 +37,7 @@ struct NotesOrder {
 // where that isn't needed, the last error instead.
 Result<CompactionState> write_notes(const NotesOrder& order, const AskForNotes& ask, NotesProgress& progress);
 
+// The state as it will be about then, before anybody is asked: with as many words as notes usually have.
+CompactionState with_usual_notes(CompactionState state, const std::vector<WorkTurn>& turns);
+
 }  // namespace zelk::agent
