@@ -115,6 +115,28 @@ TEST_F(Ask, TheEnvironmentsProviderGoesBeforeTheSessions) {
     EXPECT_EQ(path_of_last(), own) << "it was for one run";
 }
 
+// One with an account whose address this build doesn't know, though another provider is set up.
+TEST_F(Ask, AnOldConversationSaysHowItGoesOn) {
+    const std::string settings = zelk.home.read(".zelk/settings.json");
+    zelk.home.write(".zelk/settings.json", R"({"session_titles":false})");
+    model.add({.text = "one"});
+    EXPECT_EQ(zelk.run({"ask", "hi"}, {"ZELK_GATEWAY_BASE_URL=" + model.url(), "SORVANE_API_KEY=any"}).out,
+              "one");
+    zelk.home.write(".zelk/settings.json", settings);
+    const RunResult refused = ask({"--resume", "last", "and now?"});
+    EXPECT_EQ(refused.end.value, 1);
+    const size_t at = refused.err.find("run zelk --resume ");
+    ASSERT_NE(at, std::string::npos) << refused.err;
+    const std::string line(trim(std::string_view(refused.err).substr(at), ".\n"));
+    const std::vector<std::string_view> words = split(line, ' ');
+    const Words way(words.begin(), words.end());
+    ASSERT_EQ(way.size(), 6u) << refused.err;
+    model.add({.text = "two"});
+    EXPECT_EQ(ask({way[2], way[3], way[4], way[5], "and now?"}).out, "two");
+    model.add({.text = "three"});
+    EXPECT_EQ(ask({"--resume", "last", "again"}).out, "three") << "from then on it opens everywhere";
+}
+
 TEST_F(Ask, AnEffortThatTheModelLacksIsNoRunAtAll) {
     zelk.home.write(".zelk/settings.json", "{}");
     const RunResult run = zelk.run({"ask", "--model", "tiny/model", "--effort", "max", "think"},
@@ -303,12 +325,16 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
     use_model(zelk.home, "http://127.0.0.1:1/v1");  // nobody listens
     RunResult dead = ask({"hello"});
     EXPECT_EQ(dead.end.value, 1);
-    EXPECT_TRUE(dead.err.contains("zelk ask: ")) << dead.err;
+    EXPECT_TRUE(
+        dead.err.contains(" gives no answer at http://127.0.0.1:1/v1: connection refused; start its "
+                          "server, or correct providers."))
+        << dead.err;
 
     zelk.home.write(".zelk/settings.json", "{\"provider\"");
     RunResult damaged = zelk.run({"ask", "hello"}, {"SORVANE_API_KEY="});
     EXPECT_TRUE(damaged.err.starts_with(
-        "zelk ask: note: ~/.zelk/settings.json is ignored: zelk can't read it as settings\n"))
+        "zelk ask: note: ~/.zelk/settings.json is ignored: zelk can't read it as settings; line 1, "
+        "column 12: the text ends too early\n"))
         << damaged.err;
 }
 

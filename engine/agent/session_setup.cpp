@@ -212,9 +212,11 @@ Result<std::optional<providers::ResolvedCredential>> find_credential(PreparedSes
     auto credential = providers::resolve_provider_credential(
         provider, settings, settings.credential_source, providers::RefreshPolicy::if_needed, nullptr, cancel);
     if (credential && !*credential)
-        credential = fail("MissingCredentials",
-                          providers::missing_credential_text(provider, settings, settings.credential_source,
-                                                             request.surface == Surface::interactive));
+        credential =
+            fail("MissingCredentials",
+                 providers::missing_credential_text(
+                     provider, settings, settings.credential_source, request.surface == Surface::interactive,
+                     prepared.session.store ? prepared.session.store->id() : ""));
     if (credential) {
         prepared.credential = (*credential)->source;
         return credential;

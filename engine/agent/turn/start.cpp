@@ -137,9 +137,9 @@ Result<void> choose_model(RunningTurn& turn) {
     if (!credential && for_now) return std::unexpected(std::move(found).error());
     if (!credential)
         return fail("MissingCredentials",
-                    providers::missing_credential_text(session.route.model.provider, now->settings,
-                                                       session.route.credential,
-                                                       session.setup.surface == Surface::interactive));
+                    providers::missing_credential_text(
+                        session.route.model.provider, now->settings, session.route.credential,
+                        session.setup.surface == Surface::interactive, session.setup.session_id));
     if (!providers::is_awaited(*credential) && !turn.session.route.login.take(*credential))
         return std::unexpected(providers::credential_error("CredentialAuthorityChanged"));
     turn.model.credential = std::move(*credential);

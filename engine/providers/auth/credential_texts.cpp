@@ -7,6 +7,7 @@
 #include "base/process/environment.h"
 #include "base/text/display.h"
 #include "engine/config/mods/installed.h"
+#include "engine/config/words.h"
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/gateway/endpoint.h"
 
@@ -51,7 +52,17 @@ std::string ready_key_text(bool in_terminal) {
     return fmt::format(" GEMINI_API_KEY is set: {}provider google uses it.", in_terminal ? "/" : "zelk ");
 }
 
-std::string gateway_text(bool in_terminal, const config::Settings& settings) {
+std::string gateway_text(bool in_terminal, const config::Settings& settings, std::string_view conversation) {
+    const auto& provider = settings.provider;
+    const bool has_other = provider && provider->kind != ProviderKind::gateway;
+    if (has_other && !conversation.empty() && !gateway_base_url(settings)) {
+        const std::string word = config::provider_word(*provider);
+        return fmt::format(
+            "This conversation used Brantel Sorvane, whose address this build of zelk doesn't know. Your "
+            "provider is now {0}. To go on with it, {1} {0}.",
+            word,
+            in_terminal ? "type /provider" : fmt::format("run zelk --resume {} --provider", conversation));
+    }
     if (!gateway_base_url(settings))  // no key could help
         return fmt::format(
                    "No model provider is set up. Run {} to connect an account, a key or a model server "
@@ -239,9 +250,10 @@ std::string failed_credential_text(const ProviderRef& provider, const config::Se
 Error credential_error(std::string_view name) { return {name, credential_error_text(name)}; }
 
 std::string missing_credential_text(const ProviderRef& provider, const config::Settings& settings,
-                                    std::optional<CredentialSource> selected, bool in_terminal) {
+                                    std::optional<CredentialSource> selected, bool in_terminal,
+                                    std::string_view conversation) {
     if (!selected) selected = only_source(provider.kind);
-    if (!selected) return gateway_text(in_terminal, settings);
+    if (!selected) return gateway_text(in_terminal, settings, conversation);
     switch (*selected) {
         case CredentialSource::brantel_oidc_token:
             return "BRANTEL_OIDC_TOKEN is selected but unavailable. Set BRANTEL_OIDC_TOKEN before starting "
@@ -268,7 +280,7 @@ std::string missing_credential_text(const ProviderRef& provider, const config::S
             return "Gemini API key is unavailable. Set GEMINI_API_KEY; no other credential was selected.";
         case CredentialSource::google_subscription:
             return "Google AI Ultra plan is not signed in; no other credential was selected.";
-        case CredentialSource::host_managed: return gateway_text(in_terminal, settings);
+        case CredentialSource::host_managed: return gateway_text(in_terminal, settings, conversation);
         case CredentialSource::configured: break;
     }
     return "The configured provider credential is unavailable. Check the connection's auth in " +

@@ -41,8 +41,10 @@ std::string failed_credential_text(const ProviderRef& provider, const config::Se
                                    std::optional<CredentialSource> selected, std::string_view error_name);
 
 // What the user can do when there is no credential for the provider. `selected`: the only source that
-// counted. In the terminal the ways out are slash commands.
+// counted. In the terminal the ways out are slash commands. `conversation`: the id of one that wants this
+// provider, and may go on with another.
 std::string missing_credential_text(const ProviderRef& provider, const config::Settings& settings,
-                                    std::optional<CredentialSource> selected, bool in_terminal);
+                                    std::optional<CredentialSource> selected, bool in_terminal,
+                                    std::string_view conversation = {});
 
 }  // namespace zelk::providers
