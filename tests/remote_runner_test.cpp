@@ -132,13 +132,39 @@ TEST_F(RemoteRunner, WhatHappensHereMeanwhileStays) {
     std::ofstream(platform.repository() + "/go") << "";
     const std::string err = *read_all(child->err().get(), 1 << 20);
     EXPECT_TRUE(child->wait()->ok()) << err;
-    EXPECT_EQ(err, "zelk: kept your version of 2 files changed on this machine during the run\n" +
-                       std::string(kBack) + "3 files back\n");
+    EXPECT_EQ(err,
+              "zelk: kept your version of 2 files changed on this machine during the run\n"
+              "zelk: 1 file deleted there is still here: theirs\n" +
+                  std::string(kBack) + "3 files back\n");
     EXPECT_EQ(here("edited") + here("removed") + here("theirs"), "mine-1");
     EXPECT_EQ(here("twin"), "int main;\nx\n") << "hard links come as files";
 
     const RunResult next = run("cat edited theirs; ls removed");
     EXPECT_EQ(next.out, "mine1") << next.err;
+}
+
+TEST_F(RemoteRunner, WhatItWroteStartsNothingHere) {
+    const std::string make =
+        "mkdir -p .husky .zelk; for f in .mcp.json .envrc .husky/pre-commit .zelk/hooks.json AGENTS.md "
+        "out.txt; do echo $RANDOM >$f; done";
+    for (int times : {1, 2}) {
+        const RunResult made = run(make);
+        EXPECT_EQ(made.err,
+                  "zelk: 4 files stayed in the sandbox, as something here could run or trust them: .envrc, "
+                  ".husky/pre-commit, .mcp.json, .zelk/hooks.json\n"
+                  "zelk: 1 file came back that tells agents what to do: AGENTS.md\n" +
+                      std::string(kBack) + "2 files back\n")
+            << times;
+        for (const char* name : {".mcp.json", ".envrc", ".husky/pre-commit", ".zelk/hooks.json"})
+            EXPECT_EQ(here(name), "-") << name;
+        EXPECT_EQ(here("out.txt"), there("out.txt"));
+    }
+    // One that was here stays as it is, and can't become a program.
+    project.write(".envrc", "mine");
+    const RunResult changed = run("chmod +x .envrc");
+    struct stat status{};
+    ASSERT_EQ(stat((project / ".envrc").c_str(), &status), 0);
+    EXPECT_FALSE(status.st_mode & 0111) << changed.err;
 }
 
 // Deleted here for a command that then never began, while another is at work there.
@@ -374,6 +400,7 @@ TEST_F(RemoteRunner, ASandboxThatLiesDoesNoHarm) {
     };
     const std::string over = "{\"command\":{\"id\":\"c\",\"exitCode\":0}}\n",
                       why = "zelk: did not bring back the files: ";
+    project.write("never.o", "1");
     EXPECT_EQ(run("true").end.value, 0);
     const std::string good = archive({{{.path = "made"}, "1"}});
     for (const auto& [said, line] : std::initializer_list<std::pair<std::string, std::string>>{
@@ -387,13 +414,16 @@ TEST_F(RemoteRunner, ASandboxThatLiesDoesNoHarm) {
              {std::string(300'000, 'x'), why + "the stream from the sandbox broke"},
              {"{\"command\":{\"id\":\"..\",\"exitCode\":0}}\n", why + "the stream from the sandbox broke"},
              {"[]\n", why + "the stream from the sandbox broke"},
-             {output("gone main.c\\ncovered zelk-stamp-0123456789abcdef\\nlinked 99999999999\\n", "stderr") +
+             {output(
+                  "gone main.c\\ngone never.o\\ncovered zelk-stamp-0123456789abcdef\\nlinked 99999999999\\n",
+                  "stderr") +
                   output(archive({{{.path = "../../out"}, "1"}, {{.path = ".git/config"}, "1"}})) + over,
               std::string(kBack) + "0 files back"}}) {
         platform.refuse("mktemp", 200, 1, said);
         const RunResult done = run("exit 5");
         EXPECT_EQ(done.end.value, 5);
         EXPECT_EQ(last_line(done.err), line);
+        EXPECT_FALSE(done.err.contains("never.o")) << "it was never sent";
         EXPECT_EQ(here("main.c"), "int main;\n");
     }
     const RunResult after = run("cat main.c; echo 2 >made");

@@ -130,12 +130,16 @@ Guard Places::to_read(std::string_view path) const {
 }
 
 Guard Places::to_write(std::string_view path) const {
+    const Guard guard = to_bring_back(path);
+    return guard == Guard::none && is_on_path(path, folder_of(path)) ? Guard::looked_at : guard;
+}
+
+Guard Places::to_bring_back(std::string_view path) const {
     const OwnPlace* own = find_own(path);
     if (own && !is_among(first_name(*own, path), kDataFolders)) return Guard::person;
     const std::string_view folder = folder_of(path), inside = path.substr(folder.size());
     const bool is_kept = has_one(inside, kKeys) || has_one(inside, kStarters) ||
-                         (!own && is_private(path, folder)) || is_on_path(path, folder) ||
-                         is_run_by_hook(path);
+                         (!own && is_private(path, folder)) || is_run_by_hook(path);
     return is_kept ? Guard::looked_at : Guard::none;
 }
 

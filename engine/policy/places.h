@@ -34,6 +34,8 @@ public:
     // These, and what something else will run or trust: git's own files, start-up files, programs on the
     // PATH, editors' tasks, a project's servers and hooks with their scripts.
     Guard to_write(std::string_view path) const;
+    // The same for what a command made elsewhere: programs belong where the PATH finds them.
+    Guard to_bring_back(std::string_view path) const;
 
     // Zelk's own folder, wherever it lies. Its files may be links to where their owner keeps them; those
     // places count too: the real place of the folder, or of the link's target, that holds the path. Empty for

@@ -13,11 +13,11 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/agent/context/instruction_text.h"
+#include "engine/conversation/instruction_files.h"
 
 namespace zelk::agent {
 namespace {
 
-constexpr std::string_view kNames[] = {"AGENTS.md", "ZELK.md", "zelk.md"};
 constexpr size_t kMostScopedFiles = 32;
 
 void add_once(Texts& texts, std::string_view text) {
@@ -136,7 +136,7 @@ private:
 
     void read_all_of(const std::string& folder, std::vector<InstructionFile>& files,
                      std::string_view also_in = {}) {
-        for (std::string_view name : kNames) {
+        for (std::string_view name : conversation::kInstructionFiles) {
             // On a file system that ignores case the two are one.
             if (name == "zelk.md" && !files.empty() && file_name(files.back().path) == "ZELK.md") continue;
             auto file = read(join_path(folder, name), false, also_in);
@@ -147,7 +147,7 @@ private:
     }
 
     void add_candidates(const std::string& folder, bool nested, const ReachedFolders& before) {
-        for (std::string_view name : kNames) {
+        for (std::string_view name : conversation::kInstructionFiles) {
             std::string path = join_path(folder, name);
             if (contains(before.loaded_files, path)) {
                 if (nested && contains(before.scoped_files, path)) add_once(*reminded_, path);

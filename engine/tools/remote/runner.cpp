@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <utility>
@@ -17,6 +18,7 @@
 #include "base/files/resolve_path.h"
 #include "base/process/environment.h"
 #include "base/sync/thread.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -77,6 +79,18 @@ void say_withheld(uint64_t count) {
             fmt::format("zelk: {} not sent to the sandbox: git ignored {} until a command there changed "
                         ".gitignore; include in ~/.zelk/sandbox/config.json sends {}",
                         files(count), count == 1 ? "it" : "them", count == 1 ? "it" : "them"));
+}
+
+// "zelk: 2 files deleted there are still here: main.c, tracked.txt"
+void say_named(const Texts& paths, std::string_view what, std::string_view for_one,
+               std::string_view for_more) {
+    constexpr size_t kMostNames = 10;
+    if (paths.empty()) return;
+    const Texts named(paths.begin(),
+                      paths.begin() + static_cast<ptrdiff_t>(std::min(paths.size(), kMostNames)));
+    say(fmt::format("zelk: {} {}: {}{}", files(paths.size()),
+                    fmt::format(fmt::runtime(what), paths.size() == 1 ? for_one : for_more),
+                    join(named, ", "), paths.size() > kMostNames ? ", …" : ""));
 }
 
 class RemoteRun {
@@ -288,6 +302,9 @@ void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const
         say(fmt::format("zelk: kept your version of {} changed on this machine during the run",
                         files(counts.kept)));
     say_withheld(counts.withheld);
+    say_named(counts.guarded, "stayed in the sandbox, as something here could run or trust {}", "it", "them");
+    say_named(counts.instructing, "came back that {} agents what to do", "tells", "tell");
+    say_named(counts.gone, "deleted there {} still here", "is", "are");
     const std::string where = fmt::format("brantel:{}/{}", order.team_slug, order.project_name);
     say(order.isolated
             ? fmt::format("zelk: ran isolated on {}; {} saved in {}", where, files(counts.back), saved_in)

@@ -1,17 +1,22 @@
 #include "engine/tools/remote/back/bring_back.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 
 #include "base/contains.h"
 #include "base/error_words.h"
+#include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/net/content_decoder.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
 #include "base/trace/trace.h"
+#include "engine/extensions/hooks/hooks.h"
+#include "engine/policy/places.h"
 #include "engine/tools/remote/back/script.h"
 #include "engine/tools/remote/platform/command_stream.h"
 #include "engine/tools/remote/there/deleted.h"
@@ -132,6 +137,10 @@ public:
         if (!pending) return std::unexpected("the pending runs could not be read");
         std::erase_if(*pending, [&](const PendingRun& one) { return one.id == run_.id; });
 
+        const auto hooks = std::make_shared<extensions::HookFiles>(sandbox_.folder);
+        hooks->refresh();
+        const std::string place = real_path(sandbox_.folder).value_or(sandbox_.folder);
+        const policy::Places places({place}, hooks);
         FilePlacer placer(
             {.target = *root,
              .journal = &sandbox_.state,
@@ -139,7 +148,11 @@ public:
              .roots = roots_,
              .before = baselines(*pending),
              .off_limits = own_folder_below(sandbox_.folder),
-             .before_rules = [&] { return note_selected(sandbox_.state, sandbox_.folder, stop); }});
+             .before_rules = [&] { return note_selected(sandbox_.state, sandbox_.folder, stop); },
+             .is_guarded =
+                 [&](std::string_view path) {
+                     return places.to_bring_back(join_path(place, path)) != policy::Guard::none;
+                 }});
         Verdicts verdicts;
         const auto done = bring_back(sandbox_, {run_.id, *pending}, placer, verdicts);
         // Also when only a part has come: what the person makes from now on is sent.
@@ -159,6 +172,17 @@ private:
         return all;
     }
 
+    // Of what was sent: the sandbox may name anything.
+    Texts still_here(Texts gone, const Manifest& manifest) const {
+        std::ranges::sort(gone);
+        gone.erase(std::ranges::unique(gone).begin(), gone.end());
+        std::erase_if(gone, [&](const std::string& path) {
+            return !manifest.files.find(path) ||
+                   ::access(join_path(sandbox_.folder, path).c_str(), F_OK) != 0;
+        });
+        return gone;
+    }
+
     // The manifest first: whatever comes behind it only repeats work when we are ended.
     std::expected<BroughtBack, std::string> commit(const Verdicts& verdicts, Manifest& manifest,
                                                    FilePlacer& placer,
@@ -166,6 +190,7 @@ private:
         const bool changed = placer.changed || manifest.pending_back != placer.deferred ||
                              !verdicts.gone.empty() || !verdicts.skipped.empty();
         manifest.pending_back = placer.deferred;
+        placer.counts.gone = still_here(verdicts.gone, manifest);
         manifest.files.remove(verdicts.gone);
         if (changed && !save_manifest(sandbox_.state, manifest))
             return std::unexpected("the manifest could not be written");

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "base/contains.h"
 #include "base/crypto/random.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
@@ -14,6 +15,7 @@
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
+#include "engine/conversation/instruction_files.h"
 
 namespace zelk::tools::remote {
 namespace {
@@ -224,6 +226,7 @@ Result<void> FilePlacer::place() {
 }
 
 Result<void> FilePlacer::make_executable(const struct stat& old, bool executable) {
+    if (stays_there()) return {};
     const Fd file = TRY(folder_.file(name_, O_RDONLY));
     if (::fchmod(file.get(), mode_like(old.st_mode, executable)) != 0) return fail_errno(errno);
     FileState state = *order_.manifest.files.find(path_);
@@ -234,7 +237,14 @@ Result<void> FilePlacer::make_executable(const struct stat& old, bool executable
     return {};
 }
 
+bool FilePlacer::stays_there() {
+    if (!order_.is_guarded || !order_.is_guarded(path_)) return false;
+    counts.guarded.push_back(path_);
+    return true;
+}
+
 Result<bool> FilePlacer::may_place() {
+    if (stays_there()) return false;
     if (bytes_ + size_ > kMostBytesBack) {
         ++counts.past_limit;
         deferred.push_back(path_);
@@ -313,6 +323,8 @@ Result<void> FilePlacer::finish(const JournalRecord& record) {
     changed = true;
     bytes_ += size_;
     ++counts.back;
+    if (name_ == "SKILL.md" || contains(conversation::kInstructionFiles, name_))
+        counts.instructing.push_back(path_);
     return {};
 }
 

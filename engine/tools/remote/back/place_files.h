@@ -21,6 +21,9 @@ struct BroughtBack {
     uint64_t withheld =
         0;  // files here that aren't sent, though the rules that came back would have them sent
     uint64_t over_size = 0, past_limit = 0, too_many = 0;
+    Texts guarded{};      // could start programs here, or are somebody's own: they stay there
+    Texts instructing{};  // came back, and tell agents what to do
+    Texts gone{};         // deleted there, and still here
 };
 
 inline constexpr uint64_t kMostBack = 2000, kMostBytesBack = 64 << 20;  // of one run
@@ -38,6 +41,7 @@ public:
         std::string off_limits{};                               // a folder into which nothing comes
         // The first file gets its place that tells git what to ignore.
         std::function<Result<void>()> before_rules{};
+        std::function<bool(std::string_view path)> is_guarded{};  // nobody's command may write there unasked
     };
     explicit FilePlacer(Order order) : order_(std::move(order)) {}
 
@@ -55,6 +59,7 @@ private:
     Result<void> open_new();
     Result<void> refuse(const Error& error);
     Result<void> place();
+    bool stays_there();
     Result<bool> may_place();
     Result<void> place_new(const FileState& state);
     Result<void> replace(const FileState& state, const struct stat& old, const Digest& old_sha);
