@@ -313,6 +313,7 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
              Case{{.status = 400, .body = R"({"error":{"message":"no such model","code":"model"}})"},
                   "API request failed · HTTP 400 · model: no such model",
                   "ProviderError"},
+             Case{{.error_code = "out_of_memory"}, "API request failed", "ProviderError"},  // in the stream
          }) {
         model.add(c.answer);
         RunResult run = ask({"hello"});

@@ -55,6 +55,26 @@ std::optional<ProviderErrorClass> classify_status(int http_status) {
     return {};
 }
 
+std::optional<ProviderErrorClass> classify_type(std::string_view type) {
+    using enum ProviderErrorClass;
+    struct Row {
+        std::string_view type;
+        ProviderErrorClass error_class;
+    };
+    static constexpr Row kRows[] = {{"invalid_request_error", invalid_request},
+                                    {"authentication_error", unauthorized},
+                                    {"permission_error", forbidden},
+                                    {"request_too_large", request_too_large},
+                                    {"rate_limit_error", rate_limited},
+                                    {"api_error", server_error},
+                                    {"server_error", server_error},
+                                    {"overloaded_error", server_error},
+                                    {"timeout_error", gateway_timeout}};
+    for (const Row& row : kRows)
+        if (row.type == type) return row.error_class;
+    return {};
+}
+
 ProviderErrorClass refine_rate_limit(ProviderErrorClass error_class, std::string_view body) {
     if (error_class != ProviderErrorClass::rate_limited || body.empty()) return error_class;
     auto parsed = json::Document::parse(std::string(body));

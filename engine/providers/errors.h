@@ -29,6 +29,8 @@ std::string_view class_word(ProviderErrorClass error_class);  // "rate_limited"
 int class_status(ProviderErrorClass error_class);  // the HTTP status to show where none was received
 
 std::optional<ProviderErrorClass> classify_status(int http_status);
+// By the type that an error within a stream has.
+std::optional<ProviderErrorClass> classify_type(std::string_view type);
 // A rate limit whose answer says that the quota is spent is quota_exhausted.
 ProviderErrorClass refine_rate_limit(ProviderErrorClass error_class, std::string_view body);
 

@@ -323,7 +323,7 @@ private:
             turn_.session.route.model.provider.kind == ProviderKind::connection)
             failure.error.text = providers::first_response_notice(
                 turn_.session.route.model.provider.connection, *failure.first_response_limit_ms);
-        if (failure.error_class) {
+        if (failure.error_class || !failure.details.empty()) {
             // A refusal within a stream has none of its own.
             if (failure.message.empty() && !failure.http_status)
                 failure.http_status = static_cast<uint32_t>(failure_status(failure));

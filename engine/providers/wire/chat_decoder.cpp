@@ -62,11 +62,9 @@ std::optional<ProviderErrorClass> class_of(json::Value error) {
         return classify_status(static_cast<int>(*status));
     if (code.text() == "rate_limit_exceeded") return rate_limited;
     if (code.text() == "insufficient_quota") return quota_exhausted;
-    if (error["type"].text() == "invalid_request_error") return invalid_request;
     // An agent program had begun to work: a second try would do it all again.
     if (error["type"].text() == "cli_error") return invalid_request;
-    if (error["type"].text() == "server_error") return server_error;
-    return {};
+    return classify_type(error["type"].text());
 }
 
 class ChatDecoder final : public Decoder {

@@ -33,25 +33,6 @@ struct Block {
     bool open = true;
 };
 
-ProviderErrorClass error_class_of(std::string_view type) {
-    using enum ProviderErrorClass;
-    struct Row {
-        std::string_view type;
-        ProviderErrorClass error_class;
-    };
-    static constexpr Row kRows[] = {{"invalid_request_error", invalid_request},
-                                    {"authentication_error", unauthorized},
-                                    {"permission_error", forbidden},
-                                    {"request_too_large", request_too_large},
-                                    {"rate_limit_error", rate_limited},
-                                    {"api_error", server_error},
-                                    {"overloaded_error", server_error},
-                                    {"timeout_error", gateway_timeout}};
-    for (const Row& row : kRows)
-        if (row.type == type) return row.error_class;
-    return provider_error;
-}
-
 ModelReply::Stop stop_of(std::string_view reason) {
     if (reason == "end_turn" || reason == "stop_sequence") return ModelReply::Stop::stop;
     if (reason == "max_tokens") return ModelReply::Stop::length;
@@ -89,9 +70,11 @@ private:
             if (!started_) return invalid();
             complete();
         } else if (*type == "error") {
-            refusal_ = ModelFailure{.error = {"ProviderError"},
-                                    .error_class = error_class_of(event["error"]["type"].text()),
-                                    .details = readable_error_body(event.raw(), call_.secrets)};
+            refusal_ = ModelFailure{
+                .error = {"ProviderError"},
+                .error_class =
+                    classify_type(event["error"]["type"].text()).value_or(ProviderErrorClass::provider_error),
+                .details = readable_error_body(event.raw(), call_.secrets)};
             complete();
         }
         return {};
