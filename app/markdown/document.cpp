@@ -44,13 +44,10 @@ std::string decode(const MD_ATTRIBUTE& attribute) {
     for (int i = 0; attribute.text && attribute.substr_offsets[i] < attribute.size; ++i) {
         std::string_view part(attribute.text + attribute.substr_offsets[i],
                               attribute.substr_offsets[i + 1] - attribute.substr_offsets[i]);
-        auto character = attribute.substr_types[i] == MD_TEXT_ENTITY
-                             ? named_character(part.substr(1, part.size() - 2))
-                             : std::nullopt;
-        if (character)
-            append_utf8(out, *character);
-        else
-            out += part;
+        const std::string known = attribute.substr_types[i] == MD_TEXT_ENTITY
+                                      ? character_reference(part.substr(1, part.size() - 2))
+                                      : std::string();
+        out += known.empty() ? part : known;
     }
     return out;
 }
@@ -211,10 +208,8 @@ public:
             case MD_TEXT_SOFTBR: append(as_typed ? "\n" : " "); break;
             case MD_TEXT_NULLCHAR: append("\ufffd"); break;
             case MD_TEXT_ENTITY: {
-                std::string known;
-                const auto character =
-                    as_typed ? std::nullopt : named_character(part.substr(1, part.size() - 2));
-                if (character) append_utf8(known, *character);
+                const std::string known =
+                    as_typed ? std::string() : character_reference(part.substr(1, part.size() - 2));
                 append(known.empty() ? part : known);
                 break;
             }

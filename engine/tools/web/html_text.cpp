@@ -9,6 +9,7 @@
 
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/named_character.h"
 #include "base/text/utf8.h"
 
 namespace zelk::tools {
@@ -17,24 +18,14 @@ namespace {
 using std::string, std::string_view;
 
 constexpr string_view kWhite = " \t\n\v\f\r";
-constexpr size_t kLongestReference = 32;
-
-struct NamedCharacter {
-    string_view name, text;
-};
-constexpr NamedCharacter kCharacters[]{
-    {"amp", "&"},   {"lt", "<"},     {"gt", ">"},    {"quot", "\""},  {"apos", "'"},  {"nbsp", " "},
-    {"copy", "©"},  {"reg", "®"},    {"trade", "™"}, {"hellip", "…"}, {"lsquo", "‘"}, {"rsquo", "’"},
-    {"ldquo", "“"}, {"rdquo", "”"},  {"laquo", "«"}, {"raquo", "»"},  {"times", "×"}, {"divide", "÷"},
-    {"mdash", "—"}, {"ndash", "–"},  {"bull", "•"},  {"middot", "·"}, {"sect", "§"},  {"para", "¶"},
-    {"deg", "°"},   {"plusmn", "±"}, {"euro", "€"},  {"pound", "£"},  {"yen", "¥"},   {"cent", "¢"}};
+constexpr size_t kLongestReference = kLongestCharacterName + 2;
 
 // "&eacute;" with its ends; what is unknown stands for itself.
-string character_reference(string_view reference) {
+string decode_reference(string_view reference) {
     string_view name = reference.substr(1, reference.size() - 2);
     if (!name.starts_with('#')) {
-        const auto found = std::ranges::find(kCharacters, name, &NamedCharacter::name);
-        return string(found == std::end(kCharacters) ? reference : found->text);
+        const string_view character = name == "nbsp" ? " " : named_character(name);
+        return string(character.empty() ? reference : character);
     }
     name.remove_prefix(1);
     const bool hexadecimal = name.starts_with('x') || name.starts_with('X');
@@ -74,7 +65,7 @@ void read_text(string_view text, bool after_white, const Add& add) {
             const size_t length = text.substr(at, kLongestReference).find(';') + 1;
             if (length != 0) {
                 add(text.substr(from, at - from));
-                const string character = character_reference(text.substr(at, length));
+                const string character = decode_reference(text.substr(at, length));
                 add(character);
                 after_white = kWhite.contains(character.back());
                 from = at + length;
@@ -207,7 +198,7 @@ private:
             for (size_t at; (at = text.find('&')) != text.npos;) {
                 const size_t length = text.substr(at, kLongestReference).find(';') + 1;
                 add(text.substr(0, at));
-                add(length ? character_reference(text.substr(at, length)) : "&");
+                add(length ? decode_reference(text.substr(at, length)) : "&");
                 text.remove_prefix(at + std::max<size_t>(length, 1));
             }
             add(text);

@@ -23,7 +23,7 @@ TEST(HtmlText, ReadsLikeMarkdown) {
              Case{"use <code>ls</code> <img src=x alt=\"a &quot;cat&quot;\">", "use `ls` a \"cat\"\n"},
              Case{"<table><tr><td>1</td><td>2</td></tr></table>", "| 1 | 2 |\n"},
              Case{"&#x1F600;&#0;&#xD800;&bogus;&nbsp;&eacute; & you",
-                  "\U0001F600&#0;&#xD800;&bogus; &eacute; & you\n"},
+                  "\U0001F600&#0;&#xD800;&bogus; é & you\n"},
              Case{"a<!-- b > --> c<script>if (a < b) x()</script>d", "a cd\n"},
              Case{"a<!-- never closed", "a\n"},
              Case{"1 < 2", "1 < 2\n"},

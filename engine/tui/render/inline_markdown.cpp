@@ -176,14 +176,11 @@ private:
         return true;
     }
     bool reference() {
-        const size_t end = text_.substr(0, at_ + 10).find(';', at_);
+        const size_t end = text_.substr(0, at_ + kLongestCharacterName + 2).find(';', at_);
         if (end == kNone) return false;
-        auto character = named_character(text_.substr(at_ + 1, end - at_ - 1));
-        if (!character) return false;
-        Token token;
-        append_utf8(token.text, *character);
-        token.text = printable(token.text, Keep::prose);
-        take(at_, end + 1, std::move(token));
+        const std::string character = character_reference(text_.substr(at_ + 1, end - at_ - 1));
+        if (character.empty()) return false;
+        take(at_, end + 1, {.text = printable(character, Keep::prose)});
         return true;
     }
     bool code() {
