@@ -272,6 +272,9 @@ Planned plan_git(Words words, Context& context, bool last_stage) {
             options.push_back("--max-count=" + plain_count(words[++i]));
         } else if (subcommand == "log" && word.starts_with("--max-count=") && is_count(word.substr(12))) {
             options.push_back("--max-count=" + plain_count(word.substr(12)));
+        } else if (context.routine && subcommand == "log" && word.starts_with('-') &&
+                   is_count(word.substr(1))) {
+            options.push_back("--max-count=" + plain_count(word.substr(1)));  // git log -5
         } else if (auto option = git_option(subcommand, word)) {
             options.emplace_back(*option);
         } else {

@@ -108,7 +108,8 @@ TEST_F(GitPlan, IsRoutineInAutoMode) {
     ASSERT_TRUE(git({"-C", "work", "remote", "add", "origin", "../other"}));
     for (std::string_view command :
          {"git status -sb", "git status -uno --ignored src", "git worktree list -v", "git remote -v 2>&1",
-          "git fetch origin", "git fetch --all --depth=1", "git fetch origin main -q"})
+          "git log --oneline -5", "git fetch origin", "git fetch --all --depth=1",
+          "git fetch origin main -q"})
         EXPECT_EQ(routine(command), split(command, ' ')[1]) << command;
     EXPECT_EQ(routine("git status && git remote -v 2>&1 && git worktree list | wc -l"),
               "status && remote && worktree | /usr/bin/wc");
