@@ -123,8 +123,8 @@ TEST_F(SafetyReview, IsTheSameInTheTerminalAndForEditors) {
     test::Terminal terminal(zelk.command({"--permission-mode", "auto"}), {});
     ASSERT_TRUE(terminal.shows("auto"));
     terminal.type("run rm -rf build\r");
-    EXPECT_TRUE(terminal.shows("Held rm -rf build: This can't be undone"));
-    EXPECT_TRUE(terminal.shows("· safety caution"));
+    EXPECT_TRUE(terminal.shows("Held rm -rf build · safety caution"));
+    EXPECT_TRUE(terminal.shows("This can't be undone. Look at what is there first."));
     EXPECT_TRUE(terminal.shows("(↑"));  // the turn went on to its end
     EXPECT_TRUE(is_there("build/kept.txt"));
     // Where there is no valid answer, the person decides.
