@@ -617,7 +617,9 @@ TEST_F(Interactive, RemembersWhatWasDecidedAboutOneAction) {
 TEST_F(Interactive, StartsWithoutACredentialAndSaysSo) {
     home.write(".zelk/settings.json", "{}");
     home.write(".zelk.json", "{");
-    auto zelk = start({}, {}, "⚠ auth: ");  // what helps depends on how it was built
+    auto zelk = start({}, {}, "to set up later");
+    zelk->type("\x1b");
+    EXPECT_TRUE(zelk->shows("⚠ auth: ")) << zelk->screen();  // what helps depends on how it was built
     EXPECT_TRUE(zelk->shows("config: .zelk.json is ignored")) << zelk->screen();
     zelk->type("/help\r");
     EXPECT_TRUE(zelk->shows("/status")) << zelk->screen();

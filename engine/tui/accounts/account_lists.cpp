@@ -74,13 +74,20 @@ bool is_any_connected(ConnectStep step, const AccountFacts& facts) {
 
 }  // namespace
 
-bool AccountFacts::connected() const { return in_use || contains(found, providers::Presence::stored); }
+bool AccountFacts::connected() const {
+    return in_use || chosen_works || contains(found, providers::Presence::stored);
+}
 
 AccountFacts look_at_accounts(const ProviderRef& provider, const config::Settings& settings,
                               const Cancel& cancel) {
     AccountFacts facts{.found = providers::summarize_credentials(), .provider = provider};
     const auto state = providers::credential_state(provider, settings, settings.credential_source, cancel);
     facts.in_use = state.source;
+    if (const auto& chosen = settings.provider;
+        !facts.in_use && chosen && !chosen->is_same_provider(provider))
+        facts.chosen_works =
+            providers::credential_state(*chosen, settings, settings.credential_source, cancel)
+                .source.has_value();
     facts.has_team = !state.team.empty();
     for (size_t i = 0; i < facts.found.size(); ++i)
         facts.names.emplace_back(providers::credential_label(static_cast<Source>(i), settings));
