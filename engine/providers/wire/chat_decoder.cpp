@@ -64,7 +64,8 @@ std::optional<ProviderErrorClass> class_of(json::Value error) {
     if (code.text() == "insufficient_quota") return quota_exhausted;
     // An agent program had begun to work: a second try would do it all again.
     if (error["type"].text() == "cli_error") return invalid_request;
-    return classify_type(error["type"].text());
+    const auto by_type = classify_type(error["type"].text());
+    return by_type ? by_type : classify_type(code.text());  // routers have the word there
 }
 
 class ChatDecoder final : public Decoder {

@@ -184,6 +184,8 @@ TEST(ChatDecoder, TurnsStreamsIntoReplies) {
          {{R"({"error":{"message":"hush"}})"}, R"(! ProviderError {"error":{"message":"****"}})"},
          {{R"({"error":{"message":"busy","code":502}})"},
           R"(! ProviderError bad_gateway {"error":{"message":"busy","code":502}})"},
+         {{R"({"error":{"message":"gone","code":"server_error"}})"},
+          R"(! ProviderError server_error {"error":{"message":"gone","code":"server_error"}})"},
          {{R"({"error":{"message":"busy","type":"overloaded_error"}})"},
           R"(! ProviderError server_error {"error":{"message":"busy","type":"overloaded_error"}})"},
          {{R"({"error":{"message":"long","type":"invalid_request_error","code":"context_length_exceeded"}})"},
