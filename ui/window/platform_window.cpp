@@ -219,8 +219,8 @@ public:
                 event.ignore();
                 close();
                 return true;
-            case QEvent::MouseButtonPress:
-            case QEvent::MouseButtonDblClick: press(static_cast<QMouseEvent&>(event)); return true;
+            case QEvent::MouseButtonPress: press(static_cast<QMouseEvent&>(event)); return true;
+            case QEvent::MouseButtonDblClick: return true;  // comes after the press that it tells of
             case QEvent::MouseMove: move(static_cast<QMouseEvent&>(event)); return true;
             case QEvent::MouseButtonRelease: release(static_cast<QMouseEvent&>(event)); return true;
             case QEvent::Leave: now().pointer_left(); return true;

@@ -1,5 +1,10 @@
-// What comes from the desktop, as the toolkit knows it. The window itself needs a display.
+// What comes from the desktop, as the toolkit knows it.
+#include "ui/window/platform_window.h"
+
 #include <gtest/gtest.h>
+
+#include <QGuiApplication>
+#include <QTest>
 
 #include "ui/application.h"
 #include "ui/input/text_input.h"
@@ -29,6 +34,24 @@ TEST(KeyNames, AreThoseOfKeyMaps) {
         EXPECT_EQ(event.name(), c.name);
         EXPECT_EQ(event.text, c.typed) << c.name;
     }
+}
+
+// Qt tells of the second press twice, the second time as a double click.
+TEST(PlatformWindow, ADoubleClickSelectsAWord) {
+    auto application = Application::start({.headless = true});
+    auto field = make_text_input({});
+    field.cell().value.set_text("three words here");
+    const auto window = platform_window({.width = 400, .height = 100});
+    window->begin([&](const Context& cx) { return column().child(text_input(field, cx).id("field")); });
+    window->scene().frame();
+    const Box box = window->box_of("field").value();
+    QWindow* surface = QGuiApplication::topLevelWindows().value(0);
+    ASSERT_TRUE(surface);
+    const QPoint at(std::lround(box.x + 60), std::lround(box.y + box.height / 2));
+    QTest::mouseDClick(surface, Qt::LeftButton, {}, at);
+    const TextRange range = field->selection();
+    EXPECT_EQ(field->text().substr(range.begin, range.end - range.begin), "words");
+    window->closed();
 }
 
 TEST(InputMethod, CountsInItsOwnUnits) {
