@@ -118,9 +118,9 @@ private:
         };
         providers::ModelRequest& request = turn_.draft.request;
         request.sent = [this, first = number == 1] {
+            recall_files(turn_.session);  // the turn's first request may never have got so far
             if (first) {
                 tools::get_ready(turn_.session.setup.tools);
-                recall_files(turn_.session);
                 if (turn_.captures) turn_.captures->begin();
             }
             turn_.reviews->prepare(turn_);
