@@ -7,6 +7,7 @@
 #include "engine/policy/action.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/direct_plan.h"
+#include "engine/policy/places.h"
 #include "engine/policy/readable_files.h"
 #include "engine/policy/remembered.h"
 #include "engine/policy/target.h"
@@ -539,6 +540,16 @@ TEST_F(OwnFilesInTheWorkspace, StandBesideKeysAndWhatStartsPrograms) {
     // A rule is a yes.
     permissions_.rules = {{"read", "*", Rule::allow}};
     EXPECT_EQ(judged(reading(home_ / ".ssh/id_rsa"), permissions_).decision, Decision::run);
+}
+
+TEST(Places, GitsHooksLieWhereItsSettingsSay) {
+    test::TempFolder folder;
+    for (std::string_view name : {"refs/x", "objects/x"}) folder.write(".git/" + std::string(name), "");
+    folder.write(".git/HEAD", "ref: refs/heads/x\n");
+    folder.write(".git/config", "[core]\n\thooksPath = tools/hooks\n");
+    const Places places(Texts{folder.path()});
+    EXPECT_EQ(places.to_write(folder / "tools/hooks/pre-commit"), Guard::looked_at);
+    EXPECT_EQ(places.to_write(folder / "tools/pre-commit"), Guard::none);
 }
 
 // What a search may show. A yes to the search itself covers what that yes was about.

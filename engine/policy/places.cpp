@@ -8,6 +8,8 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/git/config.h"
+#include "base/git/repository.h"
 #include "base/text/cut.h"
 #include "engine/extensions/hooks/hook_set.h"
 #include "engine/extensions/hooks/hooks.h"
@@ -139,7 +141,8 @@ Guard Places::to_bring_back(std::string_view path) const {
     if (own && !is_among(first_name(*own, path), kDataFolders)) return Guard::person;
     const std::string_view folder = folder_of(path), inside = path.substr(folder.size());
     const bool is_kept = has_one(inside, kKeys) || has_one(inside, kStarters) ||
-                         (!own && is_private(path, folder)) || is_run_by_hook(path);
+                         (!own && is_private(path, folder)) || is_run_by_hook(path) ||
+                         is_run_by_git(path, folder);
     return is_kept ? Guard::looked_at : Guard::none;
 }
 
@@ -183,6 +186,17 @@ bool Places::is_run_by_hook(std::string_view path) const {
         return std::ranges::any_of(command.argv,
                                    [&](const std::string& word) { return names_file(word, folder, path); });
     });
+}
+
+// Its hooks lie wherever the repository, or the person's settings, say.
+bool Places::is_run_by_git(std::string_view path, std::string_view folder) {
+    const auto repository = folder.empty() ? std::nullopt : git::find_repository(std::string(folder));
+    if (!repository) return false;
+    const git::GitConfig config = git::read_git_config(repository);
+    const git::GitConfigEntry* hooks = config.find("core", "hookspath");
+    if (!hooks || !hooks->value || hooks->value->empty()) return false;
+    const std::string place = expand_home(*hooks->value).value_or(*hooks->value);
+    return is_inside(path, real_or_same(normal_path(repository->work_tree, place)));
 }
 
 void Places::find_own_places() {

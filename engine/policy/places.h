@@ -55,6 +55,7 @@ private:
     bool is_private(std::string_view path, std::string_view folder) const;
     bool is_on_path(std::string_view path, std::string_view folder) const;
     bool is_run_by_hook(std::string_view path) const;
+    static bool is_run_by_git(std::string_view path, std::string_view folder);
 
     Texts folders_;
     std::shared_ptr<const extensions::HookFiles> hooks_;
