@@ -110,7 +110,7 @@ private:
         return {};
     }
 
-    // Some repeat an empty choice to report the usage.
+    // Some repeat an empty choice, with the usage or without.
     Result<void> after_finish(json::Value content, json::Value finish, json::Value usage) {
         auto same = [&](const StopWord& one) { return one.word == finish.text() && one.stop == stop_; };
         bool repeats = is_null_or_absent(finish) || std::any_of(std::begin(kStops), std::end(kStops), same);
@@ -119,8 +119,8 @@ private:
                        : member.key == "content"       ? is_empty(member.value)
                        : member.key == "function_call" ? is_empty_function_call(member.value)
                                                        : false;
-        if (!repeats || is_null_or_absent(usage)) return fail("InconsistentFinishReason");
-        return usage_.read(usage, true);
+        if (!repeats) return fail("InconsistentFinishReason");
+        return is_null_or_absent(usage) ? Result<void>() : usage_.read(usage, true);
     }
 
     Result<void> delta(json::Value delta) {
@@ -245,6 +245,9 @@ private:
         if (!stop_) return fail(kWords.incomplete);
         if (stop_ == Stop::content_filter) return fail("ContentFiltered");
         if (refused_) return fail("Refused");
+        // Many servers that people run themselves end every answer with "stop". The calls are whole all the
+        // same.
+        if (stop_ == Stop::stop && !calls_.empty()) stop_ = Stop::tool_calls;
         if (stop_ != Stop::length) {
             if ((stop_ == Stop::tool_calls) == calls_.empty()) return fail("InconsistentFinishReason");
             if (calls_.empty() && call_.request.tool_choice == ModelRequest::ToolChoice::required)

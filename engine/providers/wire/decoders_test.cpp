@@ -176,6 +176,10 @@ TEST(ChatDecoder, TurnsStreamsIntoReplies) {
            R"({"choices":[{"index":0,"delta":{"reasoning_details":[{"k":1}]},"finish_reason":"tool_calls"}]})"},
           "R* R:Hm = [a read {\"x\":1}] calls "
           "{\"reasoning\":\"Hm\",\"reasoning_details\":[{\"k\":1}],\"_tool_call_ids\":[\"a\"]}"},
+         {{R"({"choices":[{"index":0,"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"read","arguments":"{}"}}]}}]})",
+           R"({"choices":[{"index":0,"delta":{},"finish_reason":"stop"}]})",
+           R"({"choices":[{"index":0,"delta":{"role":"assistant","content":""}}]})"},
+          "= [a read {}] calls"},  // as local servers end a call
          {{R"({"choices":[{"index":0,"delta":{"tool_calls":[{"index":1,"function":{"name":"x"}}]},"finish_reason":"tool_calls"}]})"},
           "! InvalidToolName"},  // the call at 0 never came
          {{R"({"choices":[{"index":0,"delta":{"refusal":"no"},"finish_reason":"stop"}]})"}, "! Refused"},
