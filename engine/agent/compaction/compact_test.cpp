@@ -373,8 +373,8 @@ TEST_F(CompactionTest, AllThatWasSaidAndFoundStaysWhileThereIsRoom) {
             for (const std::string& fact : filed)
                 ASSERT_TRUE(clerk->last.contains("is called " + fact)) << clerk->last;
         }
-        EXPECT_GT(compactions, 3u);
-        EXPECT_GT(before_fold, 0u);
+        EXPECT_GT(compactions, 10u);
+        EXPECT_GT(before_fold, 9000u) << "of less than 10,800 that are there for it";
     }
 }
 
