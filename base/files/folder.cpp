@@ -59,7 +59,8 @@ Result<void> make_private(int fd, bool repair) {
     if (repair && (status.st_mode & kPermissions) != 0700) {
         // A folder that its owner may not write was closed on purpose.
         if (!(status.st_mode & S_IWUSR)) return fail("AccessDenied");
-        if (::fchmod(fd, 0700) != 0) return fail("PrivateStatePermissionsUnsupported");
+        if (::fchmod(fd, 0700) != 0)  // another user's, as after sudo, or one on a disk without permissions
+            return fail(status.st_uid != ::geteuid() ? "AccessDenied" : "PrivateStatePermissionsUnsupported");
         status = TRY(status_of(fd));
     }
     if ((status.st_mode & kPermissions) != 0700) return fail("PrivateStatePermissionsUnsupported");
