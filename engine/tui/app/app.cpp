@@ -141,12 +141,12 @@ private:
     // Waits for whatever comes first and takes it in; false when nobody is at the terminal any more.
     bool take_what_comes() {
         written_.watch(screen_->busy() ? screen_->out_fd() : -1, POLLOUT);
+        if (screen_->is_shown(painted_)) layers_.reached_terminal();
         loop_.wait(screen_->has_input() ? Deadline::in_ms(0)
                                         : keys_.due().or_earlier(pressed_.due()).or_earlier(screen_->due()));
 
         if (screen_->resized()) lay_out();
         if (screen_->asked_to_end()) return false;
-        if (screen_->is_shown(painted_)) layers_.reached_terminal();
         auto bytes = screen_->read();
         if (!bytes) return false;
         for (const Key& key : keys_.read(*bytes)) take(key);
