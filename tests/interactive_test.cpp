@@ -308,6 +308,22 @@ TEST_F(Interactive, ACardWaitsForWhoWritesBesideIt) {
     EXPECT_EQ(::access((home / "made-it").c_str(), F_OK), 0);
 }
 
+TEST_F(Interactive, WhoTurnsToACardSendsNothing) {
+    auto zelk = start();
+    model.add({.calls = {{"shell", R"({"command":"touch made-it"})"}}});
+    model.add({.text = "As you say."});
+    zelk->type("make it\r");
+    ASSERT_TRUE(zelk->shows("esc cancel")) << zelk->screen();
+    zelk->type("hold on\x1b[A\x1b[A\r");  // to its beginning, to the card, and too early for a yes
+    ASSERT_TRUE(zelk->shows("┃ hold on")) << zelk->screen();
+    ASSERT_TRUE(zelk->shows("esc cancel")) << zelk->screen();
+    EXPECT_FALSE(zelk->screen().contains("┋")) << zelk->screen();
+    EXPECT_NE(::access((home / "made-it").c_str(), F_OK), 0);
+    zelk->type("1");
+    EXPECT_TRUE(zelk->shows("As you say.")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("┃ hold on")) << zelk->screen();
+}
+
 TEST_F(Interactive, EachPressAnswersACard) {
     auto zelk = start();
     for (const char* name : {"one", "two", "three"})
@@ -321,6 +337,28 @@ TEST_F(Interactive, EachPressAnswersACard) {
     }
     EXPECT_TRUE(zelk->shows("All there.")) << zelk->screen();
     EXPECT_FALSE(zelk->screen().contains("┃ 1")) << "no answer is a prompt\n" << zelk->screen();
+}
+
+TEST_F(Interactive, ACardListensSoonAfterItShows) {
+    auto zelk = start();
+    const std::vector<std::string> names = {"one", "two", "three", "four", "five"};
+    for (const std::string& name : names)
+        model.add({.calls = {{"shell", R"({"command":"touch )" + name + R"("})"}}});
+    model.add({.text = "All there."});
+    zelk->type("make them\r");
+    ASSERT_TRUE(zelk->shows("Permission needed")) << zelk->screen();
+    zelk->type("\x1b[A");  // too early for the card, and not meant for the last prompt
+    int64_t soonest_ms = 60'000;
+    for (const std::string& name : names) {
+        ASSERT_TRUE(zelk->shows("    touch " + name + "\n")) << zelk->screen();
+        const int64_t shown_ms = monotonic_ms();
+        ASSERT_TRUE(zelk->shows("esc cancel")) << zelk->screen();
+        ASSERT_TRUE(zelk->screen().contains("❯ 1. Yes")) << zelk->screen();
+        soonest_ms = std::min(soonest_ms, monotonic_ms() - shown_ms);
+        zelk->type("1");
+    }
+    EXPECT_TRUE(zelk->shows("All there.")) << zelk->screen();
+    EXPECT_LT(soonest_ms, 450);
 }
 
 TEST_F(Interactive, AKeyThatClosedAListDoesNothingMore) {

@@ -18,7 +18,7 @@ public:
         composer,  // also where a text stood beside the card, until somebody turns to that
         list,      // or a field that has the keys
         card,
-        new_card  // with an empty composer: it doesn't listen yet
+        new_card  // nobody writes beside it, but it doesn't listen yet
     };
     enum class Use : uint8_t {
         take,   // by its target

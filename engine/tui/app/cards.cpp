@@ -56,8 +56,7 @@ private:
     PromptArea& prompt() const { return face_.agents.shown().prompt(); }
     // Somebody typed a moment ago: what they typed into stays on top until they pause.
     bool held_back() const {
-        const int64_t typed = face_.layers.typed_ms();
-        return typed >= turned_ms_ && monotonic_ms() < typed + kTypingPauseMs;
+        return !turned_to() && monotonic_ms() < face_.layers.typed_ms() + kTypingPauseMs;
     }
     bool seen() const { return shown_ && up_since_ && monotonic_ms() >= *up_since_ + kSeenMs; }
     bool settled() const { return seen() && !held_back(); }
@@ -67,8 +66,18 @@ private:
         return at > monotonic_ms() ? Deadline::in_ms(at - monotonic_ms()) : Deadline();
     }
     bool text_beside() const { return !prompt().composer().empty() && !face_.layers.menu_open(); }
+    bool turned_to() const { return turned_ms_ > face_.layers.typed_ms(); }
+    bool can_turn_to(Attention attention, const Key& arrow) const {
+        if (attention == Attention::settling) return !beside_;
+        if (attention != Attention::writing) return attention == Attention::sent;
+        if (settled()) return true;
+        // While somebody writes it moves in the text, but brings no old prompt in its place.
+        const Composer& composer = prompt().composer();
+        const size_t end = arrow.kind == Key::Kind::up ? 0 : composer.shown().size();
+        return seen() && !composer.recalling() && composer.cursor() == end;
+    }
     Attention attention() {
-        if (text_beside() && turned_ms_ <= face_.layers.typed_ms()) {
+        if (text_beside() && !turned_to()) {
             beside_ |= shown_;
             return Attention::writing;
         }
@@ -115,7 +124,7 @@ void Card::note_state() {
 
 KeyTarget Card::target() {
     const Attention attention = this->attention();
-    if (attention == Attention::settling && !beside_ && !text_beside()) return KeyTarget::new_card;
+    if (attention == Attention::settling && !beside_) return KeyTarget::new_card;
     if (attention != Attention::listens) return KeyTarget::composer;
     const auto* approval = std::get_if<ApprovalCard>(&content_);
     const auto* questions = std::get_if<QuestionCard>(&content_);
@@ -125,13 +134,20 @@ KeyTarget Card::target() {
 
 bool Card::key(const Key& key) {
     const Attention attention = this->attention();
-    if (attention == Attention::settling) return false;
     const bool arrow = key.kind == Key::Kind::up || key.kind == Key::Kind::down;
     const bool cancels = key.kind == Key::Kind::escape || key.is(Key::Kind::control, 'c');
-    if (is_beside(attention) && arrow && (attention == Attention::sent || settled())) {
+    if (arrow && !turned_to() && can_turn_to(attention, key)) {
+        // What is pressed as fast was meant before anybody had seen that the card has the keys.
+        if (attention == Attention::settling || (attention == Attention::writing && held_back()))
+            up_since_ = monotonic_ms() + kTypingPauseMs - kSeenMs;
         beside_ = false;
-        turned_ms_ = monotonic_ms();
+        turned_ms_ = std::max(monotonic_ms(), face_.layers.typed_ms() + 1);
         return true;
+    }
+    if (attention == Attention::settling) {
+        // In the composer it would bring back an old prompt, or send the one from which somebody has turned.
+        const bool sends = key.kind == Key::Kind::enter || key.kind == Key::Kind::tab;
+        return !beside_ && (arrow || (sends && text_beside()));
     }
     if (attention == Attention::writing || (attention == Attention::sent && !cancels)) return false;
     const bool taken = std::visit([&](auto& card) { return take(card, key); }, content_);

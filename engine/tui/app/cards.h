@@ -13,7 +13,7 @@ struct Face;
 // about trouble with a model. It shows with its agent, and with those that this one works for. It may come
 // while somebody types. So a card listens only once it was on the screen for a moment and the typing has
 // paused, and where a text stood beside it only after somebody turned to it with the arrows. What is typed
-// before that goes where it went all along.
+// before that goes where it went all along, but for keys that would choose from the card: they do nothing.
 class Cards {
 public:
     explicit Cards(Face& face) : face_(face) {}

@@ -46,7 +46,8 @@ KeyTarget Layers::target() const {
     return KeyTarget::composer;
 }
 
-void Layers::typed() { typed_ms_ = monotonic_ms(); }
+// Keys that come at once have an order, too.
+void Layers::typed() { typed_ms_ = std::max(monotonic_ms(), typed_ms_ + 1); }
 
 bool Layers::key(const Key& key) {
     // Their functions may open others.
