@@ -21,8 +21,8 @@ struct LineEdit {
     bool operator==(const LineEdit&) const = default;
 };
 
-// The shortest way. Texts with more than 2000 changed lines between the first and the last difference are not
-// aligned there: all old lines go and all new ones come.
+// The shortest way. Texts with more than 2000 changed lines are cut at the lines that occur once on both
+// sides, and aligned between these. Where that, too, takes too long, all old lines go and all new ones come.
 std::vector<LineEdit> diff_lines(const std::vector<std::string_view>& old_lines,
                                  const std::vector<std::string_view>& new_lines);
 

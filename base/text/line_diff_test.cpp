@@ -22,6 +22,25 @@ std::string unified(std::string_view before, std::string_view after, size_t cont
     return unified_diff(old_lines, new_lines, edits, group_hunks(edits, context));
 }
 
+// How many lines stay. The edits must lead from one text to the other.
+size_t same_lines(const Lines& old_lines, const Lines& new_lines) {
+    uint32_t x = 0, y = 0;
+    size_t same = 0;
+    for (const LineEdit& edit : diff_lines(old_lines, new_lines)) {
+        if (edit.old_index != x || edit.new_index != y ||
+            (edit.kind == LineEdit::same && old_lines.at(x) != new_lines.at(y))) {
+            ADD_FAILURE() << "wrong edit at " << x << ", " << y;
+            return 0;
+        }
+        same += edit.kind == LineEdit::same;
+        x += edit.kind != LineEdit::inserted;
+        y += edit.kind != LineEdit::deleted;
+    }
+    EXPECT_EQ(x, old_lines.size());
+    EXPECT_EQ(y, new_lines.size());
+    return same;
+}
+
 TEST(LineDiff, SplitsLines) {
     EXPECT_EQ(split_lines(""), Lines{});
     EXPECT_EQ(split_lines("a\n\nb\r\n"), (Lines{"a", "", "b"}));
@@ -54,21 +73,7 @@ TEST(LineDiff, IsRightAndShortest) {
                                    : std::max(common[i - 1][j], common[i][j - 1]);
             }
         }
-        uint32_t x = 0, y = 0;
-        size_t same = 0;
-        for (const LineEdit& edit : diff_lines(old_lines, new_lines)) {
-            ASSERT_EQ(edit.old_index, x);
-            ASSERT_EQ(edit.new_index, y);
-            if (edit.kind == LineEdit::same) {
-                ASSERT_EQ(old_lines[x], new_lines[y]);
-                same++;
-            }
-            x += edit.kind != LineEdit::inserted;
-            y += edit.kind != LineEdit::deleted;
-        }
-        EXPECT_EQ(x, old_lines.size());
-        EXPECT_EQ(y, new_lines.size());
-        EXPECT_EQ(same, common[x][y]);
+        EXPECT_EQ(same_lines(old_lines, new_lines), common[old_lines.size()][new_lines.size()]);
     }
 }
 
@@ -77,16 +82,29 @@ TEST(LineDiff, GivesUpOnTextsWithLittleInCommon) {
     for (int i = 0; i < 2002; i++) texts.push_back(std::to_string(i));
     auto changes = [&](size_t removed, size_t added) {
         // A line that both share lies in the middle of the old lines, and is found only
-        // while they are aligned.
+        // while they are aligned: as it occurs twice, they aren't cut there.
         Lines old_lines(texts.begin(), texts.begin() + removed), new_lines(added, "new");
-        old_lines.push_back("shared");
-        old_lines.push_back("old");
+        old_lines.insert(old_lines.end(), {"shared", "shared", "old"});
         new_lines.push_back("shared");
         new_lines.push_back("new");
-        return std::ranges::count(diff_lines(old_lines, new_lines), LineEdit::same, &LineEdit::kind);
+        return same_lines(old_lines, new_lines);
     };
-    EXPECT_EQ(changes(998, 1000), 1);
-    EXPECT_EQ(changes(999, 1000), 0);
+    EXPECT_EQ(changes(997, 1000), 1);
+    EXPECT_EQ(changes(998, 1000), 0);
+}
+
+TEST(LineDiff, AlignsLargeEditsBetweenLinesThatOccurOnce) {
+    std::vector<std::string> texts;
+    for (int i = 0; i < 10000; i++) texts.push_back(i % 5 == 0 ? "}" : std::to_string(i));
+    const Lines old_lines(texts.begin(), texts.end());
+    Lines new_lines = old_lines;
+    for (size_t i = 0; i < new_lines.size(); i += 9) new_lines[i] = "new";  // 1112 lines
+    EXPECT_EQ(same_lines(old_lines, new_lines), 10000 - 1112);
+    std::swap(new_lines[11], new_lines[9988]);  // lines that moved must not hide what lies between
+    EXPECT_EQ(same_lines(old_lines, new_lines), 10000 - 1112 - 2);
+    // A part that was rewritten whole leaves the others aligned.
+    std::fill(new_lines.begin() + 3000, new_lines.begin() + 6000, "new");
+    EXPECT_EQ(same_lines(old_lines, new_lines), 7000 - 779 - 2);
 }
 
 TEST(LineDiff, WritesUnifiedHunks) {
