@@ -119,7 +119,7 @@ private:
     void leave_out(Worker& worker, std::string_view path) const;
 
     std::string_view below_root(std::string_view path) const { return path.substr(project_.prefix().size()); }
-    void collect(const FolderScan& folder, WalkResult& result) const;
+    void collect(FolderScan& folder, WalkResult& result);
 
     const std::string& root_;
     const WalkOptions& options_;
@@ -140,7 +140,7 @@ private:
 Result<WalkResult> Walk::run() {
     Worker& first = workers_.emplace_back();
     if (!root_.starts_with('/') || !open_root(first)) return fail("RootUnavailable");
-    FolderScan& top = first.scans.emplace_back(project_.prefix(), project_.rules());
+    FolderScan& top = first.scans.emplace_back(project_.prefix(), project_.rules(), false, true);
     first.waiting.push_back(&top);
     work_alone(first);
     if (!first.waiting.empty()) {
@@ -156,13 +156,13 @@ Result<WalkResult> Walk::run() {
             if (number > 0) worker.root.reset();  // its number means something else to other threads
         });
     }
+    WalkResult result;
+    collect(top, result);
     if (stopped_ || cancel_.requested() || options_.deadline.passed()) return fail("Cancelled");
 
-    WalkResult result{.too_long = too_long_,
-                      .in_repository = project_.in_repository(),
-                      .incomplete = incomplete_ || project_.incomplete(),
-                      .truncated = full_};
-    collect(top, result);
+    result.too_long = too_long_;
+    result.in_repository = project_.in_repository();
+    result.incomplete = incomplete_ || project_.incomplete();
     for (Worker& worker : workers_) {
         result.skipped.insert(result.skipped.end(), worker.skipped.begin(), worker.skipped.end());
         result.ignored.insert(result.ignored.end(), worker.left_out.begin(), worker.left_out.end());
@@ -175,6 +175,12 @@ Result<WalkResult> Walk::run() {
     if (options_.stamps)
         result.inputs.insert(result.inputs.end(), project_.inputs().begin(), project_.inputs().end());
     std::ranges::sort(result.skipped);
+    if (full_ && result.truncated && !result.runs.empty()) {
+        // What lies behind the last file was read or not, as it came.
+        std::string last;
+        for (WalkedFile file(std::span(result.runs).last(1)); file.next();) last = file.path();
+        result.skipped.erase(std::ranges::upper_bound(result.skipped, last), result.skipped.end());
+    }
     return result;
 }
 
@@ -204,7 +210,10 @@ void Walk::work(Worker& worker) {
 void Walk::scan_next(Worker& worker) {
     FolderScan* next = worker.waiting.back();
     worker.waiting.pop_back();
-    scan(worker, *next);
+    if (full_)
+        next->waits = false;
+    else
+        scan(worker, *next);
 }
 
 // The older half: it lies higher in the tree, with more below it.
@@ -247,7 +256,7 @@ void Walk::leave_out(Worker& worker, std::string_view path) const {
 
 void Walk::scan(Worker& worker, FolderScan& folder) {
     if (cancel_.requested() || options_.deadline.passed()) stopped_ = true;
-    if (stopped_ || full_) return;
+    if (stopped_) return;
 
     std::string path(below_root(folder.path));
     Fd opened;
@@ -273,7 +282,7 @@ void Walk::scan(Worker& worker, FolderScan& folder) {
     folder.rules = rules_in(worker, folder, fd);
     worker.entries.clear();
     for (auto [start, type] : worker.found) judge(worker, folder, {&worker.names[start], type});
-    // Far above the limit the rest can't be among the first any more.
+    // Far above the limit most of the first ones are there; `collect` reads what is missing of them.
     if ((found_ += worker.entries.size()) > 4 * options_.max_files) full_ = true;
     pack(worker, folder);
 }
@@ -431,7 +440,12 @@ bool Walk::is_other_repository(const FolderScan& folder) const {
     return tracked.has_submodule(name) || repository_at(root_ + "/" + std::string(below_root(name)));
 }
 
-void Walk::collect(const FolderScan& folder, WalkResult& result) const {
+void Walk::collect(FolderScan& folder, WalkResult& result) {
+    if (result.truncated) return;
+    if (!std::exchange(folder.waits, true)) {
+        scan(workers_[0], folder);
+        settle_ignored(workers_[0]);
+    }
     for (const Part& part : folder.parts) {
         if (part.folder) {
             collect(*part.folder, result);

@@ -130,6 +130,7 @@ TEST_F(WalkTest, IsTheSameForAnyNumberOfThreads) {
         for (std::string name : {"/a", "/a.b/c", "/a/../a-b"})
             files.push_back(std::to_string(folder) + (name == "/a/../a-b" ? "/a-b" : name));
     for (const std::string& file : files) tree_.write(file, "");
+    for (const char* passed_over : {"1/dist/x", "9/dist/x"}) tree_.write(passed_over, "");
     std::ranges::sort(files);
     EXPECT_EQ(walked(), files);
     EXPECT_FALSE(result_.truncated);
@@ -145,6 +146,11 @@ TEST_F(WalkTest, IsTheSameForAnyNumberOfThreads) {
     EXPECT_EQ(walked("", {.max_files = 100}), files);
     EXPECT_EQ(open_ones(), before) << "what others have open stays open";
     EXPECT_TRUE(result_.truncated);
+    files.resize(10);
+    EXPECT_EQ(walked("", {.max_files = 10}), files)
+        << "though the threads had far more before they had these";
+    EXPECT_TRUE(result_.truncated);
+    EXPECT_EQ(result_.skipped, (std::vector<std::string_view>{"1/dist"}));
     EXPECT_EQ(walked("", {.max_path_bytes = 4}).size(), 60u);
     EXPECT_EQ(result_.too_long, 120u);
 
