@@ -41,6 +41,11 @@ size_t marks_size(std::string_view text) {
     return size;
 }
 
+std::string first_rows_notice(const SheetRows& rows, bool header_row) {
+    const size_t shown = rows.size() - (header_row && !rows.empty() ? 1 : 0);
+    return translate("Showing the first {n} rows", {{"n", std::to_string(shown)}});
+}
+
 Result<SheetDocument> load_delimited(const std::string& path, bool tabs) {
     FilePrefix file = TRY(read_file_prefix(path, kMostDelimitedBytes));
     if (!file.whole) file.bytes.resize(utf8_prefix(file.bytes, file.bytes.size()).size());
@@ -65,6 +70,8 @@ Result<SheetDocument> load_delimited(const std::string& path, bool tabs) {
         else if (!is_text)
             document.read_only_reason = translate("This file is not UTF-8 text, so it can't be edited here");
         document.header_row = looks_like_header_row(document.rows);
+        if (!file.whole || !parsed.complete)
+            document.notice = first_rows_notice(document.rows, document.header_row);
     };
     // The digest takes as long as all else: both are done at once.
     std::atomic<int> next = 0;
@@ -136,10 +143,7 @@ SheetDocument read_only_table(SheetRows rows, bool header_row, bool cut) {
     document.rows = std::move(rows);
     document.header_row = header_row;
     document.read_only_reason = translate("Read only");
-    if (cut) {
-        const size_t shown = document.rows.size() - (document.rows.empty() ? 0 : 1);
-        document.notice = translate("Showing the first {n} rows", {{"n", std::to_string(shown)}});
-    }
+    if (cut) document.notice = first_rows_notice(document.rows, true);
     return document;
 }
 

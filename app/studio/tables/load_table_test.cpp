@@ -37,6 +37,7 @@ TEST_F(LoadTable, ReadsFilesWithDelimiters) {
     const SheetDocument large = *load(file("c.tsv", std::string((24 << 20) - 6, '\n') + "a\tb,ü\nx"));
     EXPECT_EQ(large.rows.size(), size_t{kMostRows} - 1);
     EXPECT_TRUE(large.read_only_reason->starts_with("This file is large"));
+    EXPECT_EQ(large.notice, "Showing the first 499998 rows");
     EXPECT_FALSE(large.digest);
 
     EXPECT_EQ(load(file("d.txt", "a")).error().text, "This file type can't be shown as a table");
