@@ -172,7 +172,12 @@ Element files_tab(MainWindow& window, Cx& cx, std::string_view part) {
                                  .rigid()
                                  .margin(ui::Edges{12, 0, 12, 8}));
     if (!query.empty() && memory.rows.empty())
-        return std::move(tab).child(empty_tab("ft-none", "search", translate("No matches"), theme));
+        return std::move(tab).child(
+            empty_tab("ft-none", "search", translate("No matches"), theme)
+                .child(ui::text({.text = translate("Only folders that were opened are searched."),
+                                 .align = ui::Align::center})
+                           .text_size(12, 18)
+                           .colour(theme.text_faint)));
     const bool searches = !query.empty();
     return std::move(tab).child(ui::fade_in(ui::rows(memory.tree, memory.rows.size(), 26,
                                                      [&memory, cx, root, searches](size_t i) mutable {

@@ -64,7 +64,7 @@ TEST_F(MainWindowTest, FilesAreFoundInTheTreeAndRead) {
     EXPECT_TRUE(sees("fv-list", "other"));
     EXPECT_TRUE(window->click("ib-fv-back"));
     main->memory.of<FilesMemory>().search.cell().value.set_text("nothing");
-    EXPECT_TRUE(sees("file-tree", "No matches"));
+    EXPECT_TRUE(sees("file-tree", "No matches Only folders that were opened are searched."));
     main->memory.of<FilesMemory>().search.cell().value.set_text("");
     EXPECT_TRUE(window->click("ft/" + (home / "work/a\nb.txt")));
     EXPECT_TRUE(sees("file-viewer", "Binary file"));
