@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
+#include <QImage>
+
 #include "app/state/checkpoints/longest_save.h"
 #include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/composer.h"
@@ -231,6 +233,27 @@ TEST_F(Window, TakesBackWhatATurnDidAndTellsTheAgent) {
     close();
 }
 
+TEST_F(Window, ATurnWithAPictureCanBeTakenBackTheNextTime) {
+    open();
+    ASSERT_TRUE(until_ready());
+    QImage(8, 8, QImage::Format_RGB32).save(QString::fromStdString(home / "look.png"));
+    model.add({.calls = {{"shell", R"({"action":"run","command":"printf bread > notes.txt"})"}}});
+    model.add({.text = "Done."});
+    app->composer.attached_paths = {home / "look.png"};
+    submit_composer_message(*app, "as here");
+    ASSERT_TRUE(until_idle());
+    ASSERT_TRUE(until([&] { return shown().checkpoints.contains(0); }));
+    const std::string id = shown().id;
+    close();
+
+    open();
+    ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+    select_thread(*app, id);
+    EXPECT_TRUE(until([&] { return current_thread(*app) && shown().checkpoints.contains(0); }))
+        << transcript();
+    close();
+}
+
 // The oldest messages of a long task aren't always shown.
 TEST_F(Window, AStoredTurnIsFoundByItsWords) {
     open();
@@ -238,10 +261,13 @@ TEST_F(Window, AStoredTurnIsFoundByItsWords) {
     for (uint64_t i = 0; i < 4; ++i)
         ASSERT_TRUE(store_checkpoint_record(
             shown().id, {.ord = i, .prompt = "question" + std::to_string(i), .why = CaptureProblem::failed}));
-    for (const char* words : {"question 2", "question 3"}) add_item(shown(), UserMessage{.text = words});
+    ASSERT_TRUE(store_checkpoint_record(
+        shown().id, {.ord = 4, .prompt = "lookatthat![Image](/tmp/a.png)", .why = CaptureProblem::failed}));
+    for (const char* words : {"question 2", "question 3", "look at that\n[Image #1]"})
+        add_item(shown(), UserMessage{.text = words});
     load_checkpoints(*app, shown().id);
     ASSERT_TRUE(until([&] { return !shown().checkpoints.empty(); }));
-    ASSERT_EQ(shown().checkpoints.size(), 2u);
+    ASSERT_EQ(shown().checkpoints.size(), 3u);
     EXPECT_EQ(shown().checkpoints[0].prompt, "question2");
     EXPECT_EQ(shown().checkpoints[1].prompt, "question3");
     close();

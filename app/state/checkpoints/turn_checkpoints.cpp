@@ -60,11 +60,21 @@ std::string without_white_space(std::string_view text) {
     return all;
 }
 
+// A picture's path is gone once the window has closed. Records of before end with it, or amid its mark.
+std::string_view without_pictures(std::string_view key) {
+    constexpr std::string_view kPicture = "![Image](";
+    key = key.substr(0, key.find(kPicture));
+    for (size_t size = kPicture.size(); --size > 0;)
+        if (key.ends_with(kPicture.substr(0, size))) return key.substr(0, key.size() - size);
+    return key;
+}
+
 std::string prompt_key(std::string_view text) {
-    const std::string all = without_white_space(text);
+    const std::string words = without_white_space(text);
+    const std::string_view all = without_pictures(words);
     size_t end = 0;
     for (size_t i = 0; i < kPromptKey && end < all.size(); ++i) end += utf8_step(all, end).size;
-    return all.substr(0, end);
+    return std::string(all.substr(0, end));
 }
 
 // Whether the turn has begun with something that may change files.
@@ -308,7 +318,7 @@ void load_checkpoints(App& app, const std::string& thread) {
             CheckpointRecords placed = std::move(found->second.checkpoints);  // the newer ones
             CheckpointRecords read;
             for (auto& [ord, record] : stored) {
-                const std::string& key = record.prompt;
+                const std::string_view key = without_pictures(record.prompt);
                 if (ord < messages.size() && messages[ord].contains(key)) {
                     read.insert_or_assign(ord, std::move(record));
                     continue;
