@@ -23,6 +23,7 @@ namespace {
 
 constexpr size_t kLongestSlug = 48, kMostBytes = 64 << 20;
 constexpr int64_t kLockMs = 5000;
+constexpr std::string_view kLock = "lock";
 constexpr std::string_view kPolicy =
     R"(<meta http-equiv="Content-Security-Policy" content="default-src 'self' data: blob: 'unsafe-inline'; )"
     R"(connect-src 'none';">)";
@@ -156,7 +157,7 @@ Result<Folio> write_folio(const Folder& folder, Folio folio) {
 Result<Folio> save_folio(std::string_view scope, std::string_view id, std::string_view title,
                          std::string_view kind, std::string_view content) {
     const Folder folder = TRY(Folder::open(folder_of(scope), Folder::Mode::any, true));
-    const FileLock lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(kLockMs)));
+    const FileLock lock = TRY(FileLock::take(folder, kLock, Deadline::in_ms(kLockMs)));
     Folio folio{.id = folio_slug(id),
                 .title = std::string(trim(title)),
                 .kind = lower_ascii(trim(kind)),
@@ -171,7 +172,7 @@ Result<Folio> save_folio(std::string_view scope, std::string_view id, std::strin
 
 Result<Folio> save_edited_folio(std::string_view scope, Folio edited) {
     const Folder folder = TRY(Folder::open(folder_of(scope), Folder::Mode::any, true));
-    const FileLock lock = TRY(FileLock::take(folder, "lock", Deadline::in_ms(kLockMs)));
+    const FileLock lock = TRY(FileLock::take(folder, kLock, Deadline::in_ms(kLockMs)));
     const auto now = read_folio(folder, edited.id + ".json");
     if (now && now->version != edited.version) {
         edited.title += " (v" + std::to_string(now->version + 1) + ")";
@@ -202,6 +203,17 @@ void delete_folio(std::string_view scope, std::string_view id) {
 void delete_folios(std::string_view scope) {
     remove_path_tree(folder_of(scope));
     remove_path_tree(previews_of(scope));
+}
+
+void copy_folios(std::string_view from, std::string_view to) {
+    const auto old = Folder::open(folder_of(from));
+    const auto lock = old ? FileLock::take(*old, kLock, Deadline::in_ms(kLockMs)) : fail("FileNotFound");
+    const auto names = lock ? old->names() : fail("FileNotFound");
+    const auto copy = names ? Folder::open(folder_of(to), Folder::Mode::any, true) : fail("FileNotFound");
+    if (!copy) return;
+    for (const std::string& name : *names)
+        if (name != kLock)
+            if (const auto text = read_file(*old, name, kMostBytes)) (void)replace_file(*copy, name, *text);
 }
 
 std::string folio_kind_label(std::string_view kind) {

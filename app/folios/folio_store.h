@@ -30,6 +30,7 @@ Result<Folio> save_edited_folio(std::string_view scope, Folio edited);
 std::vector<Folio> list_folios(std::string_view scope);  // the newest first
 void delete_folio(std::string_view scope, std::string_view id);
 void delete_folios(std::string_view scope);  // with the task
+void copy_folios(std::string_view from, std::string_view to);
 
 std::string folio_kind_label(std::string_view kind);
 std::string_view folio_ending(std::string_view kind);  // of a file with its content

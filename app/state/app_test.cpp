@@ -61,10 +61,12 @@ TEST_F(Window, RunsATurnAndOpensItAgainTheNextTime) {
     submit_composer_message(*app, "anything else?");
     ASSERT_TRUE(until_idle());
     EXPECT_TRUE(transcript().ends_with("U:anything else?|A:Bread, too.|")) << transcript();
+    home.write(".zelk/folios/" + id + "/plan.json", "{}");
     fork_thread(*app, id);
     ASSERT_TRUE(until([&] { return current_thread(*app) && shown().id != id && shown().loaded; }))
         << app->notice;
     EXPECT_TRUE(transcript().ends_with("U:anything else?|A:Bread, too.|")) << transcript();
+    EXPECT_EQ(home.read(".zelk/folios/" + shown().id + "/plan.json"), "{}");
     close();
 }
 

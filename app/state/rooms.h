@@ -11,9 +11,11 @@ struct App;
 struct Room {
     void (*window_opens)(App&) = nullptr;
     void (*window_closes)() = nullptr;
-    void (*turn_ends)() = nullptr;                          // or is being stopped
-    void (*task_closes)(const std::string& id) = nullptr;   // before it is deleted
-    void (*task_deleted)(const std::string& id) = nullptr;  // not on the UI thread
+    void (*turn_ends)() = nullptr;                         // or is being stopped
+    void (*task_closes)(const std::string& id) = nullptr;  // before it is deleted
+    // Not on the UI thread:
+    void (*task_deleted)(const std::string& id) = nullptr;
+    void (*task_copied)(const std::string& from, const std::string& to) = nullptr;
 };
 std::span<const Room> rooms();
 

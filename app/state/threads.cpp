@@ -15,6 +15,7 @@
 #include "app/state/page.h"
 #include "app/state/project_list.h"
 #include "app/state/projects.h"
+#include "app/state/rooms.h"
 #include "app/state/submit.h"
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
@@ -286,7 +287,9 @@ void fork_thread(App& app, std::string id) {
             Forked forked;
             if (said)
                 forked = {std::string((*said)["fork_id"].text()), std::string((*said)["error"].text()), {}};
-            if (!forked.id.empty()) forked.projects = read_projects(store);
+            if (forked.id.empty()) return forked;
+            tell_rooms(&Room::task_copied, id, forked.id);
+            forked.projects = read_projects(store);
             return forked;
         },
         [](App& state, Forked forked) {

@@ -22,7 +22,8 @@ constexpr Room kRooms[] = {
              Browser::of_window().stop();
          },
      .task_closes = [](const std::string& id) { TaskPages::of_window().close(id); }},
-    {.task_deleted = [](const std::string& id) { delete_folios(id); }},
+    {.task_deleted = [](const std::string& id) { delete_folios(id); },
+     .task_copied = [](const std::string& from, const std::string& to) { copy_folios(from, to); }},
 };
 
 }  // namespace
