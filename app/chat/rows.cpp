@@ -81,10 +81,6 @@ const std::string& text_at(const App& app, size_t item) {
     return message ? message->text : none;
 }
 
-Element copy_button(std::string id, const Theme& theme) {
-    return ui::icon_button(id, "copy", 14, theme).tooltip(translate("Copy"));
-}
-
 // A file that went with a message and is neither picture nor film.
 Element sent_file(Cx& cx, const std::string& path, const std::string& name) {
     const Theme& theme = cx.theme();
@@ -267,6 +263,10 @@ Element notice(std::string_view icon, float size, std::string text, float text_s
 }
 
 }  // namespace
+
+Element copy_button(std::string id, const Theme& theme) {
+    return ui::icon_button(id, "copy", 14, theme).tooltip(translate("Copy"));
+}
 
 Element detail_panel(const Theme& theme) {
     return ui::column()

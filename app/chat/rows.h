@@ -27,6 +27,7 @@ MarkdownLook markdown_look(MainWindow& window, Cx& cx, std::string name, const s
 ui::Element markdown_text(MainWindow& window, Cx& cx, std::string_view text, std::string name,
                           const std::string& folder, float size = 14);
 
+ui::Element copy_button(std::string id, const ui::Theme& theme);
 // The rule and the indent of everything that folds open.
 ui::Element detail_panel(const ui::Theme& theme);
 // A line that folds something open or shut under this key.

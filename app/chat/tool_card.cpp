@@ -13,6 +13,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
+#include "ui/application.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
 
@@ -125,6 +126,17 @@ Element output(std::string_view text, const Theme& theme) {
     return ui::text(std::move(shown)).mono().text_size(12, 19).colour(theme.text_muted);
 }
 
+// Whole, of the card that was clicked.
+void copy_output(const App& app, const std::string& id) {
+    const ThreadState* thread = current_thread(app);
+    if (!thread) return;
+    for (const TranscriptItem& item : thread->items)
+        if (const auto* call = std::get_if<ToolCallItem>(&item); call && call->id == id) {
+            const std::string refusal = refusal_of(*call);
+            ui::Application::current().copy(refusal.empty() ? call->output_text : refusal);
+        }
+}
+
 Element delegated(const Delegation& delegation, const std::string& result, const Theme& theme) {
     Element all = ui::column().gap(8).text_size(12.5f, 19);
     if (!trim(delegation.message).empty())
@@ -194,10 +206,14 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
         body.add(delegated(delegation, agent_result(call), theme));
     else if (!lines.empty())
         body.add(changes(lines, theme));
-    else if (const std::string refusal = refusal_of(call); !refusal.empty())
-        body.add(output(refusal, theme));
-    else
-        body.add(output(call.output_text, theme));
+    else if (const std::string refusal = refusal_of(call); !trim(call.output_text).empty())
+        body.add(ui::row()
+                     .gap(8)
+                     .child(output(refusal.empty() ? call.output_text : refusal, theme).fill_rest())
+                     .child(copy_button("tc-" + call.id, theme)
+                                .on_click(cx.listen([id = call.id](const MainWindow& in, Cx&) {
+                                    copy_output(in.app, id);
+                                }))));
     return std::move(card).child(std::move(body));
 }
 

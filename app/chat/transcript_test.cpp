@@ -122,5 +122,24 @@ TEST_F(Conversation, FollowsAnAnswerUntilSomebodyScrollsAway) {
     EXPECT_TRUE(main->memory.of<ChatMemory>().rows.scroll().at_end());
 }
 
+// The card shows 40 lines.
+TEST_F(Conversation, ACommandsOutputIsCopiedWhole) {
+    open_with(1);
+    std::string output = "first\n";
+    for (int i = 0; i < 60; ++i) output += "line\n";
+    change([&](ThreadState& thread) {
+        thread.items.emplace_back(ToolCallItem{.id = "long",
+                                               .name = "shell",
+                                               .kind = "execute",
+                                               .status = "completed",
+                                               .output_text = output + "last"});
+    });
+    ASSERT_TRUE(window->click("tr-long"));
+    window->pass_time(std::chrono::milliseconds(400));
+    turn(200);  // the end shows
+    ASSERT_TRUE(window->click("ib-tc-long"));
+    EXPECT_EQ(application->clipboard_text(), output + "last");
+}
+
 }  // namespace
 }  // namespace zelk::app
