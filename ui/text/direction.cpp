@@ -10,10 +10,59 @@ namespace {
 
 struct Letter {
     size_t begin, end;
+    char32_t character;  // 0: something isolated
     QChar::Direction kind;
+    bool combines = false;  // with the one before it
 };
 
 bool is_strong(QChar::Direction kind) { return kind == QChar::DirL || kind == QChar::DirR; }
+bool is_number(QChar::Direction kind) { return kind == QChar::DirEN || kind == QChar::DirAN; }
+QChar::Direction side(QChar::Direction kind) { return is_number(kind) ? QChar::DirR : kind; }
+
+// The closing bracket of each opening one that has one, 0 for all other letters.
+std::vector<size_t> bracket_pairs(const std::vector<Letter>& letters) {
+    constexpr size_t kMostOpen = 63;
+    auto one_form = [](char32_t c) { return c == 0x2329 || c == 0x232a ? c - 0x2329 + 0x3008 : c; };
+    std::vector<size_t> closing(letters.size()), open;
+    for (size_t i = 0; i < letters.size(); i++) {
+        const char32_t character = letters[i].character, partner = QChar::mirroredChar(character);
+        if (letters[i].kind != QChar::DirON || partner == character) continue;
+        if (QChar::category(character) == QChar::Punctuation_Open) {
+            if (open.size() == kMostOpen) break;
+            open.push_back(i);
+        } else if (QChar::category(character) == QChar::Punctuation_Close) {
+            auto found = std::find_if(open.rbegin(), open.rend(), [&](size_t at) {
+                return one_form(letters[at].character) == one_form(partner);
+            });
+            if (found == open.rend()) continue;
+            closing[*found] = i;
+            open.erase(found.base() - 1, open.end());
+        }
+    }
+    return closing;
+}
+
+// N0: both brackets of a pair go the way of the text around them, unless what they hold and what stands
+// before them both go the other.
+void turn_brackets(std::vector<Letter>& letters, QChar::Direction around) {
+    const std::vector<size_t> closing = bracket_pairs(letters);
+    QChar::Direction before = around;
+    for (size_t i = 0; i < letters.size(); i++) {
+        bool holds_around = false, holds_other = false;
+        for (size_t inside = i + 1; inside < closing[i]; inside++) {
+            const QChar::Direction kind = side(letters[inside].kind);
+            if (is_strong(kind)) (kind == around ? holds_around : holds_other) = true;
+        }
+        if (holds_around || holds_other) {
+            for (size_t bracket : {i, closing[i]}) {
+                letters[bracket].kind = holds_around ? around : before;
+                for (size_t at = bracket + 1; at < letters.size() && letters[at].combines; at++)
+                    letters[at].kind = letters[bracket].kind;
+            }
+        }
+        if (is_strong(side(letters[i].kind))) before = side(letters[i].kind);
+    }
+}
 
 }  // namespace
 
@@ -30,15 +79,16 @@ std::vector<uint8_t> direction_levels(std::string_view paragraph,
         size_t begin = at;
         if (own != isolated.end() && at == own->first) {
             at = own++->second;
-            letters.push_back({begin, at, QChar::DirON});
+            letters.push_back({begin, at, 0, QChar::DirON});
             any |= !direction_levels(paragraph.substr(begin, at - begin)).empty();
             continue;
         }
         Utf8Step step = utf8_step(paragraph, at);
         at += step.size;
-        QChar::Direction kind = QChar::direction(step.valid ? step.character : 0xfffd);
+        const char32_t character = step.valid ? step.character : 0xfffd;
+        QChar::Direction kind = QChar::direction(character);
         any |= kind == QChar::DirR || kind == QChar::DirAL || kind == QChar::DirAN;
-        letters.push_back({begin, at, kind});
+        letters.push_back({begin, at, character, kind, kind == QChar::DirNSM});
     }
     if (!any) return {};
 
@@ -51,7 +101,7 @@ std::vector<uint8_t> direction_levels(std::string_view paragraph,
     QChar::Direction before = around, strong = around;  // W1 to W3, W7
     for (Letter& letter : letters) {
         QChar::Direction& kind = letter.kind;
-        if (kind == QChar::DirNSM) kind = before;
+        if (letter.combines) kind = before;
         if (is_strong(kind) || kind == QChar::DirAL) strong = kind;
         if (kind == QChar::DirEN && strong == QChar::DirAL) kind = QChar::DirAN;
         before = kind;
@@ -77,8 +127,7 @@ std::vector<uint8_t> direction_levels(std::string_view paragraph,
         if (is_strong(letter.kind)) strong = letter.kind;
         if (letter.kind == QChar::DirEN && strong == QChar::DirL) letter.kind = QChar::DirL;
     }
-    auto is_number = [](QChar::Direction kind) { return kind == QChar::DirEN || kind == QChar::DirAN; };
-    auto side = [&](QChar::Direction kind) { return is_number(kind) ? QChar::DirR : kind; };
+    turn_brackets(letters, around);
     for (size_t i = 0; i < letters.size();) {  // N1, N2
         if (is_strong(letters[i].kind) || is_number(letters[i].kind)) {
             i++;
