@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <iostream>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/json/writer.h"
@@ -291,6 +292,10 @@ void McpHttpServer::serve(const http::ServerRequest& request, http::Responder& r
         responder.reply(200, {}, "");
         return;
     }
+    if (options.quiet && method == "server/discover") {
+        responder.reply(202, {}, "");
+        return;
+    }
     // Today's servers say so to whoever hasn't introduced himself.
     if (!options.newer && method != "initialize" && request.header("Mcp-Session-Id") != now) {
         const bool unknown = !request.header("Mcp-Session-Id").empty();
@@ -347,12 +352,13 @@ void McpHttpServer::serve(const http::ServerRequest& request, http::Responder& r
 int run_mcp_server(int argc, char** argv) {
     McpServer::Options options;
     int port = -1;
-    bool deaf = false;
+    bool deaf = false, strict = false;
     for (int i = 1; i < argc; ++i) {
         const std::string_view word = argv[i];
         if (word == "--newer") options.newer = true;
         if (word == "--quiet") options.quiet = true;
         if (word == "--deaf") deaf = true;
+        if (word == "--strict") strict = true;  // ends at any first message but "initialize"
         if (word == "--http" && i + 1 < argc) port = std::atoi(argv[++i]);
         if (word == "--token" && i + 1 < argc) options.token = argv[++i];
         if (word == "--issuer" && i + 1 < argc) options.issuer = argv[++i];
@@ -377,6 +383,7 @@ int run_mcp_server(int argc, char** argv) {
     };
     std::vector<std::jthread> calls;
     for (std::string line; std::getline(std::cin, line);) {
+        if (std::exchange(strict, false) && line.find("\"initialize\"") == std::string::npos) return 1;
         if (line.find("\"tools/call\"") == std::string::npos)
             server.handle(line, send);
         else

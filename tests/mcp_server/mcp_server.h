@@ -19,7 +19,7 @@ class McpServer {
 public:
     struct Options {
         bool newer = false;  // speaks only 2026-07-28, else only "initialize"
-        bool quiet = false;  // never answers a question that it doesn't know
+        bool quiet = false;  // never answers a question that it doesn't know; by HTTP with an empty 202
         std::string token;   // by HTTP: whoever has none is sent to `issuer`
         std::string issuer;  // signs people in
         std::function<bool(std::string_view token)> lets_in;  // in place of `token`

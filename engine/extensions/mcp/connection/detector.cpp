@@ -61,7 +61,7 @@ std::optional<size_t> Detector::pick(Offer offer) const {
     return std::nullopt;
 }
 
-Detector::Actions Detector::begin() { return probe(0); }
+Detector::Actions Detector::begin(bool older_first) { return older_first ? fall_back() : probe(0); }
 
 Detector::Actions Detector::discovered(const Message& answer, int status) {
     if (phase_ != Phase::probing) return {};

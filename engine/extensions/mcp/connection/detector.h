@@ -8,7 +8,8 @@
 #include "engine/extensions/mcp/connection/message.h"
 
 // Finds out which generation of the protocol a server speaks. The newer one is asked first
-// ("server/discover"); one that doesn't know it gets the older one's "initialize" at once.
+// ("server/discover"); one that doesn't know it gets the older one's "initialize" at once. Many of the older
+// ones end at any first message but "initialize": those are begun with it.
 namespace zelk::extensions::mcp {
 
 constexpr std::array<std::string_view, 1> kNewerVersions = {"2026-07-28"};
@@ -31,7 +32,7 @@ public:
     };
     using Actions = std::vector<Action>;
 
-    Actions begin();
+    Actions begin(bool older_first);
     // To "server/discover". `status` is HTTP's; 200 where there is none.
     Actions discovered(const Message& answer, int status);
     Actions discover_refused();  // it can't even be asked so

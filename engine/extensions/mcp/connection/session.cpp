@@ -110,7 +110,7 @@ void Session::give_up(uint64_t id) {
 
 void Session::begin(int64_t now) {
     start_over_at_ = now + options_.start_ms;
-    act(detector_.begin(), now);
+    act(detector_.begin(options_.older_first), now);
 }
 
 void Session::discover(std::string_view version, int64_t now) {
@@ -262,8 +262,8 @@ void Session::unanswered(uint64_t id, Unanswered why, int status, int64_t now) {
         case Requests::Kind::discover:
             probe_over_at_ = kNever;
             if (sign_in) return steps_.push_back(Unusable{label});
-            if (why == Unanswered::refused) return act(detector_.discover_refused(), now);
-            return steps_.push_back(Unusable{"session"});
+            if (why == Unanswered::not_sent) return steps_.push_back(Unusable{"session"});
+            return act(detector_.discover_refused(), now);  // whatever came, it was no answer
         case Requests::Kind::initialize:
             if (sign_in) return steps_.push_back(Unusable{label});
             return act(detector_.initialize_failed(), now);

@@ -73,6 +73,7 @@ class Session {
 public:
     struct Options {
         bool remote{};
+        bool older_first{};  // begins with "initialize"
         int64_t start_ms = 30'000;
         Requests::Limits limits;
         bool forms{}, links{};  // which questions a person can be asked here
@@ -99,6 +100,7 @@ public:
     std::vector<SessionStep> take() { return std::exchange(steps_, {}); }
 
     bool ready() const { return detector_.ready(); }
+    bool older() const { return detector_.older(); }  // the generation that it speaks, or is asked for
     std::string_view version() const { return detector_.version(); }
     const std::string& stray_line() const { return stray_line_; }
     std::shared_ptr<const ToolList> tools() const { return pages_.list(); }
@@ -125,7 +127,6 @@ private:
     };
 
     Stamp stamp() const;
-    bool older() const { return detector_.older(); }
     void act(const Detector::Actions& actions, int64_t now);
     void act(ToolPages::Next next, int64_t now);
     void discover(std::string_view version, int64_t now);

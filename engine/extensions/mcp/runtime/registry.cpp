@@ -68,6 +68,8 @@ struct Registry::Server {
     bool pumping = false, needs_sign_in = false;
     std::string unread_logins;  // why the saved ones can't be read
     bool starts_later = false;  // once the one before it has ended
+    bool older = false;         // it is known to speak the older protocol, or is tried with it
+    bool turned = false;        // this start is at its second question
 };
 
 Registry::Registry(Options options, Post post, std::function<void(RegistryEvent)> tell)
@@ -170,7 +172,10 @@ void Registry::act(Server& server, const Supervisor::Actions& actions) {
     const int64_t now = monotonic_ms();
     for (const Supervisor::Action& action : actions) {
         switch (action.kind) {
-            case Kind::start: start(server); break;
+            case Kind::start:
+                server.turned = false;
+                start(server);
+                break;
             case Kind::stop: stop(server); break;
             case Kind::list: server.session->want_tools(now); break;
             case Kind::list_known:
@@ -301,7 +306,7 @@ void Registry::start(Server& server) {
                     for (const auto& [number, call] : std::map(found->calls))
                         found->session->lose(number, Unanswered::too_large, monotonic_ms());
                 pump(*found);
-                down(*found, end.label);
+                if (!begin_otherwise(*found)) down(*found, end.label);
             },
     };
     server.needs_sign_in = false;
@@ -311,6 +316,7 @@ void Registry::start(Server& server) {
     server.status.stderr_tail.clear();
     server.session = std::make_unique<Session>(
         Session::Options{.remote = server.launch.remote(),
+                         .older_first = server.older,
                          .start_ms = server.launch.start_ms,
                          .limits = {.idle = server.launch.idle_ms, .hard = server.launch.hard_ms},
                          .forms = options_.forms,
@@ -369,8 +375,22 @@ void Registry::stop(Server& server) {
     server.link_id = 0;
 }
 
+// Many servers end when the first message isn't the one that they know. Such a process is no failed start
+// yet: the next one is asked the other question.
+bool Registry::begin_otherwise(Server& server) {
+    if (server.launch.remote() || !server.session || server.session->ready() || server.turned) return false;
+    trace("mcp", "{} ended at its first question, and is asked the other one", server.launch.name);
+    stop(server);
+    server.turned = true;
+    server.older = !server.older;
+    start(server);
+    pump(server);
+    return true;
+}
+
 void Registry::down(Server& server, std::string_view label) {
     trace("mcp", "{} is down: {}", server.launch.name, label);
+    if (!server.session || !server.session->ready()) server.older = false;  // it may be another one by now
     server.status.last_failure = label;
     stop(server);
     const bool locked = server.needs_sign_in || label == "needs_auth";
@@ -411,6 +431,7 @@ void Registry::handle(Server& server, SessionStep step) {
         if (server.link) server.link->forget(forget->id);
     } else if (auto* settled = std::get_if<Settled>(&step)) {
         server.status.version = settled->version;
+        server.older = server.session->older();
         server.status.last_failure.clear();
         server.status.needs_sign_in = false;
         server.status.sign_in.clear();

@@ -64,6 +64,7 @@ private:
     void stop(Server& server);
     void pump(Server& server);
     void handle(Server& server, SessionStep step);
+    bool begin_otherwise(Server& server);
     void down(Server& server, std::string_view label);
     void tell_status(Server& server);
     void tell_trouble(Server& server);

@@ -80,6 +80,15 @@ TEST(McpServers, GiveTheSameHoweverTheyAreReached) {
     }
 }
 
+TEST(McpServers, StartWhicheverQuestionTheyKnow) {
+    auto http = test::McpHttpServer::start({.quiet = true});
+    auto servers = start({child("strict", {"--strict"}), remote("web", http->url())});
+    for (const char* name : {"strict", "web"}) {
+        auto tools = servers->tools(name, Deadline::in_ms(60'000), Cancel::never());
+        EXPECT_TRUE(tools && tools->list) << name << ": " << (tools ? tools->why : "");
+    }
+}
+
 TEST(McpServers, WhoClosesAQuestionIsntAskedTheOthers) {
     auto servers = start({child("a", {"--newer"})});
     int asked = 0;
