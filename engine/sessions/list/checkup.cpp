@@ -1,7 +1,12 @@
 #include "engine/sessions/list/checkup.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
 #include <set>
 
+#include "base/crypto/hash.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/leftovers.h"
 #include "engine/sessions/log/line.h"
@@ -14,8 +19,23 @@ namespace {
 
 constexpr int64_t kDayMs = 24 * 60 * 60 * 1000;
 
+// Piece by piece: earlier versions kept outputs that are larger than what the store takes today.
+bool is_whole(const Folder& blobs, const std::string& digest) {
+    const auto file = blobs.file(digest, O_RDONLY);
+    if (!file) return false;
+    Sha256 hash;
+    std::string piece(1 << 20, '\0');
+    for (;;) {
+        const ssize_t size = ::read(file->get(), piece.data(), piece.size());
+        if (size < 0 && errno == EINTR) continue;
+        if (size <= 0) return size == 0 && hex(hash.finish()) == digest;
+        hash.add(std::string_view(piece).substr(0, static_cast<size_t>(size)));
+    }
+}
+
 bool is_there(const Folder& blobs, const std::string& digest, bool deep) {
-    if (deep) return read_blob(blobs, digest).has_value();
+    if (!is_digest(digest)) return false;
+    if (deep) return is_whole(blobs, digest);
     const auto status = blobs.status(digest);
     return status && S_ISREG(status->st_mode);
 }

@@ -9,6 +9,8 @@
 #include <filesystem>
 #include <thread>
 
+#include "engine/sessions/list/checkup.h"
+#include "engine/sessions/store/blobs.h"
 #include "engine/sessions/store/compaction_records.h"
 #include "engine/sessions/store/index.h"
 #include "engine/sessions/store/saved_outputs.h"
@@ -290,6 +292,20 @@ TEST_F(DurableSessionTest, KeepsLongContentBesideTheLog) {
               "began:\n" +
                   loaded.preview);
     EXPECT_EQ(read_output(blobs, "../log.jsonl").error(), "InvalidHandle");
+}
+
+// Earlier versions kept up to 2 GiB of what a command printed.
+TEST_F(DurableSessionTest, IsWholeWithAHugeOutput) {
+    auto session = create();
+    ASSERT_TRUE(session->append({TurnStarted{}}));
+    const std::string digest = "7c40fe5ce847740d0f0d0cdde3949d6585804cdec3ae61a15b923165699c8137";
+    const std::string blob = temp.write("sessions/v2/" + session->id() + "/blobs/" + digest, "");
+    std::filesystem::resize_file(blob, kMaxBlobBytes + 1);  // zeros that take no room
+    ASSERT_TRUE(session->append({Item{"tool_result", "{}", {digest}}}));
+    auto lost_parts = [&] { return check_session(*store, session->id(), {.deep = true}).lost_parts; };
+    EXPECT_EQ(lost_parts(), 0u);
+    std::filesystem::resize_file(blob, 9);
+    EXPECT_EQ(lost_parts(), 1u);
 }
 
 TEST_F(DurableSessionTest, WaitsForFewSyncsAtATurnsEnd) {

@@ -9,6 +9,7 @@
 #include "base/files/home.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/store/blobs.h"
 
 namespace zelk::tools::shell {
 namespace {
@@ -16,12 +17,12 @@ namespace {
 constexpr std::string_view kMagic = "ZKRPLY01";
 constexpr size_t kMaxInMemory = 256 << 10;
 constexpr size_t kMaxFrame = 1 << 20;
-constexpr uint64_t kMaxReplay = 2ull << 30;  // a command that never stops printing must not fill the disk
+constexpr uint64_t kMaxReplay = sessions::kMaxBlobBytes;  // the session must be able to read it
 constexpr size_t kHead = 16 << 10, kTail = 16 << 10;
 constexpr size_t kHeld = kHead + 4;  // with the rest of a character at the cut
 
 constexpr uint64_t kSpare = 64 << 20, kLook = 16 << 20;  // free on the disk, and how often it is looked at
-constexpr std::string_view kOnlyStart = "zelk kept only the first 2 GiB of the output.";
+constexpr std::string_view kOnlyStart = "zelk kept only the first 512 MiB of the output.";
 constexpr std::string_view kNearlyFull = "zelk kept only the start of the output: the disk is nearly full.";
 constexpr std::string_view kNotAll = "zelk had no room for all of the output: a part of it is missing.";
 constexpr std::string_view kNothing =
