@@ -14,6 +14,7 @@
 #include "app/state/links.h"
 #include "base/files/file_kind.h"
 #include "base/files/path.h"
+#include "base/net/url.h"
 #include "base/process/opener.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -45,6 +46,13 @@ bool go_to(MainWindow& window, Cx& cx, std::string_view typed) {
     }
     cx.notify();
     return reaches;
+}
+
+// Whichever page of it.
+bool shows_server(const TaskPages::Known& known, const std::string& address) {
+    const std::string at = known.page ? known.page->now()->url : "";
+    const auto page = Url::parse(at.empty() ? known.address : at), server = Url::parse(address);
+    return page && server && page->port == server->port && is_loopback_host(page->host);
 }
 
 // The field shows where the task's page was sent, whichever task that is.
@@ -397,7 +405,13 @@ void refresh_browser(MainWindow& window, Cx&, std::string_view) {
 }
 
 void open_in_browser(MainWindow& window, Cx& cx, const std::string& address) {
-    if (address.empty() || go_to(window, cx, address)) show_panel_tab(window, cx, {"browser", {}});
+    std::string wanted = address;
+    if (wanted.empty() && Browser::is_installed()) {
+        auto& servers = window.memory.of<BrowserMemory>().servers;
+        servers.look(current_thread(std::as_const(window.app)));
+        if (!shows_server(page_of(window), servers.latest())) wanted = servers.latest();
+    }
+    if (wanted.empty() || go_to(window, cx, wanted)) show_panel_tab(window, cx, {"browser", {}});
 }
 
 void connect_browser(MainWindow& window, Cx& cx) {

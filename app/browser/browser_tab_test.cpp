@@ -86,6 +86,26 @@ TEST_F(BrowserTab, AServerOfTheTaskIsShownClickedAndPointedAt) {
     EXPECT_TRUE(sees("browser-tab", "No dev server detected yet"));
 }
 
+TEST_F(BrowserTab, ItsButtonLeadsToTheServerThatTheTaskStarted) {
+    begin();
+    auto visit = [&](const char* address) {
+        main.update([&](MainWindow& in, Cx& cx) { open_in_browser(in, cx, address); });
+    };
+    auto shown = [&] { return TaskPages::of_window().of(main->app.current_thread_id).address; };
+    visit("http://localhost:4000/old");
+    main.update([](MainWindow& in, Cx& cx) {
+        add_item(
+            *current_thread(in.app),
+            ToolCallItem{.id = "1", .status = "completed", .output_text = "on http://0.0.0.0:3000/shop"});
+        cx.notify();
+    });
+    ASSERT_TRUE(window->wait_for([&] { return window->click("tb-preview"); }));
+    EXPECT_EQ(shown(), "http://localhost:3000/shop");
+    visit("http://127.0.0.1:3000/cart");  // the same server's
+    ASSERT_TRUE(window->click("tb-preview"));
+    EXPECT_EQ(shown(), "http://127.0.0.1:3000/cart");
+}
+
 TEST_F(BrowserTab, WithoutChromiumALinkOpensTheSystemsBrowserAndNoPanel) {
     Browser::of_window().use("");
     home.write("xdg-open", "#!/bin/sh\necho \"$1\" >> " + (home / "opened") + "\n");
