@@ -165,15 +165,11 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
         return 1;
     }
     auto servers = TRY(Servers::start({*entry}, context.options()));
-    bool late = false;
     if (entry->held == Held::no) {
         const auto asked = servers->tools(name, listing_deadline(*entry), Cancel::never());
-        late = !asked && asked.error() == "Timeout";
-        if (!asked && !late) return std::unexpected(asked.error());
+        if (!asked && asked.error() != "Timeout") return std::unexpected(asked.error());
     }
-    ServerState server = servers->states()->front();
-    if (late && server.status.list_failure.empty())
-        server.status.list_failure = "the server did not list its tools in time";
+    const ServerState server = servers->states()->front();
     const ServerStatus& status = server.status;
     const bool remote = entry->transport != Transport::stdio;
 

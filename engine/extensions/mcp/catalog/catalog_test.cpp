@@ -57,5 +57,13 @@ TEST(McpToolNames, AreShortUniqueAndStay) {
     EXPECT_FALSE(may_belong_to("mcp_githubx_search", "github"));
 }
 
+TEST(McpCatalog, SaysWhichServerIsTooSlow) {
+    const ServerConfig silent{.name = "x", .command = {"sleep", "600"}};
+    Catalog catalog(Servers::start(resolve_servers({silent}, "/"), {}).value(), {});
+    EXPECT_EQ(catalog.look_up("mcp_x_go", Deadline::in_ms(10), Cancel::never()).value(), nullptr);
+    EXPECT_EQ(catalog.why_unavailable("mcp_x_go", false),
+              "MCP server 'x' is unavailable: the server did not list its tools in time");
+}
+
 }  // namespace
 }  // namespace zelk::extensions::mcp

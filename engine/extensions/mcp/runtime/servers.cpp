@@ -73,6 +73,13 @@ struct Servers::State {
             if (state.entry.name == name && state.entry.held == Held::no) return state.key;
         return {};
     }
+    // Until more is heard of it: whoever looks for its tools learns why there are none.
+    void note_late(const std::string& key) {  // with the lock held
+        for (ServerState& state : states)
+            if (state.key == key && !state.status.tools && state.status.list_failure.empty())
+                state.status.list_failure = "the server did not list its tools in time";
+        published.set(states);
+    }
     void answer(uint64_t question, std::string action, std::string content) {
         inbox.post([this, question, action = std::move(action), content = std::move(content)] {
             running->answer(question, action, content);
@@ -254,7 +261,10 @@ Result<Servers::Tools> Servers::tools(const std::string& server, Deadline deadli
     }
     const uint64_t before = state_->answers[key];
     state_->inbox.post([state = state_.get(), key] { state->running->want_tools(key); });
-    TRY(wait_until(lock, state_->changed, deadline, cancel, [&] { return state_->answers[key] != before; }));
+    auto told =
+        wait_until(lock, state_->changed, deadline, cancel, [&] { return state_->answers[key] != before; });
+    if (!told && told.error() == "Timeout") state_->note_late(key);
+    TRY(std::move(told));
     for (const ServerState& state : state_->states) {
         if (state.key != key) continue;
         if (state.status.tools && state.status.list_failure.empty() && !state.status.is_locked())
