@@ -175,6 +175,8 @@ Result<WalkResult> Walk::run() {
     if (options_.stamps)
         result.inputs.insert(result.inputs.end(), project_.inputs().begin(), project_.inputs().end());
     std::ranges::sort(result.skipped);
+    std::ranges::sort(result.beyond, {},
+                      [](std::string_view path) { return std::pair(std::ranges::count(path, '/'), path); });
     if (full_ && result.truncated && !result.runs.empty()) {
         // What lies behind the last file was read or not, as it came.
         std::string last;
@@ -441,20 +443,25 @@ bool Walk::is_other_repository(const FolderScan& folder) const {
 }
 
 void Walk::collect(FolderScan& folder, WalkResult& result) {
-    if (result.truncated) return;
+    const std::string_view path = below_root(folder.path);
+    if (result.truncated) {
+        // Where it stopped early, nobody looks whether they hold anything.
+        if (full_ || !folder.parts.empty()) result.beyond.push_back(path.substr(0, path.size() - 1));
+        return;
+    }
     if (!std::exchange(folder.waits, true)) {
         scan(workers_[0], folder);
         settle_ignored(workers_[0]);
     }
+    bool cut = false;
     for (const Part& part : folder.parts) {
         if (part.folder) {
             collect(*part.folder, result);
             continue;
         }
-        FileRun run{below_root(folder.path), part.names,
-                    std::min(part.count, options_.max_files - result.count)};
+        FileRun run{path, part.names, std::min(part.count, options_.max_files - result.count)};
         if (run.count < part.count) {
-            result.truncated = true;
+            result.truncated = cut = true;
             size_t end = 0;
             for (size_t i = 0; i < run.count; ++i) end = run.names.find('\0', end) + 1;
             run.names = run.names.substr(0, end);
@@ -462,6 +469,7 @@ void Walk::collect(FolderScan& folder, WalkResult& result) {
         if (run.count) result.runs.push_back(run);
         result.count += run.count;
     }
+    if (cut && !path.empty()) result.beyond.push_back(path.substr(0, path.size() - 1));
 }
 
 }  // namespace

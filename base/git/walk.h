@@ -60,8 +60,9 @@ struct WalkResult {
     std::vector<std::string_view> repositories;  // the other ones: they have files of their own
     size_t too_long = 0;
     bool in_repository{};
-    bool incomplete{};  // folders or files of git's could not be read
-    bool truncated{};   // there are more than max_files
+    bool incomplete{};                     // folders or files of git's could not be read
+    bool truncated{};                      // there are more than max_files
+    std::vector<std::string_view> beyond;  // folders that hold the others, those nearest to the root first
     std::vector<TextStore> texts;
 
     // While they are as they were, another walk would find the same: the folders, and what says what counts.

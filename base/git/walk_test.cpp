@@ -151,6 +151,9 @@ TEST_F(WalkTest, IsTheSameForAnyNumberOfThreads) {
         << "though the threads had far more before they had these";
     EXPECT_TRUE(result_.truncated);
     EXPECT_EQ(result_.skipped, (std::vector<std::string_view>{"1/dist"}));
+    ASSERT_EQ(result_.beyond.size(), 58u);
+    EXPECT_EQ(result_.beyond.front(), "11") << "a part of it is in the list";
+    EXPECT_EQ(result_.beyond.back(), "11/a.b");
     EXPECT_EQ(walked("", {.max_path_bytes = 4}).size(), 60u);
     EXPECT_EQ(result_.too_long, 120u);
 

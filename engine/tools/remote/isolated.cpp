@@ -60,8 +60,7 @@ int run_in(Sandbox& sandbox, const RunContext& run) {
     const std::string run_id = random_hex(8);
     const auto pushed = push_files(sandbox, {run_id, order.include, order.bring_back});
     if (!pushed) return end_before_sending(pushed.error(), run.signals);
-    for (const std::string& path : pushed->missing)
-        say(fmt::format("zelk: include path {} was not found", path));
+    say_not_sent(*pushed);
     if (auto extended = sandbox.extend_where_due(); !extended)
         return end_before_sending(extended.error(), run.signals);
     const Outcome outcome = run_and_relay(sandbox, order, run_id, run.signals);

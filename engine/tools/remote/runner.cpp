@@ -113,8 +113,7 @@ public:
         if (!prepared->complete)
             say("zelk: the file list was cut short, so nothing was deleted in the sandbox");
         say_withheld(prepared->withheld);
-        for (const std::string& path : prepared->missing)
-            say(fmt::format("zelk: include path {} was not found", path));
+        say_not_sent(*prepared);
         if (auto ready = make_sure(); !ready) return end_before_sending(ready.error(), run_.signals);
         if (!sandbox_.warning.empty())
             say(fmt::format("zelk: could not extend the sandbox time limit: {}; the run continued",
@@ -225,6 +224,13 @@ private:
 }  // namespace
 
 void say(std::string_view line) { (void)write_all(STDERR_FILENO, printable(line) + "\n"); }
+
+void say_not_sent(const Pushed& pushed) {
+    if (pushed.only_first)
+        say(fmt::format("zelk: the sandbox gets only the project's first {} files", pushed.only_first));
+    for (const std::string& path : pushed.missing)
+        say(fmt::format("zelk: include path {} was not found", path));
+}
 
 int say_stopped_before(const StopSignals& signals) {
     say("zelk: stopped before the command was sent; it did not run");

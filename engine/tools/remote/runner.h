@@ -6,6 +6,7 @@
 #include "engine/tools/remote/platform/live_command.h"
 #include "engine/tools/remote/runner_words.h"
 #include "engine/tools/remote/stop_signals.h"
+#include "engine/tools/remote/there/push.h"
 
 namespace zelk::tools::remote {
 
@@ -24,6 +25,7 @@ struct RunContext {
 int run_isolated(const RunContext& run, Folder state);
 
 void say(std::string_view line);  // on standard error, printable
+void say_not_sent(const Pushed& pushed);
 int say_refusal(const Refusal& refusal);
 int say_stopped_before(const StopSignals& signals);
 int say_outcome(const Outcome& outcome, const StopSignals& signals);

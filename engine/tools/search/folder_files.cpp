@@ -21,7 +21,7 @@ constexpr int kOpen = O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
 }  // namespace
 
 Result<void> FolderFiles::list() {
-    candidates_ = TRY(list_candidates(scope_.root, false, cancel_));
+    candidates_ = TRY(list_candidates(scope_.workspace_root, scope_.root, false, cancel_));
     return {};
 }
 

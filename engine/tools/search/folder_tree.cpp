@@ -79,7 +79,7 @@ private:
 Result<ToolOutput> run_tree(const ToolPath& path, uint64_t depth, const ToolContext& context) {
     const auto& [given, folder] = path;
     if (!folder) return folder.error();
-    auto candidates = list_candidates(*folder, false, *context.cancel);
+    auto candidates = list_candidates(context.workspace_root, *folder, false, *context.cancel);
     if (!candidates && candidates.error() == "Cancelled")
         return std::unexpected(std::move(candidates).error());
     if (!candidates) {

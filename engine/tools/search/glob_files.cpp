@@ -111,7 +111,7 @@ Result<ToolOutput> run_glob(const GlobRequest& request, const SearchRoot& given,
         return answer(show(request, found));
     }
     bool hidden = names_hidden_folder(std::string(shown_root) + "/") || names_hidden_folder(pattern);
-    auto candidates = list_candidates(root, hidden, *context.cancel);
+    auto candidates = list_candidates(context.workspace_root, root, hidden, *context.cancel);
     if (!candidates && candidates.error() == "Cancelled")
         return std::unexpected(std::move(candidates).error());
     if (!candidates)

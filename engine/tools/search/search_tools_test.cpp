@@ -7,6 +7,7 @@
 #include "base/json/writer.h"
 #include "base/process/child.h"
 #include "engine/tools/files/file_readers.h"
+#include "engine/tools/search/candidates.h"
 #include "tests/run_tool.h"
 #include "tests/temp_folder.h"
 
@@ -163,6 +164,18 @@ TEST_F(SearchTools, ShowTheLayoutOfAProject) {
     for (int i = 0; i < 450; ++i) folder_.write("wide/" + std::to_string(i) + "/x", "");
     EXPECT_TRUE(tree(R"({"path":"wide","depth":1})")
                     .ends_with("\n... cut at 400 rows; pass a folder in path or a smaller depth\n"));
+}
+
+TEST(CandidateNotes, NameTheFoldersBeyondTheLimit) {
+    git::WalkResult candidates{.truncated = true};
+    auto last_line = [&] {
+        const std::string notes = candidate_notes(candidates);
+        return notes.substr(notes.rfind('\n', notes.size() - 2) + 1);
+    };
+    candidates.beyond = {"zz", "a\x1b/b"};
+    EXPECT_EQ(last_line(), "... not in the list: zz, a\\x1b/b; pass path to search one\n");
+    candidates.beyond.resize(11, "c");
+    EXPECT_TRUE(last_line().ends_with(", c and 1 more folder; pass path to search one\n")) << last_line();
 }
 
 TEST_F(SearchTools, ShowLinesThatMatchAPattern) {

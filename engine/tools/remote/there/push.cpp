@@ -63,7 +63,8 @@ public:
         if (auto read = read_both_sides(); !read) return std::unexpected(read.error());
         compare();
         if (auto texts = write_texts(); !texts) return std::unexpected(texts.error());
-        Pushed result{files_.size(), deleted_.size(), selection_.missing, selection_.complete, withheld_};
+        Pushed result{files_.size(),       deleted_.size(), selection_.missing,
+                      selection_.complete, withheld_,       selection_.only_first};
         if (files_.empty() && deleted_.empty() && texts_.empty()) {
             // Times that were looked into need no second look.
             if (refreshed_ && !sandbox_.isolated)

@@ -228,8 +228,9 @@ bool walk_added(const Folder& root, std::string_view path, WalkBudget& budget,
     return true;
 }
 
-Step<Selection> select_files(const std::string& root, const Texts& added, const Cancel& stop) {
-    auto walk = git::walk_workspace(root, {}, stop);
+Step<Selection> select_files(const std::string& root, const Texts& added, const Cancel& stop,
+                             size_t most_files) {
+    auto walk = git::walk_workspace(root, {.max_files = most_files}, stop);
     if (!walk && walk.error() == "Cancelled") return refuse("scan", walk.error());
     if (!walk) return refuse("scan", std::string("the repository folder is unavailable"));
     Selection selection;
@@ -256,6 +257,7 @@ Step<Selection> select_files(const std::string& root, const Texts& added, const 
         std::erase_if(selection.files, [&](const LocalFile& file) { return is_inside(file.path, own); });
     selection.complete =
         !walk->incomplete && !walk->truncated && selection.excludes_complete && !budget.exhausted;
+    if (walk->truncated) selection.only_first = walk->count;
     if (stop.requested()) return refuse("scan", std::string("cancelled"));
     return selection;
 }

@@ -24,11 +24,13 @@ struct Selection {
     Texts missing;                 // of the added ones
     std::string excludes;          // the ignore rules that lie in none of these files
     bool excludes_complete = true;
-    bool complete = true;  // else what isn't there may only not have been found
+    bool complete = true;   // else what isn't there may only not have been found
+    size_t only_first = 0;  // as many files of the project, where it has more
     std::shared_ptr<void> texts;
 };
 // What lies in zelk's own folder is never among them, should the project hold that: it has keys and rules.
-Step<Selection> select_files(const std::string& root, const Texts& added, const Cancel& stop);
+Step<Selection> select_files(const std::string& root, const Texts& added, const Cancel& stop,
+                             size_t most_files = 100'000);
 
 // Goes through a file, or all files of a folder, whatever git says of them; links aren't followed. False:
 // there is nothing of that name.
