@@ -170,7 +170,10 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     const std::string_view text = typed_by(event);
     if (text.empty()) return;
     event.stop();
-    if (event.repeated) return;  // held since something else stood there
+    if (event.repeated) {  // held since something else stood there
+        memory.keys.held(text, cx.now_ms());
+        return settle_keys(window, cx);
+    }
     const KeyUse use = use_of_key(window, cx, text, memory.listens ? KeyTarget::card : KeyTarget::new_card);
     if (use == KeyUse::write) write_text(window, cx, text);
     if (use == KeyUse::take) take_number(window, cx, text);

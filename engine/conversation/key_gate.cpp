@@ -84,4 +84,12 @@ void KeyGate::closed(Target target, std::string_view by, int64_t now_ms) {
     closed_ms_ = last_ms_ = now_ms;
 }
 
+void KeyGate::held(std::string_view key, int64_t now_ms) {
+    key_ = key;
+    by_list_ = waits_ = false;
+    repeated_ = true;
+    decided_ = Use::drop;
+    last_ms_ = now_ms;
+}
+
 }  // namespace zelk::conversation

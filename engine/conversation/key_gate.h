@@ -11,7 +11,7 @@ namespace zelk::conversation {
 // may do what wasn't on the screen when somebody pressed it.
 //
 // A key is the character that it types, else its name: "1", "enter", "up". The caller keeps those that wait.
-// Who is told which keys are held down drops them before they come here.
+// Who is told which keys are held down drops those, and tells held(): not each repeat is marked as one.
 class KeyGate {
 public:
     enum class Target : uint8_t {
@@ -35,6 +35,9 @@ public:
 
     // The target has taken the key; what stands there now is something else, or asks for something else.
     void closed(Target target, std::string_view by, int64_t now_ms);
+
+    // The key came again because it is held down, and was dropped.
+    void held(std::string_view key, int64_t now_ms);
 
 private:
     Use again(Target target, int64_t now_ms);

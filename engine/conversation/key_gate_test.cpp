@@ -101,6 +101,18 @@ int answered(const std::vector<int64_t>& presses, int64_t first_listens, int64_t
     return count;
 }
 
+// A busy desktop marks some of a held key's characters as repeats, and others not.
+TEST(KeyGate, KnowsAHeldKeyByThoseThatWereDropped) {
+    KeyGate gate;
+    gate.closed(card, "1", 1000);
+    EXPECT_EQ(gate.use("1", card, 1500), Use::wait);
+    gate.held("1", 1530);
+    EXPECT_EQ(gate.waited(1530), Use::drop);
+    for (int64_t now = 1560; now < 3000; now += 30) gate.held("1", now);
+    EXPECT_EQ(gate.use("1", card, 3000), Use::drop);
+    EXPECT_EQ(gate.use("2", card, 3300), Use::take);
+}
+
 TEST(KeyGate, TellsAHeldKeyFromPresses) {
     for (int64_t first : {250, 500, 660})
         for (int64_t every : {30, 50})
