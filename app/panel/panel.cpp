@@ -242,6 +242,9 @@ float panel_share(MainWindow& window, Cx& cx) {
 Element panel_view(MainWindow& window, Cx& cx, float share) {
     const Theme& theme = cx.theme();
     const OpenTab tab = memory_of(window).shown;
+    const ThreadState* thread = current_thread(std::as_const(window.app));
+    if (thread && std::exchange(memory_of(window).acts, thread->acts) != thread->acts)
+        refresh_folder(window.app);
     const float width = width_in(window, cx);
     Element whole = ui::column()
                         .id("panel")

@@ -23,6 +23,7 @@ struct PanelMemory {
     bool sidebar_was_open = true;
     bool sidebar_gave_way = false;  // to the panel; it comes back when there is room again
     ui::Scroll strip, menu;
+    uint64_t acts = 0;  // of the task, when its folder was looked at last
 };
 
 void toggle_panel(MainWindow& window, Cx& cx);

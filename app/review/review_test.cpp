@@ -90,5 +90,26 @@ TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
     EXPECT_TRUE(window->wait_for([&] { return window->find("rv-undo") == nullptr; }));
 }
 
+TEST_F(Review, FollowsTheAgentWhileItWorks) {
+    home.write("work/a.txt", "a\n");
+    in_git({"init", "-q", "-b", "trunk"});
+    in_git({"add", "-A"});
+    in_git({"commit", "-qm", "first"});
+    home.write("work/a.txt", "b\n");
+    connect_provider();
+    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    model.add({.calls = {{"shell", R"({"action":"run","command":"echo new > new.txt"})"}}});
+    model.add({.calls = {{"ask_user_question", R"({"questions":[{"question":"Go on?","options":[)"
+                                               R"({"label":"Yes"},{"label":"No"}]}]})"}}});
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"review", {}}); });
+    ASSERT_TRUE(sees("right-files", "a.txt"));
+    window->pass_time(std::chrono::milliseconds(300));
+    say("one");
+    EXPECT_TRUE(sees("right-files", "new.txt"));
+    EXPECT_TRUE(current_thread(std::as_const(main->app))->running);
+}
+
 }  // namespace
 }  // namespace zelk::app

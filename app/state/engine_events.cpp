@@ -65,6 +65,15 @@ void take_back_request(App& app, uint64_t connection, std::string_view request) 
                       [&](const PermissionRequest& each) { return each.request_id == request; });
 }
 
+// The update told the end of a call that may have changed files.
+bool tells_of_act(const ThreadState& thread, json::Value update) {
+    if (update["sessionUpdate"].text() != "tool_call_update" || !update["status"]) return false;
+    const auto place = thread.tool_calls.find(std::string(update["toolCallId"].text()));
+    if (place == thread.tool_calls.end()) return false;
+    const auto* call = std::get_if<ToolCallItem>(&thread.items[place->second]);
+    return call && call->ended() && call->may_change_files();
+}
+
 void take_news(App& app, uint64_t connection, const json::Document& message) {
     json::Value params = message["params"], update = params["update"];
     if (message["method"].text() == "$/cancel_request")
@@ -73,6 +82,7 @@ void take_news(App& app, uint64_t connection, const json::Document& message) {
     ThreadState* thread = thread_of(app, connection, params["sessionId"].text());
     if (!thread) return;
     apply_update(*thread, update);
+    thread->acts += tells_of_act(*thread, update);
     if (json::Value recovery = update["_meta"]["zelk"]["modelResponseRecovery"]; recovery["state"])
         reroute(app, *thread, recovery);
     if (update["sessionUpdate"].text() == "session_info_update") {

@@ -65,6 +65,9 @@ struct ToolCallItem {
     std::string raw_input;               // the call's arguments as JSON; empty: none
 
     bool ended() const { return status == "completed" || status == "failed"; }
+    bool may_change_files() const {
+        return kind != "read" && kind != "list" && kind != "search" && kind != "think" && kind != "fetch";
+    }
 };
 using TranscriptItem =
     std::variant<UserMessage, AgentMessage, Thought, PlanItem, Notice, ErrorNotice, ToolCallItem>;
@@ -123,6 +126,8 @@ struct ThreadState {
     // Items are appended, or changed in place; none is ever removed or moved.
     std::vector<TranscriptItem> items;
     std::unordered_map<std::string, size_t> tool_calls;  // the place of each call in `items`, by its id
+
+    uint64_t acts = 0;  // calls that have ended since it was opened, and may have changed files
 
     std::vector<PlanEntry> plan;  // the checklist as it stands
     std::optional<ContextUsage> usage;

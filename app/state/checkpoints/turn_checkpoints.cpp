@@ -82,8 +82,7 @@ bool has_acted(const ThreadState& thread) {
     return std::any_of(thread.items.begin() + static_cast<ptrdiff_t>(thread.turn_start_index),
                        thread.items.end(), [](const TranscriptItem& item) {
                            const auto* call = std::get_if<ToolCallItem>(&item);
-                           return call && call->status != "pending" && call->kind != "read" &&
-                                  call->kind != "search" && call->kind != "think" && call->kind != "fetch";
+                           return call && call->status != "pending" && call->may_change_files();
                        });
 }
 
