@@ -77,6 +77,9 @@ void IgnoreRules::add(std::string_view line) {
     } else {
         rule.kind = Rule::Kind::name_glob;
     }
+    // A "]" may end a set. What stands behind a backslash is there as it is.
+    if (rule.literal && !line.empty() && rule.kind != Rule::Kind::ending) rule.first = line[0];
+    if (!line.empty() && !std::string_view("*?[]\\").contains(line.back())) rule.last = line.back();
     rule.text = line;
     rules_.push_back(std::move(rule));
 }
@@ -89,10 +92,17 @@ bool IgnoreRules::ignores(const IgnoreRules* rules, std::string_view path, bool 
 }
 
 IgnoreRules::Verdict IgnoreRules::judge(std::string_view path, bool is_folder, bool ignore_case) const {
-    std::string_view name = path.substr(path.rfind('/') + 1);
-    for (const Rule& rule : rules_)
-        if ((is_folder || !rule.folders_only) && fits(rule, path.substr(folder_.size()), name, ignore_case))
+    const std::string_view name = path.substr(path.rfind('/') + 1);
+    path.remove_prefix(folder_.size());
+    if (name.empty() || path.empty()) return Verdict::none;
+    for (const Rule& rule : rules_) {
+        // Nearly all rules end here.
+        if (!ignore_case && ((rule.last && rule.last != name.back()) ||
+                             (rule.first && rule.first != (rule.kind == Rule::Kind::path ? path : name)[0])))
+            continue;
+        if ((is_folder || !rule.folders_only) && fits(rule, path, name, ignore_case))
             return rule.kept ? Verdict::kept : Verdict::ignored;
+    }
     return Verdict::none;
 }
 

@@ -27,7 +27,8 @@ private:
         } kind{};
         bool kept{};  // began with "!"
         bool folders_only{};
-        size_t literal{};  // bytes before the first wildcard
+        char first{}, last{};  // bytes that a name or path that fits begins and ends with; 0: any
+        size_t literal{};      // bytes before the first wildcard
         std::string text;
     };
     void add(std::string_view line);

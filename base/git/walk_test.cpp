@@ -68,6 +68,7 @@ TEST_F(WalkTest, IgnoresWhatGitIgnores) {
              Case{"**/deep\nleft/**\nx/**/y\nst*r/[a-c]?.t\n",
                   "q/w/deep left/a/b x/y x/1/2/y star/b1.t star/d1.t"},
              Case{"[[:digit:]]x\n[!a]y\n\\*z\nq[\n", "1x ax ay by *z az q["},
+             Case{"x[ab]\ny\\*\n/z*\\q\nw/**\n", "xa xc y* yq zq a/zq w/a"},
              Case{"*\n!*/\n!*.c\n", "a.c b.h x/a.c x/b.h"},
              Case{"ab*/x\nabc**/y\n", "abc/x abc/d/x abc/y abc/d/y"},
              Case{"sub/*\n!sub/.keep\n", "sub/.keep sub/a sub/b/c"},

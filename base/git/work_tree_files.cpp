@@ -107,19 +107,24 @@ Result<std::vector<WorkTreeFiles::File>> WorkTreeFiles::find(Deadline deadline, 
     if (look_at_folder(below_) == Look::gone) return {};
     std::vector<std::string> paths;
     TRY(walk(below_, nullptr, paths, deadline, cancel));
-    std::ranges::sort(paths);
+    if (!std::ranges::is_sorted(paths)) std::ranges::sort(paths);
     std::ranges::sort(ignored_);
     std::vector<File> files(paths.size());
     std::atomic<size_t> next = 0;
     const size_t shares = (paths.size() + kShare - 1) / kShare;
     run_workers(static_cast<unsigned>(std::clamp<size_t>(shares, 1, processor_count())), [&](unsigned) {
+        const Fd top(::open(work_tree_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        auto look_at = [&](const std::string& path, struct stat& status) {
+            return top ? ::fstatat(top.get(), path.c_str(), &status, AT_SYMLINK_NOFOLLOW)
+                       : ::lstat(join_path(work_tree_, path).c_str(), &status);
+        };
         for (size_t share = next++; share < shares; share = next++)
             for (size_t i = share * kShare; i < std::min(paths.size(), (share + 1) * kShare); ++i) {
                 if (!may_hold(paths[i])) {
                     if (!refuses_ || !refuses_(paths[i])) paths[i].clear();
                     continue;  // what is left of them was refused
                 }
-                if (::lstat(join_path(work_tree_, paths[i]).c_str(), &files[i].status) == 0 &&
+                if (look_at(paths[i], files[i].status) == 0 &&
                     (S_ISREG(files[i].status.st_mode) || S_ISLNK(files[i].status.st_mode)))
                     files[i].path = std::move(paths[i]);
             }

@@ -1,5 +1,6 @@
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <sys/stat.h>
 
 #include <random>
@@ -9,6 +10,7 @@
 #include "base/process/child.h"
 #include "engine/tools/search/search_tools.h"
 #include "tests/run_tool.h"
+#include "tests/temp_folder.h"
 
 namespace zelk::tools {
 namespace {
@@ -60,6 +62,16 @@ void tool(benchmark::State& state, const Tool& tool, const std::string& argument
     for (auto _ : state)
         if (test::run_tool(tool, kProject, arguments).result.failed) state.SkipWithError("it failed");
 }
+// The same with as many rules as templates of ignore files have.
+void tool_with_rules(benchmark::State& state, const Tool& its_tool, const std::string& arguments) {
+    const test::TempFolder settings;
+    std::string rules;
+    for (int i = 0; i < 30; ++i)
+        rules += fmt::format("*.e{0}\nname{0}\nfolder{0}/\n/top{0}/x\n.made{0}*\n", i);
+    settings.write("git/ignore", rules);
+    const test::TempEnvironment variable("XDG_CONFIG_HOME", settings.path().c_str());
+    tool(state, its_tool, arguments);
+}
 // The fastest program of the field, with the time that it takes to start.
 void other(benchmark::State& state, std::vector<std::string> words) {
     make_project();
@@ -84,6 +96,7 @@ SEARCH_BENCH(other, rg_regex_lines, {"rg", "--line-number", "tion|tain"});
 SEARCH_BENCH(tool, find_symbol, find_symbol_tool(), R"({"name":"tion"})");
 SEARCH_BENCH(other, rg_symbol, {"rg", "--line-number", "--word-regexp", "--fixed-strings", "tion"});
 SEARCH_BENCH(tool, glob_files, glob_files_tool(), R"({"pattern":"*_7.cpp","mode":"count"})");
+SEARCH_BENCH(tool_with_rules, glob_files, glob_files_tool(), R"({"pattern":"*_7.cpp","mode":"count"})");
 SEARCH_BENCH(other, rg_files, {"rg", "--files", "--glob", "*_7.cpp"});
 
 }  // namespace
