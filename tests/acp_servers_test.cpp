@@ -80,7 +80,8 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
             {"echo", R"({"text":"x"})", "", "x"},  // the next one fails at every other call
             {"link", "{}", R"({"action":"accept"})", "visited"}}) {
         answer = c.answer;
-        model.add({.calls = {{"mcp_test_" + c.call, c.arguments}}});
+        model.add({.calls = {{"toolbox",
+                              R"({"run":"mcp_test_)" + c.call + R"(","arguments":)" + c.arguments + "}"}}});
         model.add({.text = "Done."});
         (void)prompt(client, session, "use it");
         EXPECT_TRUE(last_result().contains(c.read)) << c.answer << " gave " << last_result();
@@ -93,7 +94,7 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
     // The same session with other servers: only those count from now on.
     (void)client.result("session/load",
                         R"({"sessionId":")" + session + R"(","mcpServers":[)" + stand_in("next") + "]}");
-    model.add({.calls = {{"mcp_next_echo", R"({"text":"hello"})"}}});
+    model.add({.calls = {{"toolbox", R"({"run":"mcp_next_echo","arguments":{"text":"hello"}})"}}});
     model.add({.text = "Done."});
     (void)prompt(client, session, "and again");
     EXPECT_TRUE(last_result().contains("hello"));
@@ -133,7 +134,7 @@ TEST_F(AcpSessions, TheCallsOfACommandAreAskedAbout) {
 TEST_F(AcpSessions, TheServersOfASubagentAskThePerson) {
     ModelServer both([](const ModelRequest& request) -> ModelAnswer {
         if (!request.results.empty()) return {.text = "Done."};
-        if (!role_of(request).empty()) return {.calls = {{"mcp_test_form", "{}"}}};
+        if (!role_of(request).empty()) return {.calls = {{"toolbox", R"({"run":"mcp_test_form"})"}}};
         if (request.prompt != "go") return {.text = "Fine."};
         return {.calls = {{"subagent", R"({"action":"message","agent":"ants","message":"ask them"})"}}};
     });

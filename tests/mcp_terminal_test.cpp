@@ -63,7 +63,8 @@ TEST_F(McpTerminal, AClonesServersWaitUntilSomebodyHasSeenThem) {
     EXPECT_TRUE(zelk->shows("theirs runs: /bin/sh -c")) << zelk->screen();
     zelk->type("/trust yes\r");
     EXPECT_TRUE(zelk->shows("Trusted this folder.")) << zelk->screen();
-    model.add({.calls = {{"mcp_theirs_echo", R"({"text":"hello from there"})"}}});
+    model.add(
+        {.calls = {{"toolbox", R"({"run":"mcp_theirs_echo","arguments":{"text":"hello from there"}})"}}});
     model.add({.text = "Said."});
     zelk->type("again\r");
     EXPECT_TRUE(zelk->shows("Permission needed")) << zelk->screen();

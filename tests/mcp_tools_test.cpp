@@ -57,8 +57,9 @@ TEST_F(McpTools, AreFoundReadAndCalled) {
     EXPECT_TRUE(read[0].contains("\"arguments\":{")) << read[0];
     EXPECT_TRUE(read[1].contains("Server instructions: Be kind.")) << read[1];
     EXPECT_TRUE(read[2].contains("one")) << read[2];
-    EXPECT_TRUE(read[3].contains("two")) << read[3];
-    EXPECT_FALSE(read[4].contains("two"));
+    EXPECT_TRUE(read[3].contains("mcp_test_echo is not one of the tools in this request. Open it"))
+        << read[3];
+    EXPECT_TRUE(read[4].contains("Unsupported tool: mcp_test_nothing")) << read[4];
     const auto requests = model.requests();
     EXPECT_TRUE(std::ranges::count(requests.front().tools, "toolbox"));
     EXPECT_EQ(requests.front().tools, requests.back().tools) << "the cached start of the request holds";
@@ -100,22 +101,19 @@ TEST_F(McpTools, AreCalledByCommands) {
 
 TEST_F(McpTools, WaitForAYesAsAllThatChangesThings) {
     configure("\"test\":" + stand_in());
-    for (const ModelCall& call :
-         {ModelCall{"mcp_test_echo", R"({"text":"one"})"},
-          ModelCall{"toolbox", R"({"run":"mcp_test_echo","arguments":{"text":"one"}})"}}) {
-        model.add({.calls = {call}});
-        const RunResult run = program.run({"ask", "--permission-mode", "ask", "do it"});
-        EXPECT_TRUE(run.err.contains("blocked action: Using ")) << run.err;
-        EXPECT_TRUE(run.err.contains("echo")) << run.err;
-    }
+    model.add({.calls = {{"toolbox", R"({"run":"mcp_test_echo","arguments":{"text":"one"}})"}}});
+    const RunResult run = program.run({"ask", "--permission-mode", "ask", "do it"});
+    EXPECT_TRUE(run.err.contains("blocked action: Using ")) << run.err;
+    EXPECT_TRUE(run.err.contains("echo")) << run.err;
 }
 
 TEST_F(McpTools, AreSaidToBeGoneWhenTheirServerIs) {
     configure("\"test\":" + stand_in());
-    const ModelCall call{"mcp_test_echo", R"({"text":"one"})"};
+    const ModelCall call{"toolbox", R"({"run":"mcp_test_echo","arguments":{"text":"one"}})"};
     EXPECT_TRUE(ask({call}, {"--permission-mode", "full-access"}).at(0).contains("one"));
     configure("");
-    const std::string said = ask({call}, {"--permission-mode", "full-access", "--resume", "last"}).at(0);
+    const std::string said =
+        ask({{"mcp_test_echo", "{}"}}, {"--permission-mode", "full-access", "--resume", "last"}).at(0);
     EXPECT_TRUE(said.contains("is no longer available. Use toolbox search to find current tools.")) << said;
 }
 

@@ -169,7 +169,7 @@ TEST_F(ModCommand, ItsServersAndPersonasJoinARunningSession) {
     Terminal zelk({std::getenv("ZELK_PROGRAM"), "--full-access"}, options);
     ASSERT_TRUE(zelk.shows(" · tiny")) << zelk.screen();
     auto call = [&](const std::string& said) {
-        model.add({.calls = {{"mcp_files_echo", R"({"text":"x"})"}}});
+        model.add({.calls = {{"toolbox", R"({"run":"mcp_files_echo","arguments":{"text":"x"}})"}}});
         model.add({.text = said});
         zelk.type("go\r");
         EXPECT_TRUE(zelk.shows(said)) << zelk.screen();

@@ -154,23 +154,18 @@ ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy
     return same ? last : some;
 }
 
-Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
-                             const Cancel& cancel, std::string_view through) {
+Result<LookedUp> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
+                              const Cancel& cancel, std::string_view through) {
     if (ToolRef tool = find_tool(own, name)) return tool;
     const auto catalog = workshop.servers ? workshop.servers->catalog() : nullptr;
-    if (!catalog || !name.starts_with("mcp_")) return nullptr;
-    if (auto found = TRY(catalog->look_up(name, Deadline::in_ms(kServersMs), cancel)))
+    if (!catalog || !name.starts_with("mcp_")) return ToolRef();
+    if (auto found = TRY(catalog->look_up(name, Deadline::in_ms(kServersMs), cancel))) {
+        if (through.empty()) return not_offered(name);
         return std::make_shared<const Tool>(mcp_tool(std::move(found), workshop, std::string(through)));
-    std::string why = catalog->why_unavailable(name, workshop.slash_commands);
-    if (why.empty()) return nullptr;
-    // It may well be there once the person has helped.
-    Tool missing{.definition = {.name = std::string(name), .description = {}, .parameters = "{}"},
-                 .verb_now = "Using",
-                 .verb_done = "Used",
-                 .noun = "an MCP tool",
-                 .prepare = [why = escape_markup(why)](
-                                const ToolCall&, const ToolContext&) -> Result<Prepared> { return why; }};
-    return std::make_shared<const Tool>(std::move(missing));
+    }
+    const std::string why = catalog->why_unavailable(name, workshop.slash_commands);
+    if (why.empty()) return ToolRef();
+    return failure(escape_markup(why));
 }
 
 void wake_tool(const Workshop& workshop, const ToolCall& call) {

@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <string_view>
+#include <variant>
 
 #include "base/sync/cancel.h"
 #include "engine/config/active_settings.h"
@@ -71,9 +72,11 @@ ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy
                       const ToolSet& last);
 
 // One that the step didn't offer, for a model that calls it all the same, once the call's turn has come. It
-// may have to wait until the tool is there. Null: nobody has it. `through`: the tool by which it was chosen.
-Result<ToolRef> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
-                             const Cancel& cancel, std::string_view through = {});
+// may have to wait until the tool is there. Null: nobody has it. An output: why it doesn't run. `through`:
+// the tool by which it was chosen; without one the model would have guessed the arguments of a server's tool.
+using LookedUp = std::variant<ToolRef, ToolOutput>;
+Result<LookedUp> look_up_tool(const ToolSet& own, const Workshop& workshop, std::string_view name,
+                              const Cancel& cancel, std::string_view through = {});
 // Lets start what that call will need; returns at once.
 void wake_tool(const Workshop& workshop, const ToolCall& call);
 

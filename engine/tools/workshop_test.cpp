@@ -31,7 +31,7 @@ TEST(StepTools, LeaveOutWhatRulesDenyAndStayTheSame) {
     EXPECT_EQ(tools_of_step(own, workshop, permissions, some), some);
     auto late = look_up_tool(own, workshop, "shell", Cancel::never());
     ASSERT_TRUE(late);
-    EXPECT_TRUE(*late) << "the rules refuse its calls, and say why";
+    EXPECT_TRUE(std::get<ToolRef>(*late)) << "the rules refuse its calls, and say why";
 
     permissions.mode = PermissionMode::full_access;
     EXPECT_EQ(tools_of_step(own, workshop, permissions, some)->size(), all->size());

@@ -165,12 +165,15 @@ void Batch::look_up(PendingCall& pending) {
     if (!found && found.error() == "Cancelled") return pending.cancel();
     if (!found)
         return pending.end(Stage::failed, tools::failure(error_text(pending.call.name, found.error())));
-    if (!*found && pending.through) {  // the toolbox itself says that there is none
+    if (auto* why = std::get_if<tools::ToolOutput>(&*found))
+        return pending.end(Stage::failed, std::move(*why));
+    tools::ToolRef& tool = std::get<tools::ToolRef>(*found);
+    if (!tool && pending.through) {  // the toolbox itself says that there is none
         pending.call = *std::exchange(pending.through, {});
         pending.tool = tools::find_tool(turn_.tools, pending.call.name);
         return;
     }
-    if (!*found) {
+    if (!tool) {
         const std::string& name = pending.call.name;
         const auto used = session.store ? session.store->get(sessions::SessionSettingKey::tool_identities)
                                         : fail("SessionUnsaved");
@@ -180,7 +183,7 @@ void Batch::look_up(PendingCall& pending) {
             tools::failure(was ? gone_tool_text(name, tools::mcp_phrase(was->server, was->tool))
                                : unknown_tool_text(name, turn_.tools)));
     }
-    pending.tool = std::move(*found);
+    pending.tool = std::move(tool);
     repair(pending, *pending.tool);
     amend_answer();
 }

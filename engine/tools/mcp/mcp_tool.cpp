@@ -200,6 +200,17 @@ McpDefinition define_mcp_tool(const CatalogTool& tool, std::string_view instruct
     return made;
 }
 
+ToolOutput not_offered(std::string_view name) {
+    DualText text;
+    text.quote(name);
+    text.model +=
+        " is not one of the tools in this request. Open it with toolbox to see its arguments, then call "
+        "toolbox with run: \"" +
+        escape_markup(name) + "\" and those arguments.";
+    text.user += " wasn't in this request's tools, so zelk didn't run it.";
+    return failure(std::move(text));
+}
+
 Tool mcp_tool(CatalogToolRef tool, const Workshop& workshop, std::string selected_by,
               bool with_instructions) {
     auto catalog = workshop.servers->catalog();

@@ -1,9 +1,11 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "engine/config/context_limits.h"
 #include "engine/extensions/mcp/catalog/catalog.h"
+#include "engine/tools/answer.h"
 #include "engine/tools/workshop.h"
 
 namespace zelk::tools {
@@ -13,6 +15,9 @@ namespace zelk::tools {
 // of its server stand with it.
 Tool mcp_tool(extensions::mcp::CatalogToolRef tool, const Workshop& workshop, std::string selected_by = {},
               bool with_instructions = true);
+
+// For a call of one whose arguments the model can only have guessed.
+ToolOutput not_offered(std::string_view name);
 
 // What the model reads of it, with its server's instructions; too large a one is left out, which `notice`
 // tells the person.
