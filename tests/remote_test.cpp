@@ -20,6 +20,7 @@
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
@@ -95,6 +96,81 @@ TEST_F(RemoteTest, StrangersCanDoNothingAndAPhoneWorks) {
     ASSERT_TRUE(set_remote_password("another"));  // a lost phone is out
     EXPECT_EQ(ask("GET", "/api/status", "", token).status, 401);
     EXPECT_EQ(ask("GET", "/api/status", "", passkey).status, 401);
+}
+
+// A Tide does the same by its schedule, by hand and from elsewhere. What a caller adds has no rights but
+// those that its own task would have.
+TEST_F(RemoteTest, ATideKeepsItsRightsHoweverItIsStarted) {
+    test::ModelServer tiny(test::tiny_model);
+    const std::string passkey = *background::create_passkey();
+    ASSERT_TRUE(background::AppStore::open(zelk.home / ".zelk")->set_flag("remote_control", true));
+    const auto choose_mode = [&](std::string_view mode) {
+        test::use_model(zelk.home, tiny.url("/v1"),
+                        fmt::format(R"("session_titles":false,"permission_mode":"{}",)", mode));
+    };
+    const auto made = [&](std::string_view name) {  // and away with it
+        return ::unlink((zelk.home / ("work/" + std::string(name))).c_str()) == 0;
+    };
+    const auto trigger = [&](std::string_view tide, std::string_view more) {
+        return ask("POST", "/api/tides/trigger", fmt::format(R"({{"name":"{}","prompt":"{}"}})", tide, more),
+                   passkey);
+    };
+    const auto statuses = [&] {
+        std::string all;
+        const auto list = json::Document::parse(zelk.run({"tides", "list", "--json"}).out);
+        for (json::Value tide : (*list)["tides"].items()) (all += tide["lastStatus"].text()) += ' ';
+        return all;
+    };
+    const auto plan = [&](int next_run_ms) {
+        std::string tides;
+        int id = 0;
+        for (auto [access, prompt] : {std::pair("read", "write read a"),
+                                      {"edit", "write edit a"},
+                                      {"edit", "run touch command"},
+                                      {"full", "run touch told-$ZELK_AGENT_PROGRAM_MODE"}})
+            tides +=
+                fmt::format(R"({}{{"id":"tide-{}","label":"t{}","every":"1h","prompt":"{}","next_run_ms":{},)"
+                            R"("workspace":"{}","access":"{}"}})",
+                            id ? "," : "", id + 1, id + 1, prompt, next_run_ms, zelk.home / "work", access),
+                ++id;
+        zelk.home.write(".zelk/monitors/tides.json", R"({"next_id":5,"monitors":[)" + tides + "]}");
+    };
+    zelk.home.write("work/notes.txt", "");
+    choose_mode("auto");
+    for (std::string_view way : {"schedule", "by hand", "from elsewhere"}) {
+        plan(way == "schedule");
+        if (way == "schedule") {
+            const Child scheduler = *Child::start(zelk.command({"tides", "serve"}));
+            EXPECT_TRUE(test::until([&] { return statuses() == "ok ok ok ok "; }));
+        }
+        for (const std::string id : {"1", "2", "3", "4"}) {
+            if (way == "by hand") EXPECT_EQ(zelk.run({"tides", "run", "tide-" + id}).end.value, 0);
+            if (way != "from elsewhere") continue;
+            const std::string reply = trigger("T" + id, "").body;
+            EXPECT_TRUE(reply.starts_with(R"({"ok":true,"triggered":"T)" + id +
+                                          R"(","reply":"I'll do that.\n\nThe tool )"))
+                << reply;
+        }
+        EXPECT_EQ(statuses(), "ok ok ok ok ") << way;
+        EXPECT_FALSE(made("read")) << way;
+        EXPECT_TRUE(made("edit")) << way;
+        EXPECT_FALSE(made("command")) << way;
+        EXPECT_TRUE(made("told-auto")) << way;
+    }
+
+    struct Case {
+        std::string_view mode, tide, words;
+        bool made;
+    };
+    for (const Case& each : {Case{"ask", "t4", "run touch x", false},
+                             {"full-access", "t4", "run touch x", true},
+                             {"full-access", "t1", "write x a", false},
+                             {"auto", "t2", "write x a", true},
+                             {"auto", "t2", "run touch x", false}}) {
+        choose_mode(each.mode);
+        EXPECT_EQ(trigger(each.tide, each.words).status, 200);
+        EXPECT_EQ(made("x"), each.made) << each.mode << " " << each.tide << " " << each.words;
+    }
 }
 
 TEST_F(RemoteTest, PagesOfOthersGetNoAnswerAndGuessingEnds) {

@@ -167,7 +167,7 @@ std::optional<FoundTide> find_tide(std::string_view name) {
     if (const auto planned = list_tides())
         for (const Tide& tide : *planned)
             if (lower_ascii(tide.id) == wanted || lower_ascii(trim_white_space(tide.label)) == wanted)
-                return FoundTide{tide.prompt, standing_folder(tide.workspace)};
+                return FoundTide{tide.prompt, tide.workspace, tide.id};
     return find_tide_file(state_path("tides"), wanted);
 }
 

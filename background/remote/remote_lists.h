@@ -33,6 +33,7 @@ void write_models(json::Writer& out, const RemoteModels& models);  // an array w
 // A tide that can be begun from elsewhere: one of those that are planned, or a file in the folder "tides".
 struct FoundTide {
     std::string prompt, folder;  // the folder may be empty
+    std::string id{};            // of one that is planned: it runs as itself, with its own rights
 };
 std::optional<FoundTide> find_tide(std::string_view name);
 std::optional<FoundTide> find_tide_file(const std::string& folder, std::string_view name);

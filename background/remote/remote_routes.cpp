@@ -7,6 +7,7 @@
 #include "background/remote/remote_lists.h"
 #include "background/remote/remote_settings.h"
 #include "background/telegram/owner_message.h"
+#include "background/tides/run.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
@@ -217,14 +218,18 @@ RemoteRoutes::Answer RemoteRoutes::tell_status() {
             })};
 }
 
-Result<std::string> RemoteRoutes::work(const std::string& prompt, const std::string& folder,
-                                       const Cancel& stop) {
+Result<std::string> RemoteRoutes::work(const std::function<Result<std::string>()>& run) {
     struct Place {
         std::atomic<int>& running;
         const int before = running++;
         ~Place() { --running; }
     } place{running_};
     if (place.before >= kMostRuns) return fail("Busy", "Too many tasks from elsewhere run already");
+    return run();
+}
+
+Result<std::string> RemoteRoutes::ask(const std::string& prompt, const std::string& folder,
+                                      const Cancel& stop) {
     Command command = engine_command(store_, {"ask"});
     command.cwd = folder;
     command.in = Command::Stream::pipe;  // a prompt may be longer than an argument
@@ -258,7 +263,7 @@ RemoteRoutes::Answer RemoteRoutes::start_task(const http::ServerRequest& request
             return problem(403, "Working directory must be inside sandbox or a registered project");
         folder = *real;
     }
-    const auto reply = work(prompt, *folder, stop);
+    const auto reply = work([&] { return ask(prompt, *folder, stop); });
     if (!reply) return problem(reply.error() == "Busy" ? 503 : 500, reply.error().text);
     return {200, object([&](json::Writer& out) { out.member("reply", *reply); })};
 }
@@ -279,15 +284,21 @@ RemoteRoutes::Answer RemoteRoutes::trigger_tide(const http::ServerRequest& reque
     if (name.empty() && more.empty()) return problem(400, "Tide name or prompt is required");
     const auto tide = find_tide(name);
     if (!tide && more.empty()) return problem(404, "Tide not found");
+    const bool planned = tide && !tide->id.empty();
     std::string prompt = tide ? tide->prompt : "";
     if (!more.empty()) prompt += (prompt.empty() ? "" : "\n\n") + more;
     std::string folder = tide ? tide->folder : "";
-    if (folder.empty()) {
+    if (folder.empty() && !planned) {
         auto own = open_sandbox();
         if (!own) return problem(500, "The sandbox folder: " + error_reason(own.error().name));
         folder = std::move(*own);
     }
-    const auto reply = work(prompt, folder, stop);
+    const auto reply = work([&]() -> Result<std::string> {
+        if (!planned) return ask(prompt, folder, stop);
+        TideRun run = TRY(start_tide(tide->id, wall_ms()));
+        run.added = more;
+        return run_tide(std::move(run), store_, stop);
+    });
     if (!reply) return problem(reply.error() == "Busy" ? 503 : 500, reply.error().text);
     return {200, object([&](json::Writer& out) {
                 out.member("triggered", name.empty() ? "webhook" : name).member("reply", *reply);

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <functional>
 #include <string>
 
 #include "background/remote/failed_logins.h"
@@ -35,7 +36,9 @@ private:
     Answer send_message(const http::ServerRequest& request, const Cancel& stop);
     Answer trigger_tide(const http::ServerRequest& request, const Cancel& stop);
     Answer control(const http::ServerRequest& request);
-    Result<std::string> work(const std::string& prompt, const std::string& folder, const Cancel& stop);
+    // What an agent says in the end. Only some work at a time.
+    Result<std::string> work(const std::function<Result<std::string>()>& run);
+    Result<std::string> ask(const std::string& prompt, const std::string& folder, const Cancel& stop);
 
     AppStore& store_;
     const Tunnel& tunnel_;

@@ -18,20 +18,34 @@
 #include "base/text/number.h"
 #include "base/version.h"
 #include "engine/config/language/language.h"
+#include "engine/config/settings.h"
 
 namespace zelk::background {
 namespace {
 
 constexpr std::string_view kSteps = "20";                  // nobody watches
 constexpr std::string_view kRateLimited = "rate_limited";  // as engines call it
+constexpr std::string_view kNone = "none";                 // the access that allows nothing
+
+// Nobody gave a caller's words the tide's rights: with them a run does only what `zelk ask` would do there as
+// well. Where that may do everything, the tide's own rights are the smaller ones.
+bool answers_by_access(const TideRun& run) {
+    if (run.added.empty()) return true;
+    const auto loaded = config::load_settings(run.tide.workspace);
+    return loaded && loaded->settings.permission_mode == PermissionMode::full_access;
+}
 
 // Mode `ask`, so that the answers decide and no reviewer; told to this engine alone, as a mode that is set in
-// a session becomes the person's own.
-Command command_of(const Tide& tide, const AppStore& store) {
-    std::vector<std::pair<std::string, std::string>> set{{"ZELK_PERMISSION_MODE", "ask"}};
+// a session becomes the person's own. Where all questions are refused, the person's mode stays.
+Command command_of(const Tide& tide, bool by_access, const AppStore& store) {
+    std::vector<std::pair<std::string, std::string>> set;
+    const std::string_view access = tide_access(tide.access);
+    if (by_access) set.emplace_back("ZELK_PERMISSION_MODE", "ask");
+    if (by_access && access == "full") set.emplace_back("ZELK_AGENT_PROGRAM_MODE", "auto");
     if (environment_variable("ZELK_MAX_AGENT_STEPS").empty())
         set.emplace_back("ZELK_MAX_AGENT_STEPS", kSteps);
-    if (tide_access(tide.access) == "read") set.emplace_back("ZELK_READ_ONLY", "1");
+    if (access == "read") set.emplace_back("ZELK_READ_ONLY", "1");
+    if (!by_access && access == "edit") set.emplace_back("ZELK_EDITS_ONLY", "1");
     Command command = engine_command(store, {"acp"}, set);
     command.cwd = home_folder();
     return command;
@@ -82,9 +96,37 @@ private:
     Error why_{"", {}};
 };
 
+// All that the agent says, each message a paragraph.
+class Words {
+public:
+    void hear(json::Value params) {
+        const json::Value update = params["update"];
+        if (update["sessionUpdate"].text() != "agent_message_chunk") return;
+        const std::string_view id = update["messageId"].text();
+        std::lock_guard lock(mutex_);
+        if (messages_.empty() || messages_.back().first != id) messages_.emplace_back(id, "");
+        messages_.back().second += update["content"]["text"].text();
+    }
+    std::string all() const {
+        std::lock_guard lock(mutex_);
+        std::string all;
+        for (const auto& [id, text] : messages_)
+            if (const std::string_view said = trim(text); !said.empty())
+                all.append(all.empty() ? "" : "\n\n").append(said);
+        return all;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<std::pair<std::string, std::string>> messages_;
+};
+
 void answer(EngineConnection& engine, const EngineEvent& event, std::string_view access,
-            ModelTrouble& trouble) {
-    if (event.kind == EngineEvent::Kind::notification) trouble.hear(event.message["params"]);
+            ModelTrouble& trouble, Words& words) {
+    if (event.kind == EngineEvent::Kind::notification) {
+        trouble.hear(event.message["params"]);
+        words.hear(event.message["params"]);
+    }
     if (event.kind != EngineEvent::Kind::request) return;
     const std::string id = json::compact(event.message["id"]);
     if (event.message["method"].text() == "session/request_permission")
@@ -94,11 +136,15 @@ void answer(EngineConnection& engine, const EngineEvent& event, std::string_view
 }
 
 // `session` is known even where the conversation fails later.
-Result<void> converse(const Tide& tide, const AppStore& store, std::string& session, const Cancel& stop) {
-    ModelTrouble trouble(stop);  // first: the engine tells it until it is gone
+Result<std::string> converse(const TideRun& run, const AppStore& store, std::string& session,
+                             const Cancel& stop) {
+    const Tide& tide = run.tide;
+    const bool by_access = answers_by_access(run);
+    ModelTrouble trouble(stop);  // these first: the engine tells them until it is gone
+    Words words;
     auto engine = TRY(EngineConnection::start(
-        command_of(tide, store), [&, access = tide.access](EngineConnection& from, const EngineEvent& event) {
-            answer(from, event, access, trouble);
+        command_of(tide, by_access, store), [&](EngineConnection& from, const EngineEvent& event) {
+            answer(from, event, by_access ? std::string_view(tide.access) : kNone, trouble, words);
         }));
     TRY(engine->ask(
         "initialize",
@@ -130,13 +176,13 @@ Result<void> converse(const Tide& tide, const AppStore& store, std::string& sess
     (void)engine->ask(
         "_zelk/session/rename",
         fmt::format(R"({{"sessionId":{},"title":{}}})", quoted_session, json::quoted(tide.label)), stop);
-    const auto answered =
-        engine->ask("session/prompt",
-                    fmt::format(R"({{"sessionId":{},"prompt":[{{"type":"text","text":{}}}]}})",
-                                quoted_session, json::quoted(tide.prompt)),
-                    trouble.give_up());
+    const auto answered = engine->ask(
+        "session/prompt",
+        fmt::format(R"({{"sessionId":{},"prompt":[{{"type":"text","text":{}}}]}})", quoted_session,
+                    json::quoted(run.added.empty() ? tide.prompt : tide.prompt + "\n\n" + run.added)),
+        trouble.give_up());
     if (!answered) return std::unexpected(trouble.reason(answered.error()));
-    return {};
+    return words.all();
 }
 
 void keep_last_event(const Tide& tide, bool ok) {
@@ -173,8 +219,9 @@ std::string answer_for_tide(std::string_view access, json::Value params) {
     const json::Value call = params["toolCall"];
     if (call["_meta"]["zelk"]["question"].boolean().value_or(false)) return std::string(kCancelled);
     const std::string_view kind = call["kind"].text(), level = tide_access(access);
-    const bool allowed = level == "full" || is_one_of(kind, {"read", "fetch", "think", "search"}) ||
-                         (level == "edit" && is_one_of(kind, {"edit", "move", "delete"}));
+    const bool allowed =
+        access != kNone && (level == "full" || is_one_of(kind, {"read", "fetch", "think", "search"}) ||
+                            (level == "edit" && is_one_of(kind, {"edit", "move", "delete"})));
     for (json::Value option : params["options"].items()) {
         if (option["kind"].text() != (allowed ? "allow_once" : "reject_once")) continue;
         if (!option["optionId"].string()) break;
@@ -184,9 +231,9 @@ std::string answer_for_tide(std::string_view access, json::Value params) {
     return std::string(kCancelled);
 }
 
-Result<void> run_tide(TideRun run, const AppStore& store, const Cancel& stop) {
+Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& stop) {
     std::string session;
-    const Result<void> ended = converse(run.tide, store, session, stop);
+    Result<std::string> ended = converse(run, store, session, stop);
     (void)finish_tide(run.tide.id, session, ended.has_value());
     keep_last_event(run.tide, ended.has_value());
     if (wants_notifications(store)) {  // no window's texts are here, but the command line's

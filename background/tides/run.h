@@ -13,13 +13,15 @@
 namespace zelk::background {
 
 // One run, to its end, in an engine of its own. Nobody is there to answer it: the tide's access does. How it
-// went is kept with the tide, and told on the desktop. The error is the run's, with a sentence.
-Result<void> run_tide(TideRun run, const AppStore& store, const Cancel& stop);
+// went is kept with the tide, and told on the desktop. What the agent said; the error is the run's, with a
+// sentence.
+Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& stop);
 
 // The same now, in a process of its own, as from a shell: it goes on when nobody waits any more.
 Result<void> run_tide_in_child(const AppStore& store, const std::string& id, const Cancel& stop);
 
-// What an engine that asks for a permission is answered. A question to the person is never answered for them.
+// What an engine that asks for a permission is answered; with the access "none" always no. A question to the
+// person is never answered for them.
 std::string answer_for_tide(std::string_view access, json::Value permission_params);
 
 // Tides whose model has had enough of us for now.

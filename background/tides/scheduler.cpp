@@ -49,7 +49,8 @@ public:
         auto ended = std::make_shared<Cancel>();
         auto thread = Thread::start("tide", [this, id, shared, ended, stop] {
             (void)store_.refresh();  // the window may be open, and people change their minds there
-            backoff_.note(id, run_tide(std::move(*shared), store_, stop), wall_ms());
+            const auto said = run_tide(std::move(*shared), store_, stop);
+            backoff_.note(id, said ? Result<void>() : std::unexpected(said.error()), wall_ms());
             ended->request();
         });
         if (thread)

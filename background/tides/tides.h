@@ -31,6 +31,7 @@ std::string_view tide_access(std::string_view text);  // "edit" or "full"; all e
 struct TideRun {
     Tide tide;
     FileLock going_on;
+    std::string added{};  // what a caller from elsewhere wants besides; it brings no rights
 };
 struct DueTides {
     std::vector<TideRun> runs;

@@ -126,11 +126,20 @@ std::vector<PermissionRule> environment_rules() {
     for (std::string_view path : split(readable, '\n'))
         if (path.starts_with('/') && path.find_first_of("*?") == path.npos)
             rules.push_back({"read", std::string(path), PermissionRule::Decision::allow});
-    if (environment_text("ZELK_READ_ONLY") != "1") return rules;
-    for (std::string_view tool : {"edit", "bash", "shell", "terminal", "monitor", "subagent", "install_skill",
-                                  "ask_user_question", "mcp_*"})
+    const bool reads = environment_text("ZELK_READ_ONLY") == "1";
+    if (!reads && environment_text("ZELK_EDITS_ONLY") != "1") return rules;
+    auto forbid = [&](std::string_view tool) {
         rules.push_back({std::string(tool), "*", PermissionRule::Decision::deny});
+    };
+    if (reads) forbid("edit");
+    for (std::string_view tool :
+         {"bash", "shell", "terminal", "monitor", "subagent", "install_skill", "ask_user_question", "mcp_*"})
+        forbid(tool);
     return rules;
+}
+
+std::optional<PermissionMode> agent_program_mode() {
+    return parse_permission_mode(environment_text("ZELK_AGENT_PROGRAM_MODE").value_or(""));
 }
 
 void check_network_environment(std::vector<SettingsProblem>& problems) {

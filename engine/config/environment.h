@@ -20,9 +20,14 @@ void take_variables(LoadedSettings& loaded,
 // file's stay; only a provider that isn't one is an error, as no other should get the prompt.
 Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider);
 
-// What ZELK_READ_ONLY=1 forbids a run, whatever the files allow; and the files outside its folder that it may
-// read by ZELK_READABLE_FILES, a path on each line, unless the files forbid it.
+// What ZELK_READ_ONLY=1 forbids a run, whatever the files allow, or ZELK_EDITS_ONLY=1, which leaves it the
+// changing of files; and the files outside its folder that it may read by ZELK_READABLE_FILES, a path on each
+// line, unless the files forbid it.
 std::vector<PermissionRule> environment_rules();
+
+// What agent programs are told in place of the run's own mode, by ZELK_AGENT_PROGRAM_MODE: they never ask us,
+// so a run whose questions are all answered with yes has to tell them beforehand.
+std::optional<PermissionMode> agent_program_mode();
 
 // The proxy variables and ZELK_GATEWAY_BASE_URL, which other rooms read: only what is wrong with them.
 void check_network_environment(std::vector<SettingsProblem>& problems);

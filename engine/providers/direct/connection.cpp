@@ -50,8 +50,9 @@ void tell_agent_program(http::Headers& headers, const ModelRequest& request) {
     if (!request.folder.empty())
         headers.push_back(
             {std::string(config::kBridgeFolderHeader), percent_encode(request.folder, "-._~/")});
-    headers.push_back({std::string(config::kBridgeModeHeader),
-                       std::string(config::permission_mode_word(request.permission_mode))});
+    const PermissionMode mode = config::agent_program_mode().value_or(request.permission_mode);
+    headers.push_back(
+        {std::string(config::kBridgeModeHeader), std::string(config::permission_mode_word(mode))});
 }
 
 // The bridge writes its sentences for people.

@@ -143,6 +143,11 @@ TEST(Connection, AgentProgramsHearWhereTheyWorkAndWhatTheyMay) {
     (void)send(connection, request);
     EXPECT_EQ(seen.header("x-zelk-folder"), "/home/a%20b");
     EXPECT_EQ(seen.header("x-zelk-permission-mode"), "full-access");
+    {
+        const test::TempEnvironment told{"ZELK_AGENT_PROGRAM_MODE", "auto"};  // whatever the run's own is
+        (void)send(connection, request);
+        EXPECT_EQ(seen.header("x-zelk-permission-mode"), "auto");
+    }
     connection.base_url = "http://127.0.0.1:1/k/secret/claude-code/v1";
     EXPECT_EQ(send(connection, request).error().message, "local needs Zelk's window: zelk --gui");
 }
