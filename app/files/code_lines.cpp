@@ -45,7 +45,8 @@ std::optional<TextPreview> read_text_preview(const std::string& path) {
     return TextPreview{to_valid_utf8(shown), size > kMostBytes};
 }
 
-std::vector<CodeLine> code_lines(const std::vector<std::string_view>& lines, std::string_view path) {
+std::vector<CodeLine> code_lines(const std::vector<std::string_view>& lines, std::string_view path,
+                                 bool excerpt) {
     std::vector<CodeLine> all;
     std::string code;
     for (std::string_view line : lines) {
@@ -54,8 +55,16 @@ std::vector<CodeLine> code_lines(const std::vector<std::string_view>& lines, std
     }
     const CodeLanguage* language = code_language_of(path);
     if (!language) return all;
+    std::vector<CodeSpan> spans = code_spans(code, *language);
+    while (excerpt && !spans.empty() && spans.back().kind == CodeKind::string &&
+           spans.back().start + spans.back().size == code.size()) {
+        const auto end = static_cast<uint32_t>(code.find('\n', spans.back().start));
+        spans.back().size = end - spans.back().start;
+        for (const CodeSpan& span : code_spans(std::string_view(code).substr(end + 1), *language))
+            spans.push_back({span.start + end + 1, span.size, span.kind});
+    }
     size_t at = 0, begin = 0;  // the line, and where it begins in the whole
-    for (const CodeSpan& span : code_spans(code, *language))
+    for (const CodeSpan& span : spans)
         for (size_t from = span.start, end = span.start + span.size; from < end;) {
             while (from > begin + all[at].text.size()) begin += all[at++].text.size() + 1;
             const size_t stop = std::min(end, begin + all[at].text.size());

@@ -23,8 +23,10 @@ struct CodeLine {
     std::string text;
     std::vector<CodeSpan> spans;
 };
-// `path` tells the language. A comment that one line opens goes on in the next.
-std::vector<CodeLine> code_lines(const std::vector<std::string_view>& lines, std::string_view path);
+// `path` tells the language. A comment or string that one line opens goes on in the next. In an `excerpt`,
+// which may begin within a string, one that doesn't end is the end of another: code follows it.
+std::vector<CodeLine> code_lines(const std::vector<std::string_view>& lines, std::string_view path,
+                                 bool excerpt = false);
 
 ui::Element code_line(const CodeLine& line, const ui::Theme& theme);
 

@@ -38,15 +38,22 @@ std::vector<DiffRow> rows_of_edits(const std::vector<DiffItem>& edits) {
 
 std::vector<ShownDiffRow> coloured(std::vector<DiffRow> rows, const std::string& path) {
     rows.resize(std::min(rows.size(), kMostRows));
-    std::vector<std::string_view> code;
-    for (const DiffRow& row : rows)
-        if (row.sign != '@') code.push_back(row.text);
-    std::vector<CodeLine> lines = code_lines(code, path);
     std::vector<ShownDiffRow> shown;
-    auto next = lines.begin();
     for (const DiffRow& row : rows)
-        shown.push_back({row.sign, row.sign == '-' ? row.old_line : row.new_line,
-                         row.sign == '@' ? CodeLine{printable(row.text), {}} : std::move(*next++)});
+        shown.push_back({row.sign, row.sign == '-' ? row.old_line : row.new_line, {printable(row.text), {}}});
+    // What was and what is are two texts, and each stretch of them stands alone.
+    for (size_t begin = 0, end = 0; begin < rows.size(); begin = end + 1) {
+        for (end = begin; end < rows.size() && rows[end].sign != '@';) ++end;
+        for (const char other : {'+', '-'}) {
+            std::vector<std::string_view> code;
+            for (size_t i = begin; i < end; ++i)
+                if (rows[i].sign != other) code.push_back(rows[i].text);
+            std::vector<CodeLine> lines = code_lines(code, path, true);
+            auto next = lines.begin();
+            for (size_t i = begin; i < end; ++i)
+                if (rows[i].sign != other) shown[i].code = std::move(*next++);
+        }
+    }
     return shown;
 }
 

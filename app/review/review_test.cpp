@@ -40,6 +40,24 @@ protected:
     }
 };
 
+// A stretch of a file may begin within a string, and what was removed opens none in what is there now.
+TEST_F(Review, CodeBelowADocstringHasTheColoursOfCode) {
+    const std::string begin =
+        "def f():\n    \"\"\"One.\n\n    Two.\n    Three.\n    Four.\"\"\"\n    return ";
+    const std::string between = "\n\n\n\n\n\n\n\n";
+    home.write("work/a.py", begin + "1" + between + "a = '''\nimport b\n");
+    in_git({"init", "-q", "-b", "trunk"});
+    in_git({"add", "-A"});
+    in_git({"commit", "-qm", "first"});
+    home.write("work/a.py", begin + "2" + between + "a = 3\nimport b\n");
+    std::string shown;  // what has the colour of a keyword or a string
+    for (const ShownDiffRow& row : read_file_diff(home / "work", "a.py", {}, {}))
+        for (const CodeSpan& span : row.code.spans)
+            if (span.kind == CodeKind::keyword || span.kind == CodeKind::string)
+                shown += row.sign + row.code.text.substr(span.start, span.size) + "\n";
+    EXPECT_EQ(shown, " \"\"\"\n-return\n+return\n-'''\n import\n");
+}
+
 TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
     home.write("work/src/a.rs", "fn a() {}\nfn b() {}\n");
     home.write("work/mine[1].txt", "mine\n");

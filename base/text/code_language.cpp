@@ -6,11 +6,43 @@
 namespace zelk {
 namespace {
 
+constexpr StringForm kDouble{.open = "\"", .close = "\""};
+constexpr StringForm kSingle{.open = "'", .close = "'"};
+constexpr StringForm kCharacter{.open = "'", .close = "'", .one_character = true};
+constexpr StringForm kTripleDouble{.open = "\"\"\"", .close = "\"\"\"", .over_lines = true};
+constexpr StringForm kTripleSingle{.open = "'''", .close = "'''", .over_lines = true};
+
+// One that takes everything as it stands, line feeds and backslashes as well.
+constexpr StringForm raw(std::string_view open, std::string_view close) {
+    return {.open = open, .close = close, .escapes = false, .over_lines = true};
+}
+constexpr StringForm kRawBlock = raw("\"\"\"", "\"\"\"");
+constexpr StringForm kNamed{
+    .open = "R\"", .close = "\"", .escapes = false, .over_lines = true, .named = true};
+
+constexpr StringForm kJsonStrings[] = {kDouble};
+constexpr StringForm kQuotes[] = {kDouble, kSingle};
+constexpr StringForm kPerlStrings[] = {kDouble, kSingle, {.open = "`", .close = "`"}};
+constexpr StringForm kScriptStrings[] = {kDouble, kSingle, {.open = "`", .close = "`", .over_lines = true}};
+constexpr StringForm kGoStrings[] = {kDouble, kSingle, raw("`", "`")};
+constexpr StringForm kPythonStrings[] = {kTripleDouble, kTripleSingle, kDouble, kSingle};
+constexpr StringForm kTomlStrings[] = {
+    kTripleDouble, raw("'''", "'''"), kDouble, {.open = "'", .close = "'", .escapes = false}};
+constexpr StringForm kJavaStrings[] = {kTripleDouble, kDouble, kSingle};
+constexpr StringForm kKotlinStrings[] = {kRawBlock, kDouble, kSingle};
+constexpr StringForm kScalaStrings[] = {kRawBlock, kDouble, kCharacter};
+constexpr StringForm kSharpStrings[] = {kRawBlock, raw("@\"", "\""), kDouble, kSingle};
+constexpr StringForm kRustStrings[] = {raw("r\"", "\""), raw("r#\"", "\"#"), raw("r##\"", "\"##"), kDouble,
+                                       kCharacter};
+constexpr StringForm kCStrings[] = {kNamed, kDouble, kSingle};
+constexpr StringForm kPowerShellStrings[] = {raw("@\"", "\"@"), raw("@'", "'@"), kDouble, kSingle};
+constexpr StringForm kLuaStrings[] = {raw("[[", "]]"), kDouble, kSingle};
+
 constexpr CodeLanguage kLanguages[] = {
     {.name = "zig",
      .aliases = "zig zon",
      .line_comments = "//",
-     .quotes = "\"",
+     .strings = kQuotes,
      .keywords = "const var fn pub return if else while for struct enum union try catch comptime defer "
                  "errdefer async await anytype void"},
     {.name = "ts",
@@ -18,37 +50,41 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'`",
+     .strings = kScriptStrings,
      .keywords = "const let var function class interface type export import from return if else for while "
                  "async await new extends implements public private readonly",
      .constants = "true false null undefined"},
-    {.name = "json", .aliases = "json jsonc json5", .quotes = "\"", .constants = "true false null"},
+    {.name = "json", .aliases = "json jsonc json5", .strings = kJsonStrings, .constants = "true false null"},
     {.name = "sh",
      .aliases = "sh bash zsh fish shell shellscript bashrc zshrc gitignore",
      .line_comments = "#",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .numbers = false,
      .variables = true,
      .shell = true},
     {.name = "python",
      .aliases = "python py pyi",
      .line_comments = "#",
-     .quotes = "\"'",
+     .strings = kPythonStrings,
      .keywords = "def class return if elif else for while in import from as try except with lambda async "
                  "await pass raise yield match case",
      .constants = "True False None"},
     {.name = "yaml",
      .aliases = "yaml yml",
      .line_comments = "#",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .constants = "true false null yes no on off"},
-    {.name = "toml", .aliases = "toml", .line_comments = "#", .quotes = "\"'", .constants = "true false"},
+    {.name = "toml",
+     .aliases = "toml",
+     .line_comments = "#",
+     .strings = kTomlStrings,
+     .constants = "true false"},
     {.name = "sql",
      .aliases = "sql",
      .line_comments = "--",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .keywords = "select from where join left right inner outer on insert into values update set delete "
                  "create alter drop table index group by order having limit as and or not distinct union",
      .constants = "true false null",
@@ -56,7 +92,7 @@ constexpr CodeLanguage kLanguages[] = {
     {.name = "dockerfile",
      .aliases = "dockerfile docker",
      .line_comments = "#",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .keywords = "from run cmd entrypoint copy add workdir env arg expose volume user label onbuild "
                  "stopsignal healthcheck shell maintainer",
      .ignore_case = true},
@@ -65,7 +101,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kRustStrings,
      .keywords = "fn let mut pub struct enum impl trait use mod crate return if else match for while loop "
                  "async await move where self super",
      .constants = "true false None Some"},
@@ -74,7 +110,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"`",
+     .strings = kGoStrings,
      .keywords = "package import func var const type struct interface return if else for range switch case "
                  "go defer select chan map",
      .constants = "true false nil"},
@@ -83,7 +119,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kCStrings,
      .keywords =
          "auto break case char const continue default do double else enum extern float for goto if int long "
          "return short signed sizeof static struct switch typedef union unsigned void volatile while",
@@ -93,7 +129,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kCStrings,
      .keywords = "auto bool class const constexpr decltype delete enum explicit friend inline namespace new "
                  "nullptr private protected public template this typename using virtual void",
      .constants = "true false nullptr NULL"},
@@ -102,7 +138,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kSharpStrings,
      .keywords = "class namespace using public private protected internal static void string int var new "
                  "return if else for foreach while async await interface record get set",
      .constants = "true false null"},
@@ -111,7 +147,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kJavaStrings,
      .keywords = "class interface package import public private protected static final void new return if "
                  "else for while try catch throws extends implements record var",
      .constants = "true false null"},
@@ -120,7 +156,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kKotlinStrings,
      .keywords = "fun val var class object interface package import public private return if else when for "
                  "while try catch data sealed suspend",
      .constants = "true false null"},
@@ -129,14 +165,14 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "// #",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .keywords = "function class public private protected namespace use return if else foreach for while try "
                  "catch new static const echo yield",
      .constants = "true false null"},
     {.name = "ruby",
      .aliases = "ruby rb",
      .line_comments = "#",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .keywords = "def class module end return if elsif else unless case when do while for in begin rescue "
                  "require attr_reader",
      .constants = "true false nil"},
@@ -145,7 +181,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kJavaStrings,
      .keywords = "func let var class struct enum protocol extension import public private return if else "
                  "guard for while switch case async await throws try",
      .constants = "true false nil"},
@@ -154,7 +190,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "#",
      .comment_start = "<#",
      .comment_end = "#>",
-     .quotes = "\"'",
+     .strings = kPowerShellStrings,
      .keywords = "function param if else elseif foreach for while switch return throw try catch finally "
                  "begin process end filter class enum",
      .constants = "true false null",
@@ -164,7 +200,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "--",
      .comment_start = "--[[",
      .comment_end = "]]",
-     .quotes = "\"'",
+     .strings = kLuaStrings,
      .keywords = "and break do else elseif end false for function goto if in local nil not or repeat return "
                  "then true until while",
      .constants = "true false nil"},
@@ -172,20 +208,18 @@ constexpr CodeLanguage kLanguages[] = {
      .aliases = "html htm vue svelte",
      .comment_start = "<!--",
      .comment_end = "-->",
-     .quotes = "\"'",
      .keywords = "html head body main header footer section article div span a p script style link meta "
                  "title button input form img ul li"},
     {.name = "xml",
      .aliases = "xml svg",
      .comment_start = "<!--",
      .comment_end = "-->",
-     .quotes = "\"'",
      .keywords = "xml version encoding DOCTYPE CDATA"},
     {.name = "css",
      .aliases = "css scss less",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .keywords = "color background display position margin padding border font width height flex grid align "
                  "justify transition transform animation media"},
     {.name = "hcl",
@@ -193,7 +227,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "# //",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .keywords = "resource module variable output provider terraform locals data dynamic for_each count",
      .constants = "true false null"},
     {.name = "make", .aliases = "make makefile mk", .line_comments = "#", .variables = true},
@@ -202,7 +236,7 @@ constexpr CodeLanguage kLanguages[] = {
     {.name = "graphql",
      .aliases = "graphql gql",
      .line_comments = "#",
-     .quotes = "\"",
+     .strings = kJavaStrings,
      .keywords = "query mutation subscription fragment on type input interface enum union scalar schema "
                  "extend implements directive",
      .constants = "true false null"},
@@ -211,7 +245,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kPythonStrings,
      .keywords = "const final var class extends with implements mixin enum if else for while return async "
                  "await new static import export void",
      .constants = "true false null"},
@@ -220,14 +254,14 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"",
+     .strings = kScalaStrings,
      .keywords = "val var def class object trait extends with package import if else for while yield match "
                  "case return new type given override",
      .constants = "true false null"},
     {.name = "elixir",
      .aliases = "elixir ex exs",
      .line_comments = "#",
-     .quotes = "\"",
+     .strings = kPythonStrings,
      .keywords = "def defmodule defp defmacro defguard do end fn if else unless case cond when with for try "
                  "rescue after alias import require use",
      .constants = "true false nil"},
@@ -236,14 +270,14 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "--",
      .comment_start = "{-",
      .comment_end = "-}",
-     .quotes = "\"",
+     .strings = kJsonStrings,
      .keywords = "module where import data type newtype class instance deriving if then else case of do let "
                  "in infix infixl infixr",
      .constants = "True False"},
     {.name = "perl",
      .aliases = "perl pl pm",
      .line_comments = "#",
-     .quotes = "\"'`",
+     .strings = kPerlStrings,
      .keywords = "my our sub use package if else elsif unless while for foreach return local state say print "
                  "die warn eval do require",
      .constants = "undef",
@@ -251,7 +285,7 @@ constexpr CodeLanguage kLanguages[] = {
     {.name = "r",
      .aliases = "r",
      .line_comments = "#",
-     .quotes = "\"'",
+     .strings = kQuotes,
      .keywords = "function if else for while repeat break next return in library require",
      .constants = "TRUE FALSE NULL NA"},
     {.name = "groovy",
@@ -259,7 +293,7 @@ constexpr CodeLanguage kLanguages[] = {
      .line_comments = "//",
      .comment_start = "/*",
      .comment_end = "*/",
-     .quotes = "\"'",
+     .strings = kPythonStrings,
      .keywords = "def class interface enum if else for while return new try catch finally throw package "
                  "import extends implements static final void",
      .constants = "true false null"},
@@ -272,7 +306,6 @@ constexpr CodeLanguage kLanguages[] = {
      .aliases = "md markdown mdx",
      .comment_start = "<!--",
      .comment_end = "-->",
-     .quotes = "`",
      .numbers = false},
     {.name = "text", .aliases = "text txt plain plaintext", .numbers = false},
     {.name = "diff", .aliases = "diff patch", .diff = true},

@@ -1,7 +1,17 @@
 #pragma once
+#include <span>
 #include <string_view>
 
 namespace zelk {
+
+// How a kind of string begins and ends.
+struct StringForm {
+    std::string_view open, close;
+    bool escapes = true;  // a backslash takes the next character along
+    bool over_lines = false;
+    bool one_character = false;  // with more, the quote opens nothing: Rust's 'a is a lifetime
+    bool named = false;          // as C++'s R"name(…)name"
+};
 
 // What code looks like in a language, as far as colouring it goes. Lists are words with blanks between.
 struct CodeLanguage {
@@ -9,7 +19,7 @@ struct CodeLanguage {
     std::string_view aliases;  // what stands after ``` in Markdown
     std::string_view line_comments;
     std::string_view comment_start, comment_end;
-    std::string_view quotes;  // single characters
+    std::span<const StringForm> strings;  // the first one that fits counts
     std::string_view keywords, constants;
     bool ignore_case = false;  // of keywords and constants
     bool numbers = true;

@@ -1,8 +1,10 @@
 #include "base/text/code_spans.h"
 
 #include <algorithm>
+#include <string>
 
 #include "base/text/ascii.h"
+#include "base/text/utf8.h"
 
 namespace zelk {
 namespace {
@@ -12,6 +14,8 @@ constexpr std::string_view kPunctuation = "(),.:;[]{}";
 constexpr std::string_view kBeforeCommand = "if then elif else while until do";
 constexpr size_t kLongestVariable =
     1024;  // "${…}"; else each one that never ends would look through all code
+
+constexpr size_t kLongestName = 16;  // of a string
 
 bool in_word(char c) { return is_letter_or_digit(c) || c == '$' || c == '_'; }
 bool in_number(char c) { return is_letter_or_digit(c) || c == '.' || c == '_'; }
@@ -90,16 +94,35 @@ private:
     }
 
     bool string() {
-        char quote = code_[at_];
-        if (!language_.quotes.contains(quote)) return false;
-        size_t end = at_ + 1;
-        while (end < code_.size() && code_[end] != '\n' && code_[end] != quote)
-            end += code_[end] == '\\' ? 2 : 1;
+        const char c = code_[at_];
+        return std::ranges::any_of(language_.strings,
+                                   [&](const StringForm& form) { return form.open[0] == c && string(form); });
+    }
+
+    bool string(const StringForm& form) {
+        if (!code_.substr(at_).starts_with(form.open) || (is_letter(form.open[0]) && in_word(before())))
+            return false;
+        size_t end = at_ + form.open.size();
+        std::string close(form.close);
+        if (form.named) {
+            const std::string_view name = code_.substr(end, code_.substr(end, kLongestName + 1).find('('));
+            if (name.size() > kLongestName || end + name.size() == code_.size()) return false;
+            close = ')' + std::string(name) + close;
+            end += name.size() + 1;
+        }
+        if (form.one_character) {
+            const std::string_view rest = code_.substr(end);
+            if (rest.empty() || (rest[0] != '\\' && !rest.substr(utf8_step(rest, 0).size).starts_with(close)))
+                return false;
+        }
+        auto closes = [&] { return code_[end] == close[0] && code_.substr(end).starts_with(close); };
+        while (end < code_.size() && (form.over_lines || code_[end] != '\n') && !closes())
+            end += form.escapes && code_[end] == '\\' ? 2 : 1;
         end = std::min(end, code_.size());
-        bool closed = end < code_.size() && code_[end] == quote;
+        const bool closed = end < code_.size() && closes();
         command_next_ = false;
-        if (quote == '"' && language_.variables) return string_with_variables(end, closed);
-        return span(end + closed, CodeKind::string);
+        if (form.open == "\"" && language_.variables) return string_with_variables(end, closed);
+        return span(closed ? end + close.size() : end, CodeKind::string);
     }
 
     bool string_with_variables(size_t end, bool closed) {
@@ -121,6 +144,8 @@ private:
         if (!is_digit(code_[at_]) || in_word(before()) || (before() == '-' && in_word(before(2))))
             return false;
         size_t end = end_of_run(at_, in_number);
+        while (language_.numbers && end + 1 < code_.size() && code_[end] == '\'' && in_word(code_[end + 1]))
+            end = end_of_run(end + 1, in_number);  // 100'000
         char next = end < code_.size() ? code_[end] : '\0';
         auto redirects = [](char c) { return c == '<' || c == '>'; };
         bool counts = language_.numbers || redirects(next) || redirects(before()) ||

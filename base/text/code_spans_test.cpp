@@ -50,6 +50,31 @@ TEST(CodeSpans, ColourCode) {
     }
 }
 
+TEST(CodeSpans, KnowTheStringsOfEachLanguage) {
+    struct Case {
+        std::string_view language, code, spans;
+    };
+    for (const Case& c : {
+             Case{"python", R"x("""It's "so"\""" for
+for 1""" + r'' or 1)x",
+                  R"x(s<"""It's "so"\""" for
+for 1"""> s<''> n<1>)x"},
+             Case{"python", "x = '''open\nfor 1", "s<'''open\nfor 1>"},  // as while it is being written
+             Case{"python", "'open\nfor", "s<'open> k<for>"},
+             Case{"ts", "`a\\`\nlet ${b}` let", "s<`a\\`\nlet ${b}`> k<let>"},
+             Case{"go", "'`' `\\` var `a\nvar`", "s<'`'> s<`\\`> k<var> s<`a\nvar`>"},
+             Case{"toml", "a = '''C:\\'''\nb = true", "s<'''C:\\'''> =<true>"},
+             Case{"rust", "&'a mut 'é' '\\'' 'b: r#\"a\"\nlet\"# for\"let\"",
+                  "k<mut> s<'é'> s<'\\''> s<r#\"a\"\nlet\"#> k<for> s<\"let\">"},
+             Case{"cpp", "100'000 + 'a' R\"x(\")\nauto)x\" auto",
+                  "n<100'000> s<'a'> s<R\"x(\")\nauto)x\"> k<auto>"},
+             Case{"rust", "'", ""},
+             Case{"cpp", "R\"x", "s<\"x>"},
+         }) {
+        EXPECT_EQ(shown(c.language, c.code), c.spans) << c.language;
+    }
+}
+
 TEST(CodeLanguage, IsFoundByAliasAndByItsLooks) {
     EXPECT_EQ(find_code_language("TypeScript")->name, "ts");
     EXPECT_EQ(find_code_language("c++")->name, "cpp");

@@ -16,8 +16,9 @@ namespace zelk::ui {
 namespace {
 
 constexpr float kRow = 20, kInset = 16, kTop = 8, kBelowCaret = 40;
-constexpr size_t kLead = 200,
-                 kLeadBytes = 16'000;  // lines before the first one shown that may open a comment
+// What opens a string or a comment may stand far above: a text is coloured whole, but of a larger one only so
+// many lines before the first one shown.
+constexpr size_t kWholeBytes = 256 << 10, kLead = 200, kLeadBytes = 16'000;
 
 float wrap_width(const Box& box) { return std::max(box.width - 2 * kInset, 40.f); }
 float height_of(const ShapedText& text) { return static_cast<float>(text->lines.size()) * kRow; }
@@ -322,20 +323,26 @@ void CodeEditor::wheel(WheelEvent& event) {
 
 std::vector<ShapedText> CodeEditor::shape_lines(size_t first, size_t end) const {
     end = std::min(end, buffer_.parts());
-    std::vector<CodeSpan> spans;
-    size_t lead = first;
-    while (lead > 0 && first - lead < kLead &&
-           buffer_.part_start(first) - buffer_.part_start(lead - 1) < kLeadBytes)
-        --lead;
-    const size_t from = buffer_.part_start(lead);
-    if (const CodeLanguage* known =
-            language.empty() || first >= end ? nullptr : find_code_language(language)) {
-        const size_t last = buffer_.part_end(end - 1);
-        spans = code_spans(text().substr(from, last - from), *known);
+    if (first >= end) return {};
+    TextRange read{0, text().size()};
+    if (read.end > kWholeBytes) {
+        size_t lead = first;
+        while (lead > 0 && first - lead < kLead &&
+               buffer_.part_start(first) - buffer_.part_start(lead - 1) < kLeadBytes)
+            --lead;
+        read = {buffer_.part_start(lead), buffer_.part_end(end - 1)};
     }
+    if (colours_.language != language || colours_.changes != buffer_.changes() || colours_.read != read) {
+        colours_ = {language, buffer_.changes(), read, {}};
+        if (const CodeLanguage* known = find_code_language(language))
+            colours_.spans = code_spans(text().substr(read.begin, read.end - read.begin), *known);
+    }
+    const size_t from = read.begin;
+    const std::vector<CodeSpan>& spans = colours_.spans;
 
     std::vector<ShapedText> shaped;
-    auto span = spans.begin();
+    auto span = std::ranges::partition_point(
+        spans, [&](const CodeSpan& one) { return from + one.start + one.size <= buffer_.part_start(first); });
     for (size_t i = first; i < end; ++i) {
         const size_t start = buffer_.part_start(i);
         std::string_view words = buffer_.part(i);

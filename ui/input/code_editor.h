@@ -1,8 +1,10 @@
 #pragma once
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/text/code_spans.h"
 #include "ui/element.h"
 #include "ui/input/edit_buffer.h"
 #include "ui/input/text_client.h"
@@ -79,6 +81,14 @@ private:
     TextStyle style_;
     Theme theme_;
     std::vector<Shown> shown_;
+
+    struct Colours {  // of a part of the text, as it was after so many changes
+        std::string language;
+        uint64_t changes = 0;
+        TextRange read;
+        std::vector<CodeSpan> spans;
+    };
+    mutable Colours colours_;
 };
 
 Entity<CodeEditor> make_code_editor(std::string language);

@@ -1,10 +1,13 @@
 // Text fields as people use them: through a window's keys, pointer and input methods.
 #include <gtest/gtest.h>
 
+#include <QImage>
+
 #include "base/text/interface_language.h"
 #include "ui/application.h"
 #include "ui/input/code_editor.h"
 #include "ui/input/text_input.h"
+#include "ui/paint/image_qt.h"
 
 namespace zelk::ui {
 namespace {
@@ -107,6 +110,21 @@ TEST_F(Fields, AnEditorAloneInAWindowSelectsByMouse) {
     alone->move({200, 15});
     alone->release({200, 15});
     EXPECT_EQ(editor->selection(), (TextRange{0, 13}));
+}
+
+TEST_F(Fields, TheEditorColoursCodeBelowALongString) {
+    auto end_below = [&](int lines) {
+        auto editor = make_code_editor("python");
+        std::string text = "\"\"\"\n";
+        for (int i = 0; i < lines; ++i) text += "It is for those.\n";
+        editor.cell().value.load(text + "\"\"\"\nimport this\n");
+        auto alone = application->open({.width = 400, .height = 300},
+                                       [editor](const Context& cx) { return code_editor(editor, cx); });
+        alone->focus(editor->focus);
+        alone->key("ctrl-end");
+        return alone->picture().pixels()->image;
+    };
+    EXPECT_EQ(end_below(1000), end_below(100));
 }
 
 TEST_F(Fields, TheEditorGoesOnWithListsAndTakesBack) {
