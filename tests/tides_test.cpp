@@ -32,8 +32,10 @@ protected:
     }
 
     std::atomic<bool> silent = false, busy = false;
+    std::optional<test::ModelAnswer> always;  // changes between runs
     test::ModelServer model{[this](const test::ModelRequest& request) {
         if (busy) return test::ModelAnswer{.status = 429};
+        if (always) return *always;
         return silent ? test::ModelAnswer{.silent_start = true} : test::tiny_model(request);
     }};
     test::Program zelk;
@@ -91,6 +93,27 @@ TEST_F(TidesCommand, AreServedByOneProcessAndShowAsFailedWhenItIsKilled) {
     }));
     ::kill(second->pid(), SIGTERM);
     EXPECT_TRUE(second->wait(Deadline::in_ms(60'000)));
+}
+
+TEST_F(TidesCommand, AreDoneOnlyWhenTheModelSaysSo) {
+    use_model(zelk.home, model.url("/v1"));
+    (void)zelk.run({"tides", "add", "repeat 25 date >> log.txt", "--access", "full", "--daily", "8:00"});
+    struct Case {
+        std::optional<test::ModelAnswer> always;
+        std::string_view status, told;
+    };
+    for (const Case& each :
+         {Case{std::nullopt, "failed", "Agent step limit reached"},
+          {test::ModelAnswer{.text = "All is well."}, "ok", ""},
+          {test::ModelAnswer{.text = "No", .finish = "content-filter"}, "failed", "content filter"},
+          {test::ModelAnswer{.text = "It be", .finish = "length"}, "failed", "limit"},
+          {test::ModelAnswer{.calls = {{.name = "shell", .arguments = "{"}}}, "failed", "malformed"}}) {
+        always = each.always;
+        const RunResult run = zelk.run({"tides", "run", "tide-1"});
+        EXPECT_EQ(run.end.ok(), each.status == "ok") << run.err;
+        EXPECT_EQ(status("lastStatus"), each.status) << run.err;
+        EXPECT_TRUE(run.err.contains(each.told) && run.err.empty() == each.told.empty()) << run.err;
+    }
 }
 
 TEST_F(TidesCommand, EndWhenTheirModelStaysAway) {

@@ -14,6 +14,7 @@
 #include "base/sync/deadline.h"
 #include "base/test_switches.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/number.h"
 #include "base/version.h"
@@ -101,9 +102,11 @@ class Words {
 public:
     void hear(json::Value params) {
         const json::Value update = params["update"];
-        if (update["sessionUpdate"].text() != "agent_message_chunk") return;
-        const std::string_view id = update["messageId"].text();
+        const std::string_view kind = update["sessionUpdate"].text(), id = update["messageId"].text();
         std::lock_guard lock(mutex_);
+        if (kind == "notice") notice_ = update["title"].text();
+        if (kind != "agent_message_chunk") return;
+        notice_.clear();
         if (messages_.empty() || messages_.back().first != id) messages_.emplace_back(id, "");
         messages_.back().second += update["content"]["text"].text();
     }
@@ -115,10 +118,17 @@ public:
                 all.append(all.empty() ? "" : "\n\n").append(said);
         return all;
     }
+    // Where a turn is cut short that says why.
+    std::string last() const {
+        std::lock_guard lock(mutex_);
+        if (!notice_.empty() || messages_.empty()) return notice_;
+        return std::string(trim(messages_.back().second));
+    }
 
 private:
     mutable std::mutex mutex_;
     std::vector<std::pair<std::string, std::string>> messages_;
+    std::string notice_;  // of the engine, after all messages
 };
 
 void answer(EngineConnection& engine, const EngineEvent& event, std::string_view access,
@@ -135,6 +145,12 @@ void answer(EngineConnection& engine, const EngineEvent& event, std::string_view
         engine.refuse(id);
 }
 
+// Whether the model ended the turn with an answer. The engine's own commands, as "/compact", tell no reason.
+bool is_answered(json::Value result) {
+    const std::string_view reason = result["_meta"]["zelk"]["finishReason"].text();
+    return result["stopReason"].text() == "end_turn" && (reason.empty() || reason == "assistant");
+}
+
 // `session` is known even where the conversation fails later.
 Result<std::string> converse(const TideRun& run, const AppStore& store, std::string& session,
                              const Cancel& stop) {
@@ -146,13 +162,12 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
         command_of(tide, by_access, store), [&](EngineConnection& from, const EngineEvent& event) {
             answer(from, event, by_access ? std::string_view(tide.access) : kNone, trouble, words);
         }));
-    TRY(engine->ask(
-        "initialize",
-        fmt::format(R"({{"protocolVersion":1,"clientCapabilities":{{"fs":{{"readTextFile":false,)"
-                    R"("writeTextFile":false}},"terminal":false}},"clientInfo":{{"name":"zelk-tides",)"
-                    R"("title":"Zelk Tides","version":{}}}}})",
-                    json::quoted(ZELK_WINDOW_VERSION)),
-        stop));
+    TRY(engine->ask("initialize",
+                    fmt::format(R"({{"protocolVersion":1,"clientCapabilities":{{"fs":{{"readTextFile":false,)"
+                                R"("writeTextFile":false}},"terminal":false,"session":{{"notices":{{}}}}}},)"
+                                R"("clientInfo":{{"name":"zelk-tides","title":"Zelk Tides","version":{}}}}})",
+                                json::quoted(ZELK_WINDOW_VERSION)),
+                    stop));
     const json::Document opened = TRY(engine->ask(
         "session/new",
         fmt::format(R"({{"cwd":{},"mcpServers":[],"_meta":{{"zelk":{{"profileMcpServers":true}}}}}})",
@@ -182,7 +197,9 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
                     json::quoted(run.added.empty() ? tide.prompt : tide.prompt + "\n\n" + run.added)),
         trouble.give_up());
     if (!answered) return std::unexpected(trouble.reason(answered.error()));
-    return words.all();
+    if (is_answered((*answered)["result"])) return words.all();
+    const std::string why = one_line(words.last(), 300);
+    return fail("Unfinished", why.empty() ? "It ended without an answer" : why);
 }
 
 void keep_last_event(const Tide& tide, bool ok) {
