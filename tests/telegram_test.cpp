@@ -103,7 +103,7 @@ TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
     Command command = zelk.command({"telegram"}, known);
     command.cwd = zelk.home / "work";
     Child bot = *Child::start(command);
-    EXPECT_TRUE(was_asked("On work using default (asks before sensitive actions)."));
+    EXPECT_TRUE(was_asked("On work using default (sensitive actions are blocked)."));
     EXPECT_TRUE(was_asked("Here it is: chart.png."));
     EXPECT_TRUE(was_asked("name=\"photo\"; filename=\"chart.png\""));
     EXPECT_EQ(model.requests().size(), 1) << "nobody else's words reach the agent";

@@ -84,7 +84,9 @@ void start(MainWindow& window, Cx& cx) {
     (void)window.store->set_text("telegram_owner", settings.owner);
     (void)window.store->set_text("telegram_models", settings.models);
     (void)window.store->set_flag("telegram_allow_all", settings.allow_all);
-    apply(window, cx, std::move(settings), "Telegram bot is running in the background"_t);
+    apply(window, cx, std::move(settings),
+          "The Telegram bot runs until this window closes. What you text over two minutes before it starts "
+          "again is dropped."_t);
 }
 
 void stop(MainWindow& window, Cx& cx) {
@@ -154,8 +156,8 @@ Element panel(MainWindow& window, Cx& cx, bool running) {
     all.add(switch_line(cx, "tg-all-models", "Allow all models"_t, &TelegramMemory::all_models,
                         memory.all_models));
     if (!memory.all_models) all.add(models(window, cx, memory));
-    all.add(switch_line(cx, "tg-allow-all", "Allow all tool actions"_t, &TelegramMemory::allow_all,
-                        memory.allow_all));
+    all.add(switch_line(cx, "tg-allow-all", "Allow all tool actions (else sensitive ones are blocked)"_t,
+                        &TelegramMemory::allow_all, memory.allow_all));
     Element buttons = ui::row().gap(8).align(ui::Align::center);
     buttons.add(ui::text_button("tg-start",
                                 translate(memory.busy ? "Connecting"_t

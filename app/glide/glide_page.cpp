@@ -77,7 +77,9 @@ Element permission_card(Cx& cx) {
     return card(16, 16, 14, theme)
         .child(ui::title_with_words(
             translate("Desktop control permission"),
-            translate("Allow Glide to open apps, capture your screen, and control your Linux desktop."),
+            translate(
+                "Allow Glide to open apps, capture your screen, and control your Linux desktop. It may then "
+                "also type commands into a terminal, without asking."),
             theme))
         .child(ui::text_button("glide-enable-cu", translate("Allow control"), true, theme)
                    .rigid()

@@ -240,7 +240,8 @@ Element remote_section(MainWindow& window, Cx& cx) {
     rows.push_back(settings_row(
         translate("Personal Zelk server"),
         running
-            ? translate("Running on http://127.0.0.1:{port}", {{"port", port}})
+            ? translate("Running on port {port}. The whole network can reach it, unencrypted.",
+                        {{"port", port}})
             : translate("Personal instance on port {port} (also via zelk remote-serve)", {{"port", port}}),
         ui::toggle_switch("remote-srv", running, theme).on_click(cx.listen(toggle_server)), theme));
     rows.push_back(switch_row(window, cx, {"remote_control"}, "remote-ctrl"));
@@ -258,16 +259,17 @@ Element remote_section(MainWindow& window, Cx& cx) {
                        .align(ui::Align::center)
                        .child(settings_field(memory.password, cx, save_password).grow())
                        .child(button("remote-pw-save", "Save password"_t, false, cx, save_password))));
-    rows.push_back(
-        settings_row(translate("Pair mobile app"),
-                     translate("Scan the QR code in the Zelk iOS/Android app or copy the zelk://pair link."),
-                     ui::row()
-                         .gap(6)
-                         .child(button("remote-qr", memory.link.empty() ? "Show QR code"_t : "Refresh QR"_t,
-                                       true, cx, [](MainWindow& in, Cx& now) { make_link(in, now, true); }))
-                         .child(button("remote-pair-link", "Copy link"_t, false, cx,
-                                       [](MainWindow& in, Cx& now) { make_link(in, now, false); })),
-                     theme));
+    rows.push_back(settings_row(
+        translate("Pair a program"),
+        translate("The server is an HTTP interface for programs of your own. Each link is a key until "
+                  "the server password changes."),
+        ui::row()
+            .gap(6)
+            .child(button("remote-qr", memory.link.empty() ? "Show QR code"_t : "Refresh QR"_t, true, cx,
+                          [](MainWindow& in, Cx& now) { make_link(in, now, true); }))
+            .child(button("remote-pair-link", "Copy link"_t, false, cx,
+                          [](MainWindow& in, Cx& now) { make_link(in, now, false); })),
+        theme));
     if (!memory.link.empty()) rows.push_back(code_card(window, cx));
     rows.push_back(settings_row(
         translate("Passkey pairing token"), translate("256-bit token for pairing mobile or web clients."),
@@ -289,21 +291,22 @@ Element instances_section(MainWindow& window, Cx& cx) {
     const RemoteMemory& memory = memory_of(window);
     std::vector<Element> rows;
     for (const RemoteInstance& each : memory.instances) rows.push_back(instance_row(cx, each, rows.size()));
-    rows.push_back(
-        ui::column()
-            .gap(8)
-            .padding(0, 10)
-            .child(words("Add remote server"_t,
-                         translate("Connect to another Zelk instance over HTTPS or a tunnel."), cx.theme()))
-            .child(ui::row()
+    rows.push_back(ui::column()
                        .gap(8)
-                       .child(settings_field(memory.name, cx).grow())
-                       .child(settings_field(memory.url, cx).grow()))
-            .child(ui::row()
-                       .gap(8)
-                       .align(ui::Align::center)
-                       .child(settings_field(memory.token, cx).grow())
-                       .child(button("remote-inst-add", "Add"_t, true, cx, add_instance))));
+                       .padding(0, 10)
+                       .child(words("Add remote server"_t,
+                                    translate("Connect to another Zelk instance over HTTPS or a tunnel. "
+                                              "Tasks still run on this computer."),
+                                    cx.theme()))
+                       .child(ui::row()
+                                  .gap(8)
+                                  .child(settings_field(memory.name, cx).grow())
+                                  .child(settings_field(memory.url, cx).grow()))
+                       .child(ui::row()
+                                  .gap(8)
+                                  .align(ui::Align::center)
+                                  .child(settings_field(memory.token, cx).grow())
+                                  .child(button("remote-inst-add", "Add"_t, true, cx, add_instance))));
     return settings_section("Remote instances"_t, std::move(rows), cx.theme());
 }
 

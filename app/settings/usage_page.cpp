@@ -144,8 +144,10 @@ Element usage_page(MainWindow& window, Cx& cx) {
     look_again(window, cx);
     const Theme& theme = cx.theme();
     const auto& stats = window.memory.of<UsageMemory>().stats;
-    Element page = ui::column().child(
-        settings_header("Usage"_t, "Local tokens, daily activity, and estimated cost."_t, theme));
+    Element page = ui::column().child(settings_header(
+        "Usage"_t,
+        "Tokens, daily activity, and estimated cost of saved sessions. Crew and Glide aren't among them."_t,
+        theme));
     if (!stats)
         page.add(ui::row().centred().padding(0, 24).child(
             ui::pulse(ui::icon("loading", 16, theme.text_muted), "usage-spin", 0.35f, 0.9f)));

@@ -138,8 +138,7 @@ Element awake_row(MainWindow& window, Cx& cx) {
     const bool on = window.store->flag("keep_awake");
     return switch_row(
         "tide-awake-row", "Keep this device awake"_t,
-        "Prevent system sleep while Zelk is running so schedules and active tasks are not "
-        "interrupted."_t,
+        "Prevent system sleep, but only while a task of this window works"_t,
         ui::toggle_switch("tide-awake", on, cx.theme()).on_click(cx.listen([on](MainWindow& in, Cx& now) {
             (void)in.store->set_flag("keep_awake", !on);
             update_keep_awake(in.app);

@@ -31,8 +31,8 @@ constexpr Preference kPreferences[] = {
      "Use a single row in new tasks and chats. Shift+Enter expands it."_t},
     {"companion_glasses", "false", "appearance", "Round glasses"_t},
     {"computer_use", "true", "runtime", "Computer use"_t,
-     "Allow Zelk and Glide to inspect open apps, capture the screen, and automate desktop actions across "
-     "macOS, Linux, and Windows"_t,
+     "Allow tasks to inspect open apps, capture the screen, and automate desktop actions. Glide may do so "
+     "once you allow it on its page."_t,
      next_task},
     {"crash_seen", "0"},
     {"crew_pets", "true", "appearance", "Crew pets"_t, "Give each teammate a character"_t},

@@ -51,7 +51,8 @@ constexpr std::string_view kHelp =
     "automatically when I make or find them.\n\n"
     "/projects  Your projects\n/use NAME  Switch project\n/models    Available models\n/model ID  Switch "
     "model\n"
-    "/status    What I'm on right now\n/app       Open the mini app";
+    "/status    What I'm on right now\n/app       Open the mini app\n\n"
+    "What you send over two minutes before I start again is dropped, without a reply.";
 constexpr std::pair<std::string_view, std::string_view> kCommands[] = {
     {"projects", "List your projects"},
     {"use", "Switch active project"},
@@ -209,11 +210,12 @@ private:
         if (text == "/help" || text == "/start") return std::string(kHelp);
         if (text == "/app")
             return config_.app_url.empty()
-                       ? "Host dev/mobile over HTTPS and set ZELK_TELEGRAM_APP_URL to launch it here."
+                       ? "There is no mini app yet. Serve one of your own over HTTPS, and set "
+                         "ZELK_TELEGRAM_APP_URL to its address."
                        : "Here's the mini app:";
         if (text == "/status")
             return fmt::format("On {} using {} ({}).", project_name(), model_name(),
-                               config_.allow_all ? "full access" : "asks before sensitive actions");
+                               config_.allow_all ? "full access" : "sensitive actions are blocked");
         if (text == "/models")
             return config_.models.empty()
                        ? "Using all connected models. Send /model ID to pick one, or /model "
