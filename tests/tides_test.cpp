@@ -51,7 +51,10 @@ TEST_F(TidesCommand, RunsWhatMayOnlyReadWhateverTheRulesAllow) {
         EXPECT_TRUE(added.out.contains(R"("schedule":"daily 08:05")")) << added.out << added.err;
     }
     EXPECT_EQ(zelk.run({"tides", "run", "tide-1"}).end.value, 0);
+    EXPECT_TRUE(
+        zelk.home.read(".zelk/monitors/last_event.json").contains(R"("refused":"Writing read.txt"})"));
     EXPECT_EQ(zelk.run({"tides", "run", "tide-2"}).end.value, 0);
+    EXPECT_FALSE(zelk.home.read(".zelk/monitors/last_event.json").contains("refused"));
     EXPECT_NE(::access((zelk.home / "read.txt").c_str(), F_OK), 0);
     EXPECT_EQ(zelk.home.read("edit.txt"), "hello\n");
     EXPECT_EQ(status("lastStatus"), "ok");

@@ -49,6 +49,7 @@ struct LastEvent {
     std::string name;
     bool ok{};
     int64_t at_ms{};
+    std::string refused;  // what it wasn't allowed to do
 };
 
 std::optional<LastEvent> last_event(int64_t dismissed) {
@@ -59,12 +60,19 @@ std::optional<LastEvent> last_event(int64_t dismissed) {
     const auto ok = (*event)["ok"].boolean();
     const int64_t at = (*event)["ts"].integer().value_or(0);
     if (!ok || at <= 0 || at == dismissed || wall_ms() - at > kShownMs) return std::nullopt;
-    return LastEvent{std::string((*event)["name"].text()), *ok, at};
+    return LastEvent{std::string((*event)["name"].text()), *ok, at, std::string((*event)["refused"].text())};
 }
 
 Element event_banner(Cx& cx, const LastEvent& event) {
     const Theme& theme = cx.theme();
     const ui::Colour colour = event.ok ? theme.green() : theme.red;
+    Element words = ui::column().fill_rest().child(
+        ui::text(translate(event.ok ? "Tide completed: {name}"_t : "Tide failed: {name}"_t,
+                           {{"name", printable(event.name)}}))
+            .ellipsis());
+    if (!event.refused.empty())
+        words.add(ui::text(translate("Not allowed: {actions}", {{"actions", printable(event.refused)}}))
+                      .colour(theme.text_muted));
     return ui::row()
         .id("tide-event")
         .padding(16, 9)
@@ -75,10 +83,7 @@ Element event_banner(Cx& cx, const LastEvent& event) {
         .text_size(13, 19)
         .colour(colour)
         .child(ui::icon(event.ok ? "check" : "alert", 14, colour))
-        .child(ui::text(translate(event.ok ? "Tide completed: {name}"_t : "Tide failed: {name}"_t,
-                                  {{"name", printable(event.name)}}))
-                   .fill_rest()
-                   .ellipsis())
+        .child(std::move(words))
         .child(ui::icon_button("tide-event-dismiss", "close", 11, theme)
                    .size(22, 22)
                    .on_click(cx.listen([at = event.at_ms](MainWindow& in, Cx& now) {

@@ -3,10 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 
 #include "background/desktop/notification.h"
 #include "background/engine/connection.h"
 #include "background/engine/launch.h"
+#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
@@ -97,26 +99,32 @@ private:
     Error why_{"", {}};
 };
 
-// All that the agent says, each message a paragraph.
+// What a run's engine tells of it.
 class Words {
 public:
     void hear(json::Value params) {
         const json::Value update = params["update"];
         const std::string_view kind = update["sessionUpdate"].text(), id = update["messageId"].text();
         std::lock_guard lock(mutex_);
+        hear_call(update);
         if (kind == "notice") notice_ = update["title"].text();
         if (kind != "agent_message_chunk") return;
         notice_.clear();
         if (messages_.empty() || messages_.back().first != id) messages_.emplace_back(id, "");
         messages_.back().second += update["content"]["text"].text();
     }
-    std::string all() const {
+    std::string all() const {  // that the agent said, each message a paragraph
         std::lock_guard lock(mutex_);
         std::string all;
         for (const auto& [id, text] : messages_)
             if (const std::string_view said = trim(text); !said.empty())
                 all.append(all.empty() ? "" : "\n\n").append(said);
         return all;
+    }
+    // What it wasn't allowed to do, in a line; empty: nothing.
+    std::string refused() const {
+        std::lock_guard lock(mutex_);
+        return join(refused_, " · ");
     }
     // Where a turn is cut short that says why.
     std::string last() const {
@@ -126,7 +134,24 @@ public:
     }
 
 private:
+    void hear_call(json::Value update) {
+        constexpr size_t kMostNamed = 3;
+        const std::string id(update["toolCallId"].text());
+        if (id.empty()) return;
+        if (const std::string_view title = update["title"].text(); !title.empty())
+            titles_[id] = one_line(title, 80);
+        if (update["status"].text() != "failed" || refused_.size() > kMostNamed) return;
+        const auto output =
+            json::Document::parse(std::string(update["content"][0]["content"]["text"].text()));
+        if (output &&
+            is_one_of((*output)["error"]["type"].text(), {"tool_permission_denied", "tool_review_held"}) &&
+            !contains(refused_, titles_[id]))
+            refused_.push_back(refused_.size() < kMostNamed ? titles_[id] : "…");
+    }
+
     mutable std::mutex mutex_;
+    std::map<std::string, std::string> titles_;  // of calls
+    std::vector<std::string> refused_;
     std::vector<std::pair<std::string, std::string>> messages_;
     std::string notice_;  // of the engine, after all messages
 };
@@ -152,12 +177,11 @@ bool is_answered(json::Value result) {
 }
 
 // `session` is known even where the conversation fails later.
-Result<std::string> converse(const TideRun& run, const AppStore& store, std::string& session,
+Result<std::string> converse(const TideRun& run, const AppStore& store, std::string& session, Words& words,
                              const Cancel& stop) {
     const Tide& tide = run.tide;
     const bool by_access = answers_by_access(run);
-    ModelTrouble trouble(stop);  // these first: the engine tells them until it is gone
-    Words words;
+    ModelTrouble trouble(stop);  // first: the engine tells it until it is gone
     auto engine = TRY(EngineConnection::start(
         command_of(tide, by_access, store), [&](EngineConnection& from, const EngineEvent& event) {
             answer(from, event, by_access ? std::string_view(tide.access) : kNone, trouble, words);
@@ -202,15 +226,16 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
     return fail("Unfinished", why.empty() ? "It ended without an answer" : why);
 }
 
-void keep_last_event(const Tide& tide, bool ok) {
+void keep_last_event(const Tide& tide, bool ok, const std::string& refused) {
     std::string text;
-    json::Writer(text)
-        .begin_object()
+    json::Writer out(text);
+    out.begin_object()
         .member("id", tide.id)
         .member("name", tide.label)
         .member("ok", ok)
-        .member("ts", wall_ms())
-        .end_object();
+        .member("ts", wall_ms());
+    if (!refused.empty()) out.member("refused", refused);
+    out.end_object();
     if (auto folder = sessions::monitor_folder(true)) (void)replace_file(*folder, "last_event.json", text);
 }
 
@@ -250,16 +275,20 @@ std::string answer_for_tide(std::string_view access, json::Value params) {
 
 Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& stop) {
     std::string session;
-    Result<std::string> ended = converse(run, store, session, stop);
+    Words words;
+    Result<std::string> ended = converse(run, store, session, words, stop);
+    const std::string refused = words.refused();
     (void)finish_tide(run.tide.id, session, ended.has_value());
-    keep_last_event(run.tide, ended.has_value());
+    keep_last_event(run.tide, ended.has_value(), refused);
     if (wants_notifications(store)) {  // no window's texts are here, but the command line's
         const auto said = [&](std::string_view text) {
-            return translate_if_known(config::translated(text), {{"name", run.tide.label}});
+            return translate_if_known(config::translated(text),
+                                      {{"name", run.tide.label}, {"actions", refused}});
         };
         show_last_notification(
             said(ended ? "Tide completed: {name}" : "Tide failed: {name}"),
-            said(ended ? "Scheduled automation finished." : "Scheduled automation encountered an error."));
+            said(ended ? "Scheduled automation finished." : "Scheduled automation encountered an error.") +
+                (refused.empty() ? "" : "\n" + said("Not allowed: {actions}")));
     }
     return ended;
 }
