@@ -164,8 +164,9 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, const PromptBegun& b
     TRY(check_images(turn.order.prompt, resumes));
     TRY(choose_model(turn));
     if (const auto& servers = session.workshop.servers; servers && !turn.order.small_talk) {
-        std::string notices[] = {servers->refresh(), session.workshop.loaded->look_again(
-                                                         session.workshop, *session.access->now())};
+        std::string notices[] = {
+            servers->refresh(), session.workshop.loaded->look_again(session.workshop, *session.access->now()),
+            servers->catalog() ? servers->catalog()->take_left_out() : std::string()};
         for (std::string& notice : notices)
             if (!notice.empty())
                 turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), {}, {}});

@@ -7,6 +7,7 @@
 #include "base/sync/thread.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/letters.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/runtime/failure_words.h"
@@ -15,6 +16,7 @@ namespace zelk::extensions::mcp {
 namespace {
 
 constexpr size_t kMostKeywords = 16;
+constexpr int kNameColumns = 160;
 
 ToolNames& tool_names() {
     static ToolNames names;  // of the process: a name never changes its meaning
@@ -70,6 +72,7 @@ const Catalog::Known& Catalog::known(const std::string& server, const std::share
                         : Result<std::string>(std::unexpected(entry.error()));
         if (!name) {  // one bad tool costs no other
             trace("mcp", "a tool of {} is left out: {}", server, name.error().name);
+            if (name.error() == "McpToolNameTaken") leave_out(server, entry->name);
             continue;
         }
         auto tool = std::make_shared<CatalogTool>(
@@ -82,6 +85,20 @@ const Catalog::Known& Catalog::known(const std::string& server, const std::share
         known.tools.push_back(std::move(tool));
     }
     return known;
+}
+
+void Catalog::leave_out(const std::string& server, const std::string& tool) {
+    std::string notice = fmt::format(
+        "zelk left out {}'s tool {}: the name zelk would give it already names another tool, so the model "
+        "can't use it.",
+        one_line(server, kNameColumns), one_line(tool, kNameColumns));
+    if (left_out_.insert(notice).second) untold_ += (untold_.empty() ? "" : "\n") + notice;
+}
+
+std::string Catalog::take_left_out() {
+    (void)tools();  // also what came since somebody looked
+    std::lock_guard lock(mutex_);
+    return std::exchange(untold_, {});
 }
 
 std::vector<CatalogToolRef> Catalog::tools() {

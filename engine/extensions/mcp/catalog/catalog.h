@@ -46,6 +46,9 @@ public:
     // Why there is no such tool, where a server can be blamed for it; else empty.
     std::string why_unavailable(std::string_view name, bool interactive);
 
+    // For the person: tools that nobody can call, as others have their names. Each is told once.
+    std::string take_left_out();
+
     Servers& servers() { return *servers_; }
 
 private:
@@ -57,10 +60,14 @@ private:
     const Known& known(const std::string& server, const std::shared_ptr<const ToolList>& list,
                        const std::vector<std::string>& servers);
 
+    void leave_out(const std::string& server, const std::string& tool);
+
     std::shared_ptr<Servers> servers_;
     std::set<std::string, std::less<>> reserved_;
     std::mutex mutex_;
     std::map<std::string, Known, std::less<>> known_;
+    std::set<std::string> left_out_;  // their notices
+    std::string untold_;
 };
 
 // For the model: "MCP server 'x' needs a login. Ask the user to …, then try again."

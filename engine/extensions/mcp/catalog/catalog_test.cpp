@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/built_program.h"
+
 namespace zelk::extensions::mcp {
 namespace {
 
@@ -55,6 +57,20 @@ TEST(McpToolNames, AreShortUniqueAndStay) {
     }
     EXPECT_EQ(name("files", std::string(60, 'x')).size(), 64u);
     EXPECT_FALSE(may_belong_to("mcp_githubx_search", "github"));
+}
+
+TEST(McpCatalog, TellsOnceOfAToolWhoseNameIsTaken) {
+    const ServerConfig config{.name = "taken", .command = {test::built_program("mcp_server")}};
+    const std::shared_ptr<Servers> servers = Servers::start(resolve_servers({config}, "/"), {}).value();
+    ASSERT_TRUE(servers->tools("taken", {}, Cancel::never()));
+    const std::string plain = "mcp_taken_echo",
+                      longer = plain + "_" + hex(sha256("5:takenecho")).substr(0, 16);
+    Catalog without(servers, {plain, longer});
+    EXPECT_EQ(
+        without.take_left_out(),
+        "zelk left out taken's tool echo: the name zelk would give it already names another tool, so the "
+        "model can't use it.");
+    EXPECT_EQ(without.take_left_out(), "");
 }
 
 TEST(McpCatalog, SaysWhichServerIsTooSlow) {
