@@ -19,7 +19,7 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
     TRY(check_session(server, params));
     ActiveSession& session = *server.session;
     session.prompt.reset();  // answered already: it ends now
-    name_session(server, params["prompt"]);
+    if (!server.commands.find(params)) name_session(server, params["prompt"]);
     session.host.expect_other_model(zelk_meta(params, "hasOtherModel").boolean().value_or(false));
     session.prompt =
         std::make_unique<Prompt>(server.client, session, server.commands, std::move(request.frame));
