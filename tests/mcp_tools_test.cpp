@@ -73,7 +73,7 @@ TEST_F(McpTools, AreCalledByCommands) {
         return ModelCall{"shell", arguments};
     };
     const auto read = ask(
-        {command("\"$ZELK_BIN\" mcp call mcp_test_echo '{\"text\":\"six\"}' | tr s S"),
+        {command("zelk mcp call mcp_test_echo '{\"text\":\"six\"}' | tr s S"),
          command("\"$ZELK_BIN\" mcp call list test | head -3; \"$ZELK_BIN\" mcp call help mcp_test_echo"),
          command("ZELK_MCP_CALL_TOKEN=$(printf %064d 0) \"$ZELK_BIN\" mcp call mcp_test_echo; echo $?"),
          command("\"$ZELK_BIN\" mcp call read_file '{\"path\":\"/etc/passwd\"}'"),

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "base/files/path.h"
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
 
@@ -18,6 +19,16 @@ std::string parent_session() {
                   std::ranges::all_of(
                       id, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; });
     return usable ? id : "";
+}
+
+// Models are told of "zelk mcp call", also where this program isn't installed. Last: whatever else has the
+// name of one of its neighbours stays what it is.
+void add_own_folder(std::vector<std::string>& entries) {
+    const std::string folder(parent_path(own_program()));
+    if (folder.empty() || folder.contains(':')) return;
+    auto path =
+        std::ranges::find_if(entries, [](std::string_view entry) { return entry.starts_with("PATH="); });
+    if (path != entries.end() && !(*path + ":").contains(":" + folder + ":")) *path += ":" + folder;
 }
 
 }  // namespace
@@ -46,6 +57,7 @@ std::vector<std::string> agent_environment(const AgentIdentity& identity,
     add("ZELK_BIN", own_program());
     add("ZELK_MCP_CALL_SOCKET", identity.call_socket);
     add("ZELK_MCP_CALL_TOKEN", identity.call_token);
+    if (!identity.call_socket.empty()) add_own_folder(entries);
     if (identity.light_background) add("COLORFGBG", *identity.light_background ? "0;15" : "15;0");
     return entries;
 }

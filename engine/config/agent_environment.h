@@ -13,7 +13,8 @@ struct AgentIdentity {
 };
 
 // The environment of such a program: `base`, or ours, with AI_AGENT, ZELK_SESSION_ID, ZELK_AGENT,
-// ZELK_PARENT_SESSION_ID and ZELK_BIN as they are for it.
+// ZELK_PARENT_SESSION_ID and ZELK_BIN as they are for it. Who may call MCP tools finds this program on its
+// PATH.
 std::vector<std::string> agent_environment(const AgentIdentity& identity,
                                            std::optional<std::vector<std::string>> base = {});
 
