@@ -378,10 +378,8 @@ Result<void> LoggedSession::end_turn(const Turn& turn) {
     auto ended = write_waiting();
     if (ended) ended = end(turn);
     turns_.push_back(place());
-    if (ended || !lacks_room(ended.error())) return ended;
-    const bool told = !waiting_.empty();
-    waiting_.push_back(turn);
-    return told ? Result<void>() : ended;
+    if (!ended && lacks_room(ended.error())) waiting_.push_back(turn);
+    return ended;
 }
 
 Result<void> LoggedSession::note(std::string_view type, std::string_view json) {

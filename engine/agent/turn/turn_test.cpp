@@ -706,10 +706,9 @@ TEST_F(TurnTest, AFullDiskEndsNoConversation) {
     for (const TurnEnd& end : ends) {
         EXPECT_EQ(end.outcome, TurnEnd::Outcome::completed) << (end.error ? end.error->name : "");
         EXPECT_EQ(turn(end).assistant.text, "Still here.");
+        EXPECT_TRUE(end.save_error) << "the person hears of it, as long as it lasts";
     }
     EXPECT_EQ(session.dialogue.history.size(), 4u);
-    EXPECT_TRUE(ends[0].save_error) << "the person hears of it";
-    EXPECT_FALSE(ends[2].save_error) << "but not for ever";
 
     EXPECT_FALSE(run({{.text = "There is room again."}}).save_error);
     const std::string id = session.store->id();
