@@ -139,6 +139,26 @@ TEST_F(Doctor, RemovesOnlyWhatASessionThatIsGoneLeftBehind) {
         << out;
 }
 
+TEST_F(Doctor, SaysWhenNoSessionCanBeSaved) {
+    Command command = zelk.command({"doctor", "sessions"});
+    const std::vector<std::string> without_room = {"/bin/sh", "-c",
+                                                   "trap '' XFSZ; ulimit -f 0; exec \"$0\" \"$@\""};
+    command.argv.insert(command.argv.begin(), without_room.begin(), without_room.end());
+    const auto full = ::zelk::run(command, {.deadline = Deadline::in_ms(60'000)}, Cancel::never());
+    ASSERT_TRUE(full);
+    EXPECT_TRUE(full->out.contains("fail: sessions can't be saved: a file-size limit was reached"))
+        << full->out;
+    EXPECT_TRUE(
+        full->out.contains("raise the file-size limit (ulimit -f), then run zelk doctor sessions again"))
+        << full->out;
+
+    EXPECT_TRUE(run({"sessions"}).out.contains("sessions ready"));
+    EXPECT_TRUE(fs::is_empty(at(".zelk/sessions/v2")));
+    fs::remove_all(at(".zelk/sessions"));
+    EXPECT_TRUE(run({"sessions"}).out.contains("sessions ready"));
+    EXPECT_FALSE(fs::exists(at(".zelk/sessions"))) << "nothing is made for it";
+}
+
 TEST_F(Doctor, BlamesNoFileForALinkAboveIt) {
     zelk.home.write(".zelk/settings.json", "{}");
     fs::rename(state_, at("elsewhere"));

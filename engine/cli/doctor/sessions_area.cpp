@@ -33,6 +33,16 @@ void add_not_inspected(const Error& error, DoctorFindings& findings) {
                              "sessions"));
 }
 
+void add_not_saved(const Error& error, DoctorFindings& findings) {
+    const std::string home(state_folder_label());
+    std::string helps = "check that you own " + home + " and can write to it";
+    if (error == "NoSpaceLeft") helps = "free some space on the disk of " + home;
+    if (error == "FileTooBig") helps = "raise the file-size limit (ulimit -f)";
+    if (error == "ReadOnlyFileSystem") helps = "make the disk of " + home + " writable";
+    findings.fail("state", "sessions can't be saved: " + error_notice(error.name),
+                  then_again(helps, "sessions"));
+}
+
 struct Checked {
     const CatalogEntry* session{};
     Checkup found{};
@@ -109,7 +119,10 @@ void check_sessions(const DoctorRun& run, DoctorFindings& findings) {
     sessions::SessionStore& store = *sessions::SessionStore::of_home();
     const auto all = sessions::list_all_sessions(store, {});
     if (!all) return add_not_inspected(all.error(), findings);
-    findings.ok("state", "sessions ready");
+    if (const auto saved = sessions::try_to_save(store))
+        findings.ok("state", "sessions ready");
+    else
+        add_not_saved(saved.error(), findings);
 
     const std::vector<Checked> checked = check_logs(run, *all);
     size_t unfinished = 0, saved = 0, older = 0, older_failed = 0, known = 0;

@@ -7,6 +7,8 @@
 #include <set>
 
 #include "base/crypto/hash.h"
+#include "base/crypto/random.h"
+#include "base/files/file.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/leftovers.h"
 #include "engine/sessions/log/line.h"
@@ -18,6 +20,7 @@ namespace zelk::sessions {
 namespace {
 
 constexpr int64_t kDayMs = 24 * 60 * 60 * 1000;
+constexpr size_t kTriedBytes = 4096;  // less may find room where a turn doesn't
 
 // Piece by piece: earlier versions kept outputs that are larger than what the store takes today.
 bool is_whole(const Folder& blobs, const std::string& digest) {
@@ -47,6 +50,16 @@ bool is_gone(SessionStore& store, const Folder& old, const std::string& id) {
 }
 
 }  // namespace
+
+Result<void> try_to_save(SessionStore& store) {
+    const auto root = store.root();
+    if (!root && root.error() == "NotFound") return {};
+    const Folder& folder = *TRY(root);
+    const std::string name = ".try-" + random_hex(8);
+    auto saved = replace_file(folder, name, std::string(kTriedBytes, '\n'));
+    if (saved) saved = folder.remove_file(name);
+    return saved ? saved : std::unexpected(store_error(saved.error()));
+}
 
 Checkup check_session(SessionStore& store, const std::string& id, const CheckupOptions& options) {
     std::set<std::string> seen, lost;

@@ -17,6 +17,10 @@ struct Checkup {
 };
 Checkup check_session(SessionStore& store, const std::string& id, const CheckupOptions& options = {});
 
+// Whether sessions can be saved now: it writes a small file beside them. Where there are none yet, nothing is
+// made, and nothing is wrong.
+Result<void> try_to_save(SessionStore& store);
+
 // What tools of a session kept outside its own folder (SessionStore::live_folder), and which stayed when the
 // session went. What is younger than a day stays, and so does all of which it isn't sure.
 struct OrphanFolders {
