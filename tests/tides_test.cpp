@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <unistd.h>
@@ -5,6 +6,8 @@
 #include <atomic>
 
 #include "base/json/json.h"
+#include "base/sync/deadline.h"
+#include "tests/free_port.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
@@ -117,6 +120,33 @@ TEST_F(TidesCommand, AreDoneOnlyWhenTheModelSaysSo) {
         EXPECT_EQ(status("lastStatus"), each.status) << run.err;
         EXPECT_TRUE(run.err.contains(each.told) && run.err.empty() == each.told.empty()) << run.err;
     }
+}
+
+// A laptop that is offline in the morning does its work once it isn't any more.
+TEST_F(TidesCommand, WaitForTheNetworkUntilTheyAreDueAgain) {
+    const uint16_t port = test::free_port();
+    use_model(zelk.home, fmt::format("http://127.0.0.1:{}/v1", port));
+    const auto plan = [&] {  // the second makes the scheduler look again soon
+        zelk.home.write(
+            ".zelk/monitors/tides.json",
+            fmt::format(R"({{"next_id":3,"monitors":[{{"id":"tide-1","label":"brief","every":"1h",)"
+                        R"("prompt":"say hello","next_run_ms":1,"workspace":"{}"}},{{"id":"tide-2",)"
+                        R"("label":"x","every":"1h","prompt":"say hello","next_run_ms":{}}}]}})",
+                        zelk.home.path(), wall_ms() + 3000));
+    };
+    plan();
+    const Child scheduler =
+        *Child::start(zelk.command({"tides", "serve"}, {"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=1"}));
+    const auto engines = [&] {
+        return run({.argv = {"pgrep", "-P", std::to_string(scheduler.pid())}}, {})->out;
+    };
+    EXPECT_TRUE(test::until([&] { return !engines().empty(); }));
+    const std::string first = engines();
+    plan();
+    EXPECT_TRUE(test::until([&] { return !engines().empty() && !engines().contains(first); }));
+    EXPECT_EQ(status("lastStatus"), "running");
+    const test::ModelServer back(test::tiny_model, port);
+    wait_for_status("ok");
 }
 
 TEST_F(TidesCommand, EndWhenTheirModelStaysAway) {

@@ -28,6 +28,7 @@ namespace {
 
 constexpr std::string_view kSteps = "20";                  // nobody watches
 constexpr std::string_view kRateLimited = "rate_limited";  // as engines call it
+constexpr std::string_view kGaveWay = "GaveWay";           // to the next run of its tide
 constexpr std::string_view kNone = "none";                 // the access that allows nothing
 
 // Nobody gave a caller's words the tide's rights: with them a run does only what `zelk ask` would do there as
@@ -57,7 +58,8 @@ Command command_of(const Tide& tide, bool by_access, const AppStore& store) {
 // Engines wait for their model without end, as a person may help it. Here nobody does.
 class ModelTrouble {
 public:
-    explicit ModelTrouble(const Cancel& stop) : give_up_(stop.child()) {}
+    ModelTrouble(const Cancel& stop, const std::optional<Cancel>& due_again)
+        : give_up_(stop.child()), due_again_(due_again) {}
     const Cancel& give_up() const { return give_up_; }
 
     void hear(json::Value params) {
@@ -68,6 +70,12 @@ public:
         if (!is_one_of(state, {"waiting", "retrying", "need_user"})) {
             since_ms_.reset();
             return;
+        }
+        if (due_again_ && state != "need_user" && trouble["cause"].text() == "offline") {
+            since_ms_.reset();
+            if (!due_again_->requested()) return;
+            why_ = {kGaveWay, stopped(trouble)};
+            return give_up_.request();
         }
         if (!since_ms_) since_ms_ = monotonic_ms();
         if (state != "need_user" && monotonic_ms() - *since_ms_ < longest_ms()) return;
@@ -94,6 +102,7 @@ private:
     }
 
     const Cancel give_up_;
+    const std::optional<Cancel> due_again_;
     mutable std::mutex mutex_;
     std::optional<int64_t> since_ms_;
     Error why_{"", {}};
@@ -181,7 +190,7 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
                              const Cancel& stop) {
     const Tide& tide = run.tide;
     const bool by_access = answers_by_access(run);
-    ModelTrouble trouble(stop);  // first: the engine tells it until it is gone
+    ModelTrouble trouble(stop, run.due_again);  // first: the engine tells it until it is gone
     auto engine = TRY(EngineConnection::start(
         command_of(tide, by_access, store), [&](EngineConnection& from, const EngineEvent& event) {
             answer(from, event, by_access ? std::string_view(tide.access) : kNone, trouble, words);
@@ -277,6 +286,7 @@ Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& s
     std::string session;
     Words words;
     Result<std::string> ended = converse(run, store, session, words, stop);
+    if (!ended && ended.error() == kGaveWay) return ended;  // the next run tells how it went
     const std::string refused = words.refused();
     (void)finish_tide(run.tide.id, session, ended.has_value());
     keep_last_event(run.tide, ended.has_value(), refused);

@@ -40,11 +40,15 @@ public:
             (void)finish_tide(id, "", false);
             return;
         }
+        for (const GoingOn& one : going_on_)
+            if (one.id == id) one.due_again.request();
         // Runs may overlap. But those that never end must not pile up: the oldest gives way.
         constexpr long kMostOfOne = 3;
         if (std::ranges::count(going_on_, id, &GoingOn::id) >= kMostOfOne)
             std::ranges::find(going_on_, id, &GoingOn::id)->stop.request();
         const Cancel stop = stop_.child();
+        const Cancel due_again;
+        run.due_again = due_again;
         auto shared = std::make_shared<TideRun>(std::move(run));
         auto ended = std::make_shared<Cancel>();
         auto thread = Thread::start("tide", [this, id, shared, ended, stop] {
@@ -54,7 +58,7 @@ public:
             ended->request();
         });
         if (thread)
-            going_on_.push_back({id, stop, *std::move(thread), std::move(ended)});
+            going_on_.push_back({id, stop, due_again, *std::move(thread), std::move(ended)});
         else
             (void)finish_tide(id, "", false);
     }
@@ -62,7 +66,7 @@ public:
 private:
     struct GoingOn {
         std::string id;
-        Cancel stop;
+        Cancel stop, due_again;
         Thread thread;
         std::shared_ptr<Cancel> ended;
     };

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -7,6 +8,7 @@
 #include "base/error.h"
 #include "base/files/file.h"
 #include "base/json/writer.h"
+#include "base/sync/cancel.h"
 #include "engine/sessions/monitor_file.h"
 
 // Tides: prompts that an agent runs on a schedule, also with no window open. They are one file; window,
@@ -32,6 +34,8 @@ struct TideRun {
     Tide tide;
     FileLock going_on;
     std::string added{};  // what a caller from elsewhere wants besides; it brings no rights
+    // Of a run that the schedule began: it waits as long as there is no network, until its tide is due again.
+    std::optional<Cancel> due_again{};
 };
 struct DueTides {
     std::vector<TideRun> runs;
