@@ -4,6 +4,7 @@
 #include <signal.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 
 #include "base/contains.h"
@@ -445,6 +446,9 @@ TEST_F(Ask, KeepsWhatAPersonSavedBetweenTwoRuns) {
     };
     EXPECT_EQ(write("one"), "one") << "nobody else was there";
     zelk.home.write("note.txt", "the person's");
+    // File systems tell the time by a clock that is some milliseconds behind; nobody saves that quickly.
+    std::filesystem::last_write_time(zelk.home / "note.txt",
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(1));
     EXPECT_EQ(write("two"), "the person's");
 }
 
