@@ -73,9 +73,9 @@ Result<void> install_tides_service() {
     if (auto written = replace_file(*folder, std::string(kUnit), unit_text()); !written)
         return told(written.error());
     (void)run_systemctl({"daemon-reload"});
-    if (!run_systemctl({"enable", "--now", std::string(kUnit)}))
-        return fail("ServiceNotStarted", "Could not start the background runner with systemd");
-    return {};
+    if (run_systemctl({"enable", "--now", std::string(kUnit)})) return {};
+    (void)remove_tides_service();
+    return fail("ServiceNotStarted", "Could not start the background runner with systemd");
 }
 
 Result<void> remove_tides_service() {

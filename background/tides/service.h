@@ -8,7 +8,7 @@ namespace zelk::background {
 
 std::string tides_service_path();
 bool has_tides_service();
-// Errors carry a sentence for people. A service that couldn't be started stays installed.
+// Errors carry a sentence for people. A service that can't be started isn't there afterwards.
 Result<void> install_tides_service();
 Result<void> remove_tides_service();
 

@@ -29,10 +29,11 @@ TEST(TidesService, IsAUnitThatSystemdTakes) {
     }
 
     home.write("bin/systemctl", "#!/bin/sh\nexit 1\n");
-    EXPECT_EQ(install_tides_service().error().text, "Could not start the background runner with systemd");
     EXPECT_TRUE(remove_tides_service());
-    EXPECT_TRUE(remove_tides_service()) << "it may be gone already";
     EXPECT_FALSE(has_tides_service());
+    EXPECT_EQ(install_tides_service().error().text, "Could not start the background runner with systemd");
+    EXPECT_FALSE(has_tides_service()) << "nothing would run it";
+    EXPECT_TRUE(remove_tides_service()) << "it may be gone already";
 }
 
 }  // namespace
