@@ -144,7 +144,9 @@ TEST_F(RemoteTest, ATideKeepsItsRightsHoweverItIsStarted) {
             EXPECT_TRUE(test::until([&] { return statuses() == "ok ok ok ok "; }));
         }
         for (const std::string id : {"1", "2", "3", "4"}) {
-            if (way == "by hand") EXPECT_EQ(zelk.run({"tides", "run", "tide-" + id}).end.value, 0);
+            if (way == "by hand") {
+                EXPECT_EQ(zelk.run({"tides", "run", "tide-" + id}).end.value, 0);
+            }
             if (way != "from elsewhere") continue;
             const std::string reply = trigger("T" + id, "").body;
             EXPECT_TRUE(reply.starts_with(R"({"ok":true,"triggered":"T)" + id +
