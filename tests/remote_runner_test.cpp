@@ -349,11 +349,11 @@ TEST_F(RemoteRunner, AnIsolatedRunLeavesTheProjectAlone) {
     (void)killed->wait();
     EXPECT_EQ(platform.sandboxes(), 1u);
     platform.age_sandboxes();
-    const RunResult done = run("cat main.c; echo new >made; echo more >>main.c");
+    const RunResult done = run("cat main.c; echo new >made; echo more >>main.c; echo new >AGENTS.md");
     EXPECT_EQ(done.out, "int main;\n") << done.err;
     EXPECT_EQ(here("main.c") + here("made"), "int main;\n-");
-    const std::string line = last_line(done.err);
-    constexpr std::string_view kStart = "zelk: ran isolated on brantel:ours/zelk-sandbox; 2 files saved in ";
+    const std::string line(trim(done.err));
+    constexpr std::string_view kStart = "zelk: ran isolated on brantel:ours/zelk-sandbox; 3 files saved in ";
     ASSERT_TRUE(line.starts_with(kStart)) << line;
     EXPECT_EQ(read_file(line.substr(kStart.size()) + "/made", 100).value_or("-"), "new\n");
     EXPECT_EQ(platform.sandboxes(), 0u) << "neither is there any more";

@@ -309,7 +309,8 @@ void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const
                         files(counts.kept)));
     say_withheld(counts.withheld);
     say_named(counts.guarded, "stayed in the sandbox, as something here could run or trust {}", "it", "them");
-    say_named(counts.instructing, "came back that {} agents what to do", "tells", "tell");
+    if (!order.isolated)
+        say_named(counts.instructing, "came back that {} agents what to do", "tells", "tell");
     say_named(counts.gone, "deleted there {} still here", "is", "are");
     const std::string where = fmt::format("brantel:{}/{}", order.team_slug, order.project_name);
     say(order.isolated
