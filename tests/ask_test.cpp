@@ -2,9 +2,10 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/stat.h>
 
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 #include <filesystem>
 
 #include "base/contains.h"
@@ -445,10 +446,13 @@ TEST_F(Ask, KeepsWhatAPersonSavedBetweenTwoRuns) {
         return zelk.home.read("note.txt");
     };
     EXPECT_EQ(write("one"), "one") << "nobody else was there";
-    zelk.home.write("note.txt", "the person's");
     // File systems tell the time by a clock that is some milliseconds behind; nobody saves that quickly.
-    std::filesystem::last_write_time(zelk.home / "note.txt",
-                                     std::filesystem::file_time_type::clock::now() + std::chrono::seconds(1));
+    const int64_t ended = ::time(nullptr);
+    EXPECT_TRUE(test::until([&] {
+        zelk.home.write("note.txt", "the person's");
+        struct stat status{};
+        return ::stat((zelk.home / "note.txt").c_str(), &status) == 0 && status.st_ctim.tv_sec > ended;
+    }));
     EXPECT_EQ(write("two"), "the person's");
 }
 
