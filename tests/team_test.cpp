@@ -154,6 +154,11 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
     };
     int64_t open = prompt("look around");
     client.wait_for("Fine.");  // its own turn is over
+    EXPECT_EQ(std::ranges::count_if(
+                  client.updates(),
+                  [](const std::string& update) { return update.contains(R"("agentWorks":true)"); }),
+              3)
+        << "the calls are over, the work isn't";
     const int64_t steering = prompt("in blue", R"(,"_meta":{"zelk":{"steer":true}})");
     client.wait_for("in blue");
     go = true;
@@ -163,7 +168,7 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
     for (std::string name : kNames) {
         EXPECT_EQ(team.reports_of(name), 1u) << name;
         EXPECT_TRUE(std::ranges::any_of(client.updates(), [&](const std::string& update) {
-            return update.contains("tool_call_update") && update.contains("\"Found by " + name + ".\"");
+            return update.contains(R"("agentWorks":false)") && update.contains("\"Found by " + name + ".\"");
         })) << "the call that sent it has its report";
     }
     EXPECT_EQ(count_of(team.conversation(""), "in blue"), 1u);

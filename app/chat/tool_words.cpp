@@ -103,9 +103,7 @@ bool is_agent_tool_call(const ToolCallItem& call) {
 }
 
 bool agent_works(const ToolCallItem& call) {
-    if (call.status == "failed") return false;
-    return is_live(call) || call.output_text.contains("works on it now") ||
-           call.output_text.contains("Sent to ");
+    return call.status != "failed" && (is_live(call) || call.agent_works);
 }
 
 std::string agent_result(const ToolCallItem& call) {

@@ -23,10 +23,9 @@ TEST(ToolWords, SayWhatACallDoesOrDid) {
           Case{"web", "x", "fetch", "completed", "", "Fetched", "globe"},
           Case{"mod", "Running make test", "other", "completed", "", "Ran make test", "task-run"},
           Case{"mod", "Running", "other", "completed", "", "Tool finished", "task-run"},
-          Case{"crew_delegate", "x", "other", "completed", "", "Running agent", "agent",
-               "reader works on it now"},
-          Case{"crew_delegate", "x", "other", "failed", "", "Agent finished", "agent",
-               "reader works on it now"},
+          Case{"crew_delegate", "x", "other", "in_progress", "", "Running agent", "agent"},
+          Case{"crew_delegate", "x", "other", "completed", "", "Agent finished", "agent",
+               "Sent to reader, which works on it now."},  // read again from a session
           Case{"computer_use", "x", "other", "completed", "", "Desktop action", "desktop-action"},
           Case{"computer_use", "x", "other", "completed", R"({"action":"batch"})",
                "Desktop workflow · 0 steps", "desktop-action"},

@@ -99,9 +99,10 @@ TEST_F(Panel, TasksAreTheChecklistAndWhoElseWorks) {
         ThreadState& thread = *current_thread(in.app);
         thread.plan = {
             {"Read the notes", "completed"}, {"Write the page", "in_progress"}, {"Look at it", "pending"}};
-        add_item(thread,
-                 agent("1", "completed", R"({"request":{"agent":"reader","message":"Read all\nof it"}})",
-                       "reader works on it now"));
+        ToolCallItem reader =
+            agent("1", "completed", R"({"request":{"agent":"reader","message":"Read all\nof it"}})", "Sent");
+        reader.agent_works = true;
+        add_item(thread, std::move(reader));
         add_item(thread, agent("2", "in_progress", R"({"role":"writer","model":"openai/gpt-4o-mini"})", ""));
         add_item(thread, agent("3", "completed", "{}", R"({"result":"\n  All is well.\nMore"})"));
         cx.notify();

@@ -63,6 +63,7 @@ struct ToolCallItem {
     std::vector<DiffItem> diffs;
     std::vector<std::string> locations;  // files
     std::string raw_input;               // the call's arguments as JSON; empty: none
+    bool agent_works = false;            // a subagent goes on for it, though it has ended
 
     bool ended() const { return status == "completed" || status == "failed"; }
     bool may_change_files() const {

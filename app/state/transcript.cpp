@@ -72,6 +72,7 @@ void update_tool_call(ThreadState& thread, json::Value update) {
     auto& call = std::get<ToolCallItem>(thread.items[known->second]);
     if (auto title = update["title"].string()) call.title = *title;
     if (auto status = update["status"].string()) call.status = *status;
+    if (auto works = update["_meta"]["zelk"]["agentWorks"].boolean()) call.agent_works = *works;
     if (std::string input = raw_json(update["rawInput"]); !input.empty()) call.raw_input = std::move(input);
     // Content takes the place of what was there: of a running command it is the end of its output so far.
     json::Value content = update["content"];

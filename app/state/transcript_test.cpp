@@ -110,7 +110,8 @@ TEST(Transcript, KeepsACallInItsPlace) {
         take(thread, R"({"sessionUpdate":"tool_call_update","toolCallId":"c")" + std::string(rest) + "}");
     };
     constexpr std::string_view kText = R"(,"content":[{"type":"content","content":{"type":"text","text":")";
-    update(R"(,"status":"in_progress")" + std::string(kText) + R"(a"}}])");
+    update(R"(,"status":"in_progress","_meta":{"zelk":{"agentWorks":true}})" + std::string(kText) +
+           R"(a"}}])");
     update(std::string(kText) + R"(a\nb"}}])");
     update(
         R"(,"status":"completed","content":[{"type":"diff","path":"/x","oldText":null,"newText":"n"}],"locations":[{"path":"/x","line":3}])");
@@ -119,6 +120,7 @@ TEST(Transcript, KeepsACallInItsPlace) {
     ASSERT_EQ(thread.items.size(), 2u);
     const auto& call = std::get<ToolCallItem>(thread.items[0]);
     EXPECT_EQ(call.output_text, "a\nb");
+    EXPECT_TRUE(call.agent_works);
     EXPECT_EQ(call.locations, std::vector<std::string>{"/x"});
     ASSERT_EQ(call.diffs.size(), 1u);
     EXPECT_FALSE(call.diffs[0].old_text);

@@ -130,15 +130,23 @@ void ClientCards::finish(const ToolActivity& activity) {
         return send(tool_call_update(card->first, CallStatus::failed, text));
     if (result && result->file) return send(file_change(card->first, *result->file, workspace_, text));
     send(tool_call_update(card->first, CallStatus::completed, text,
-                          result ? std::string_view(result->command_result) : std::string_view()));
+                          result ? std::string_view(result->command_result) : std::string_view(),
+                          card->second.agent_works ? std::optional(true) : std::nullopt));
+}
+
+void ClientCards::hand_on(std::string_view call_id) {
+    std::lock_guard lock(mutex_);
+    if (const auto card = cards_.find(call_id); card != cards_.end()) card->second.agent_works = true;
 }
 
 void ClientCards::report(std::string_view call_id, std::string_view words) {
     std::lock_guard lock(mutex_);
     const auto card = cards_.find(call_id);
-    if (card != cards_.end() && card->second.finished)
+    if (card == cards_.end()) return;
+    card->second.agent_works = false;
+    if (card->second.finished)
         send(tool_call_update(call_id, CallStatus::completed,
-                              cut_end(without_escapes(words), kMostOutputBytes)));
+                              cut_end(without_escapes(words), kMostOutputBytes), {}, false));
 }
 
 // The content of an update takes the place of what the card had: it is always the output's end.

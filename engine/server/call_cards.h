@@ -29,12 +29,13 @@ public:
     void take(const agent::ToolActivity& activity);
     void end(const std::string& call_id, CallStatus status, std::string_view text);
     void take(const agent::CommandOutput& output);
-    // What became of the work that a call gave to a subagent, long after the call itself ended.
+    // A subagent works for the call from now on; and what became of it, long after the call itself ended.
+    void hand_on(std::string_view call_id);
     void report(std::string_view call_id, std::string_view words);
 
 private:
     struct Card {
-        bool finished{};
+        bool finished{}, agent_works{};
         std::string output;  // the end of what the call wrote so far, as the client has it
         int64_t second{};    // of the last updates with output, and their number
         int updates{};

@@ -220,8 +220,12 @@ void ClientHost::record(const std::optional<WantedRecords>& wanted) {
 void ClientHost::hear(const agent::Moment& moment) {
     std::unique_lock lock(mutex_);
     const auto records = records_;  // a subagent may still work while the session is opened anew
-    if (moment.kind == agent::Moment::Kind::delegation && moment.text != "dispatched")
-        cards_->report(moment.purpose, moment.said.empty() ? moment.text : moment.said);
+    if (moment.kind == agent::Moment::Kind::delegation) {
+        if (moment.text == "dispatched")
+            cards_->hand_on(moment.purpose);
+        else
+            cards_->report(moment.purpose, moment.said.empty() ? moment.text : moment.said);
+    }
     lock.unlock();
     if (records) records->hear(moment);
 }

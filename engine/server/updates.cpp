@@ -154,7 +154,8 @@ std::string tool_call(const CallCard& card) {
 }
 
 std::string tool_call_update(std::string_view id, std::optional<CallStatus> status,
-                             std::optional<std::string_view> text, std::string_view command_result) {
+                             std::optional<std::string_view> text, std::string_view command_result,
+                             std::optional<bool> agent_works) {
     return update("tool_call_update", text ? text->size() : 0, [&](Writer& out) {
         out.member("toolCallId", id);
         if (status) out.member("status", word(*status));
@@ -164,6 +165,14 @@ std::string tool_call_update(std::string_view id, std::optional<CallStatus> stat
             out.end_array();
         }
         if (!command_result.empty()) out.key("command_result").raw(command_result);
+        if (agent_works)
+            out.key("_meta")
+                .begin_object()
+                .key("zelk")
+                .begin_object()
+                .member("agentWorks", *agent_works)
+                .end_object()
+                .end_object();
     });
 }
 

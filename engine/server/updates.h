@@ -36,8 +36,10 @@ std::string tool_call(const CallCard& card);
 std::string_view tool_kind(std::string_view name);  // "read", "edit", "execute"…
 
 enum class CallStatus { in_progress, completed, failed };
-std::string tool_call_update(std::string_view id, std::optional<CallStatus> status,
-                             std::optional<std::string_view> text, std::string_view command_result = {});
+std::string tool_call_update(
+    std::string_view id, std::optional<CallStatus> status, std::optional<std::string_view> text,
+    std::string_view command_result = {},
+    std::optional<bool> agent_works = {});  // a subagent, for the call; it may have ended
 // A finished change of a file: as a difference, with its place. Paths are absolute.
 std::string file_change(std::string_view id, const CommittedFilePresentation& file,
                         std::string_view workspace, std::string_view text);
