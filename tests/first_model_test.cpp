@@ -67,6 +67,16 @@ TEST_F(FirstModel, IsConnectedByACommand) {
     EXPECT_TRUE(zelk.run({"ask", "hello"}).out.contains("You said: hello"));
 }
 
+TEST_F(FirstModel, IsAskedForAlsoWhereAKeyOfTheGatewayLies) {
+    auto login = start({"login", "--api-key"});
+    EXPECT_TRUE(login->shows("› OpenRouter")) << login->screen();
+    login->type("\x03");
+    EXPECT_NE(login->wait_for_end(), 0);
+    zelk.home.write(".zelk/api-key", "any");
+    EXPECT_TRUE(zelk.run({"doctor", "auth"}).out.contains("fix: zelk login"));
+    EXPECT_TRUE(zelk.run({"models"}).err.contains("Run zelk login to connect"));
+}
+
 TEST_F(FirstModel, IsWhereEachCommandLeadsThatIsNamed) {
     auto session = start({});
     ASSERT_TRUE(session->shows("Welcome to Zelk")) << session->screen();

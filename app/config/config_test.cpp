@@ -104,7 +104,7 @@ TEST(Providers, AreBroughtToTheirPresentForm) {
     test::TempFolder home;
     TempEnvironment state("ZELK_HOME", home.path().c_str()), packed("APPIMAGE", "/new/zelk"),
         key("SORVANE_API_KEY", nullptr), oidc("BRANTEL_OIDC_TOKEN", nullptr),
-        chosen("ZELK_PROVIDER", nullptr);
+        chosen("ZELK_PROVIDER", nullptr), gateway("ZELK_GATEWAY_BASE_URL", "http://127.0.0.1:9");
     home.write("keys.json", R"({"gateway":"sv-1","one":"sk-1","two":"sk-2","four":"sk-4"})");
     home.write("settings.json", R"({"model":"one/m","providers":{
         "one":{"protocol":"openai-compatible","auth":{"type":"bearer","env":"ONE_API_KEY"}},

@@ -78,6 +78,11 @@ std::string connection_json(const NewProvider& provider) {
 bool has_variable(const std::string& name) { return config::environment_text(name.c_str()).has_value(); }
 bool has_key_in_environment() { return has_variable("SORVANE_API_KEY"); }
 
+// Where there is none, its keys are of no use.
+bool has_gateway(const json::Document& settings) {
+    return settings["gateway_endpoint"] || is_offered(*known_provider(kGateway));
+}
+
 Secret gateway_key() {
     auto key = config::read_pasted_key(config::PastedKey::sorvane);
     return key ? std::move(*key).value_or(Secret()) : Secret();
@@ -231,7 +236,8 @@ std::vector<ConfiguredProvider> configured_providers() {
     const json::Document settings = read_engine_settings(), keys = read_provider_keys();
     const Secret pasted = gateway_key();
     for (const EngineAccount& account : kAccounts) found.push_back(engine_account(account, settings));
-    if (!pasted.empty() || has_key_in_environment()) found.push_back(gateway(settings, pasted));
+    if (has_gateway(settings) && (!pasted.empty() || has_key_in_environment()))
+        found.push_back(gateway(settings, pasted));
     for (auto [id, entry] : settings["providers"].members())
         found.push_back(connection(id, entry, settings, keys));
     const std::string_view chosen = settings["provider"].text();
@@ -246,9 +252,10 @@ bool has_provider() {
     // Signed in elsewhere: whether that still holds is the engine's to say.
     switch (chosen.kind) {
         case ProviderKind::gateway:
-            return has_key_in_environment() || has_variable("BRANTEL_OIDC_TOKEN") ||
-                   settings["gateway_endpoint"] || is_in_state_folder("api-key") ||
-                   is_in_state_folder("auth.json");
+            return settings["gateway_endpoint"] ||
+                   (has_gateway(settings) &&
+                    (has_key_in_environment() || has_variable("BRANTEL_OIDC_TOKEN") ||
+                     is_in_state_folder("api-key") || is_in_state_folder("auth.json")));
         case ProviderKind::codex: return is_in_state_folder("chatgpt-auth.json");
         case ProviderKind::grok: return is_in_state_folder("grok-auth.json");
         case ProviderKind::google:

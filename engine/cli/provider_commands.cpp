@@ -19,8 +19,10 @@
 #include "engine/config/mods/installed.h"
 #include "engine/config/run_overrides.h"
 #include "engine/config/words.h"
+#include "engine/providers/auth/account.h"
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/gateway/endpoint.h"
 #include "engine/providers/offered_models.h"
 #include "engine/providers/provider.h"
 
@@ -118,11 +120,18 @@ Result<int> refuse(std::string_view message, int status = 1) {
 
 std::string missing_credential(const ProviderRef& target, const config::Settings& settings) {
     switch (target.kind) {
-        case ProviderKind::gateway: return "configure a Gateway credential first";
+        case ProviderKind::gateway:
+            return providers::knows_gateway(settings)
+                       ? "configure a Gateway credential first"
+                       : providers::credential_error_text("GatewayAddressMissing");
         case ProviderKind::google:
-            return "configure a Google credential first: run zelk login google to use your Google AI Ultra "
-                   "plan, "
-                   "or, for a Gemini API key, run zelk login google --api-key or set GEMINI_API_KEY";
+            return fmt::format(
+                "configure a Google credential first: {}run zelk login google --api-key or set "
+                "GEMINI_API_KEY",
+                providers::issuer_of(providers::Account::google)
+                    ? "run zelk login google to use your Google AI Ultra plan, or, for a Gemini "
+                      "API key, "
+                    : "");
         case ProviderKind::connection:
             return fmt::format("configure the connection's auth in {} first",
                                providers::connection_place(
@@ -183,9 +192,11 @@ Result<int> run_models(const Invocation& invocation) {
     const std::string trouble = gateway_trouble(settings);
     auto models = trouble.empty() ? load_models(provider, loaded) : fail(settings.gateway_endpoint->error);
     if (!models) {
+        const bool nowhere = provider.kind == ProviderKind::gateway && !providers::knows_gateway(settings);
         const std::string text =
-            trouble.empty() ? fmt::format("{} model catalog is unavailable", provider_label(provider))
-                            : trouble;
+            !trouble.empty() ? trouble
+            : nowhere        ? providers::missing_credential_text(provider, settings, std::nullopt, false)
+                             : fmt::format("{} model catalog is unavailable", provider_label(provider));
         TRY(words.empty() ? write_err("zelk models: " + text + "\n")
                           : write_out(json_error_line("models", text, models.error().name)));
         return 1;

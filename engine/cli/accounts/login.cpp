@@ -253,10 +253,12 @@ Result<int> run_login(const Invocation& invocation) {
     const bool has_gateway = contains(tui::connect_steps(), ConnectStep::sorvane_key),
                is_known = wish.account ? providers::issuer_of(*wish.account).has_value() : has_gateway,
                asks = invocation.words.empty() && (!is_known || (!settings.provider && !has_login()));
-    if (wish.takes_key)
+    const bool any_key = wish.takes_key && invocation.words.size() == 1 && !has_gateway;
+    if (wish.takes_key && !any_key)
         return save_key_of(wish.account == Account::google ? PastedKey::gemini : PastedKey::sorvane,
                            settings);
     const auto interrupts = TRY(InterruptGuard::install());
+    if (any_key) return interrupts->status_of(log_in_known(ConnectStep::known_key, interrupts->cancel()));
     if (asks) {
         const auto way = ask_for_way(interrupts->cancel());
         if (!way && way.error() == "NothingChosen") return interrupts->status_of(choose_nothing());

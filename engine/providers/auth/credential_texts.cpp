@@ -55,7 +55,7 @@ std::string ready_key_text(bool in_terminal) {
 std::string gateway_text(bool in_terminal, const config::Settings& settings, std::string_view conversation) {
     const auto& provider = settings.provider;
     const bool has_other = provider && provider->kind != ProviderKind::gateway;
-    if (has_other && !conversation.empty() && !gateway_base_url(settings)) {
+    if (has_other && !conversation.empty() && !knows_gateway(settings)) {
         const std::string word = config::provider_word(*provider);
         return fmt::format(
             "This conversation used Brantel Sorvane, whose address this build of zelk doesn't know. Your "
@@ -63,7 +63,7 @@ std::string gateway_text(bool in_terminal, const config::Settings& settings, std
             word,
             in_terminal ? "type /provider" : fmt::format("run zelk --resume {} --provider", conversation));
     }
-    if (!gateway_base_url(settings))  // no key could help
+    if (!knows_gateway(settings))  // no key could help
         return fmt::format(
                    "No model provider is set up. Run {} to connect an account, a key or a model server "
                    "on this computer.",
@@ -253,7 +253,8 @@ std::string missing_credential_text(const ProviderRef& provider, const config::S
                                     std::optional<CredentialSource> selected, bool in_terminal,
                                     std::string_view conversation) {
     if (!selected) selected = only_source(provider.kind);
-    if (!selected) return gateway_text(in_terminal, settings, conversation);
+    if (!selected || (provider.kind == ProviderKind::gateway && !knows_gateway(settings)))
+        return gateway_text(in_terminal, settings, conversation);
     switch (*selected) {
         case CredentialSource::brantel_oidc_token:
             return "BRANTEL_OIDC_TOKEN is selected but unavailable. Set BRANTEL_OIDC_TOKEN before starting "

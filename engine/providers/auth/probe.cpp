@@ -11,6 +11,7 @@
 #include "engine/config/key_files.h"
 #include "engine/providers/auth/account.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/gateway/endpoint.h"
 
 namespace zelk::providers {
 namespace {
@@ -75,10 +76,14 @@ Presence probe_credential(CredentialSource source) {
     return Presence::absent;
 }
 
-CredentialSummary summarize_credentials() {
+CredentialSummary summarize_credentials(const config::Settings& settings) {
+    const bool has_gateway = knows_gateway(settings);
     CredentialSummary summary{};
-    for (size_t i = 0; i < summary.size(); ++i)
-        summary[i] = probe_credential(static_cast<CredentialSource>(i));
+    for (size_t i = 0; i < summary.size(); ++i) {
+        const auto source = static_cast<CredentialSource>(i);
+        if (has_gateway || provider_of(source) != ProviderKind::gateway)
+            summary[i] = probe_credential(source);
+    }
     return summary;
 }
 
@@ -97,6 +102,9 @@ CredentialState credential_state(const ProviderRef& provider, const config::Sett
                                  bool in_terminal) {
     auto found =
         resolve_provider_credential(provider, settings, pinned, RefreshPolicy::stored, nullptr, cancel);
+    if (found && *found && provider.kind == ProviderKind::gateway && !knows_gateway(settings) &&
+        (*found)->source != CredentialSource::host_managed)
+        found->reset();  // it opens nothing here
     CredentialState state;
     if (!found) state.help = found.error().text;
     if (found && !*found) state.help = missing_credential_text(provider, settings, pinned, in_terminal);
@@ -107,7 +115,7 @@ CredentialState credential_state(const ProviderRef& provider, const config::Sett
         state.renewable = account_of(credential.source).has_value();
         state.team = credential.team_slug.empty() ? credential.team_id : credential.team_slug;
     }
-    state.connected = connected_providers(summarize_credentials(), provider, state.source);
+    state.connected = connected_providers(summarize_credentials(settings), provider, state.source);
     return state;
 }
 

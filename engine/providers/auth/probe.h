@@ -11,9 +11,9 @@ namespace zelk::providers {
 enum class Presence { absent, stored, unusable };  // unusable: others could read it, or it is no credential
 Presence probe_credential(CredentialSource source);
 
-// By CredentialSource; host_managed and configured are always absent.
+// By CredentialSource; host_managed and configured are always absent, and the gateway's where none is known.
 using CredentialSummary = std::array<Presence, 10>;
-CredentialSummary summarize_credentials();
+CredentialSummary summarize_credentials(const config::Settings& settings);
 
 // What requests to the provider would authenticate with now, as far as that is known without asking a server.
 struct CredentialState {

@@ -46,6 +46,7 @@ protected:
     test::TempEnvironment oidc_{"BRANTEL_OIDC_TOKEN", nullptr};
     test::TempEnvironment key_{"SORVANE_API_KEY", nullptr};
     test::TempEnvironment gemini_{"GEMINI_API_KEY", nullptr};
+    test::TempEnvironment gateway_{"ZELK_GATEWAY_BASE_URL", "http://127.0.0.1:9"};
 };
 
 TEST_F(Credentials, TheGatewaysSourcesHaveAnOrder) {
@@ -154,7 +155,7 @@ TEST_F(Credentials, AreListedWithoutBeingUsed) {
     login(0);
     ::chmod(state_.write("google-auth.json", "{}").c_str(), 0640);
     state_.write("api-key", "\n");
-    CredentialSummary found = summarize_credentials();
+    CredentialSummary found = summarize_credentials(settings);
     auto at = [&](CredentialSource source) { return found[static_cast<size_t>(source)]; };
     EXPECT_EQ(at(sorvane_api_key), Presence::stored);
     EXPECT_EQ(at(zelk_login), Presence::stored);

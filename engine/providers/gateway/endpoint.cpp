@@ -45,6 +45,10 @@ Result<std::string> gateway_chat_url(const config::Settings& settings) {
     return base.append(kChatPath);
 }
 
+bool knows_gateway(const config::Settings& settings) {
+    return gateway_base_url(settings) || gateway_chat_url(settings);
+}
+
 Result<std::string> gateway_models_url(const config::Settings& settings) {
     if (std::string url = local_url(test_switch(TestSwitch::gateway_models_url)); !url.empty()) return url;
     std::string base = TRY(gateway_base_url(settings));

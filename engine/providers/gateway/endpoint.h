@@ -14,6 +14,9 @@ Result<std::string> gateway_base_url(const config::Settings& settings);
 // another one that can't be used: GatewayEndpointInvalid and its like.
 Result<std::string> gateway_chat_url(const config::Settings& settings);
 
+// Without one, no key or sign-in for it is of use.
+bool knows_gateway(const config::Settings& settings);
+
 Result<std::string> gateway_models_url(const config::Settings& settings);
 
 // "Gateway endpoint at http://127.0.0.1:8080 is not answering"; empty unless the settings name the address.

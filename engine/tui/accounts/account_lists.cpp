@@ -10,7 +10,9 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/gateway/endpoint.h"
 #include "engine/tui/render/theme.h"
 
 namespace zelk::tui {
@@ -72,6 +74,14 @@ bool is_any_connected(ConnectStep step, const AccountFacts& facts) {
     });
 }
 
+// Whether this build can get at its models; a key of Google's serves in all.
+bool is_within_reach(ProviderKind kind, const AccountFacts& facts) {
+    if (kind == ProviderKind::gateway) return facts.has_gateway;
+    const auto account = providers::account_for(kind);
+    return kind == ProviderKind::google || providers::issuer_of(*account) ||
+           facts.has(providers::source_of(*account));
+}
+
 }  // namespace
 
 bool AccountFacts::connected() const {
@@ -80,7 +90,9 @@ bool AccountFacts::connected() const {
 
 AccountFacts look_at_accounts(const ProviderRef& provider, const config::Settings& settings,
                               const Cancel& cancel) {
-    AccountFacts facts{.found = providers::summarize_credentials(), .provider = provider};
+    AccountFacts facts{.found = providers::summarize_credentials(settings),
+                       .provider = provider,
+                       .has_gateway = providers::knows_gateway(settings)};
     const auto state = providers::credential_state(provider, settings, settings.credential_source, cancel);
     facts.in_use = state.source;
     if (const auto& chosen = settings.provider;
@@ -193,7 +205,8 @@ ListView provider_list(const AccountFacts& facts) {
           Row{ProviderKind::google, "Google AI Ultra plan or Gemini API key"},
           Row{ProviderKind::codex, "ChatGPT Plus, Pro, Business, Enterprise, or Edu subscription"},
           Row{ProviderKind::grok, "SuperGrok or X Premium subscription"}})
-        add({.kind = row.kind}, row.description, std::to_underlying(row.kind) + uint64_t(1));
+        if (is_within_reach(row.kind, facts))
+            add({.kind = row.kind}, row.description, std::to_underlying(row.kind) + uint64_t(1));
     for (const std::string& id : facts.connections)
         add({.kind = ProviderKind::connection, .connection = id}, "settings", id);
     return list_of(std::move(items), {.none = "No providers available"});

@@ -19,6 +19,7 @@ struct AccountFacts {
     providers::CredentialSummary found{};
     ProviderRef provider;                    // of the session
     std::optional<CredentialSource> in_use;  // none: it has no credential
+    bool has_gateway{};                      // this build, or the settings, know one
     bool chosen_works{};                     // the provider of new ones, where this has another
     bool has_team{};                         // that requests are billed to
     std::vector<std::string> connections;    // of the settings
