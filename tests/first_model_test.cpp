@@ -39,6 +39,7 @@ TEST_F(FirstModel, IsConnectedWhereAPromptFoundNone) {
     runs = false;
     auto zelk = start({});
     ASSERT_TRUE(zelk->shows("esc to set up later · explore")) << zelk->screen();
+    EXPECT_TRUE(zelk->screen().contains("anytime with /login.")) << zelk->screen();
     zelk->type("\x1b[27u");
     ASSERT_TRUE(zelk->shows("Run /login to connect")) << zelk->screen();
     zelk->type("hello\r");

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/contains.h"
 #include "engine/config/language/language.h"
 #include "engine/tui/menus/menu.h"
 #include "engine/tui/render/theme.h"
@@ -46,6 +47,10 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
     auto text = [&](std::string_view said, int matters) {
         return Row{{{"  " + std::string(config::translated(said)), theme.hint, {}}}, matters};
     };
+    // Where no gateway is known, /provider has little to offer to who has nothing yet.
+    std::string later(config::translated("You can change this anytime with /provider."));
+    if (constexpr std::string_view kCommand = "/provider"; !contains(ways_, ConnectStep::sorvane_key))
+        later.replace(later.find(kCommand), kCommand.size(), "/login");
     Style strong = theme.text;
     strong.bold = true;
     std::vector<Row> rows{
@@ -54,7 +59,7 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
         text("Zelk can access AI models with an account, subscription, or API key.", 12),
         text("Choose a sign-in option below, or add your own API key.", 13),
         {{}, 18},
-        text("You can change this anytime with /provider.", 10),
+        text(later, 10),
         {{}, 14},
         text("Choose a provider", 8)};
     for (size_t i = 0; i < ways_.size(); ++i) {
