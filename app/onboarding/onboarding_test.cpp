@@ -143,6 +143,16 @@ TEST_F(FirstStart, TakesTheKeyOfWhoseAccountThisBuildDoesNotKnow) {
     ASSERT_TRUE(sees("Set up later"));
 }
 
+TEST_F(FirstStart, SaysThatAServerOnThisComputerMustRun) {
+    accounts.folder.write("state/settings.json",
+                          R"({"providers":{"lmstudio":{"base_url":"http://127.0.0.1:1/v1",)"
+                          R"("protocol":"openai-chat-completions","auth":{"type":"none"}}}})");
+    open();
+    ASSERT_TRUE(window->click("ob-start"));
+    ASSERT_TRUE(window->click("ob-p-lmstudio"));
+    EXPECT_TRUE(sees("LM Studio lists no model. Start its server"));
+}
+
 TEST_F(FirstStart, BeginsNewSettingsWhereTheOldOnesCannotBeRead) {
     accounts.folder.write("state/settings.json", R"({"theme": )");
     open();

@@ -283,11 +283,18 @@ void look_for_model(MainWindow& window, Cx& cx, const std::string& id, bool uses
         },
         [id, uses](MainWindow& in, Cx& now, background::FirstModel found) {
             if (found == background::FirstModel::had_one && !uses) return;
-            if (found == background::FirstModel::none_listed)
-                show_outcome(in,
-                             fail("NoModels", translate("No list of models came from {name}. Click it to try "
-                                                        "again.",
-                                                        {{"name", label_of(id)}})));
+            if (found == background::FirstModel::none_listed) {
+                const auto* known = background::known_provider(id);
+                const std::string_view name = label_of(id);
+                show_outcome(in, fail("NoModels",
+                                      known && known->is_local() && !known->signs_in()
+                                          ? translate("{name} lists no model. Start its server with a model, "
+                                                      "then click it to try again.",
+                                                      {{"name", name}})
+                                          : translate("No list of models came from {name}. Click it to try "
+                                                      "again.",
+                                                      {{"name", name}})));
+            }
             read_providers(in);  // what was said of the provider still holds
             renew_new_task(in.app);
             now.notify();
