@@ -73,6 +73,7 @@ TEST_F(FirstModel, IsAskedForAlsoWhereAKeyOfTheGatewayLies) {
     EXPECT_TRUE(login->shows("› OpenRouter")) << login->screen();
     login->type("\x03");
     EXPECT_NE(login->wait_for_end(), 0);
+    EXPECT_EQ(zelk.run({"usage"}).out, "No model provider is set up: run zelk login.\n");
     zelk.home.write(".zelk/api-key", "any");
     EXPECT_TRUE(zelk.run({"doctor", "auth"}).out.contains("fix: zelk login"));
     EXPECT_TRUE(zelk.run({"models"}).err.contains("Run zelk login to connect"));

@@ -150,7 +150,7 @@ constexpr FlagSpec kOnlyIssueFlags[] = {{"--create", "Publish the drafted issue 
 constexpr auto kIssueFlags = joined(kRequestFlags, kOnlyIssueFlags);
 
 constexpr FlagSpec kLoginFlags[] = {
-    {"--api-key", "Paste a Sorvane or Gemini API key instead of signing in through the browser"}};
+    {"--api-key", "Paste an API key instead of signing in through the browser"}};
 constexpr SubcommandSpec kLogin[] = {
     {"brantel", "Brantel Sorvane (the default when zelk can't ask in a terminal)", kLoginFlags},
     {"google", "Sign in with Google (AI Ultra), or paste a Gemini API key with --api-key", kLoginFlags},

@@ -240,6 +240,12 @@ void write_totals(json::Writer& out, const UsageTotals& totals) {
 }  // namespace
 
 std::string usage_text(const UsageSnapshot& usage, UsagePeriod period) {
+    if (!usage.has_gateway && usage.status == UsageStatus::unavailable) {
+        if (usage.unavailable == UsageSnapshot::Unavailable::no_gateway_sign_in)
+            return "No model provider is set up: run zelk login.\n";
+        if (usage.unavailable == UsageSnapshot::Unavailable::unsupported_provider)
+            return "Usage isn't shown for this provider yet.\n";
+    }
     switch (usage.source) {
         case UsageSource::chatgpt: return chatgpt_text(usage, period);
         case UsageSource::grok: return grok_text(usage);

@@ -120,6 +120,7 @@ struct UsageSnapshot {
     enum class Status { ready, fetching, failed, unavailable } status{};
     enum class Failure { network, refused, not_available, rate_limited, server, bad_response, cache };
     enum class Unavailable { no_gateway_sign_in, no_team, unsupported_provider, refresh_needed, google_plan };
+    bool has_gateway = true;    // else no sign-in there helps
     Failure failure{};          // when failed
     Unavailable unavailable{};  // when unavailable
     int64_t now_ms{};

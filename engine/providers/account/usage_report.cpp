@@ -12,6 +12,7 @@
 #include "engine/providers/account/usage_cache.h"
 #include "engine/providers/account/usage_request.h"
 #include "engine/providers/auth/account.h"
+#include "engine/providers/gateway/endpoint.h"
 
 namespace zelk::providers {
 namespace {
@@ -61,6 +62,7 @@ Asked begin(const UsageOf& whose, const config::Settings& settings, RefreshPolic
             const Cancel& cancel) {
     Asked asked;
     asked.shown.now_ms = usage_clock_ms();
+    asked.shown.has_gateway = knows_gateway(settings);
     switch (whose.provider.kind) {
         case ProviderKind::gateway: break;
         case ProviderKind::codex: asked.shown.source = UsageSnapshot::Source::chatgpt; break;

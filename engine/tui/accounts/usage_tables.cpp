@@ -346,6 +346,8 @@ std::string usage_freshness(const UsageSnapshot& usage) {
             return failure_text(usage.failure, usage.source) + (at ? ", last updated " + age : "");
         case UsageStatus::unavailable: break;
     }
+    if (!usage.has_gateway && usage.unavailable == UsageSnapshot::Unavailable::no_gateway_sign_in)
+        return "no model provider is set up";
     constexpr auto kTexts = enum_words<UsageSnapshot::Unavailable>(
         {{UsageSnapshot::Unavailable::no_gateway_sign_in, "not signed in to Sorvane"},
          {UsageSnapshot::Unavailable::no_team, "zelk login has no team"},
@@ -358,6 +360,10 @@ std::string usage_freshness(const UsageSnapshot& usage) {
 std::string usage_advice(const UsageSnapshot& usage) {
     if (usage.status == UsageStatus::failed) return "(press ctrl+r to retry)";
     if (usage.status != UsageStatus::unavailable) return {};
+    if (!usage.has_gateway && usage.unavailable == UsageSnapshot::Unavailable::no_gateway_sign_in)
+        return "(use /login)";
+    if (!usage.has_gateway && usage.unavailable == UsageSnapshot::Unavailable::unsupported_provider)
+        return {};
     constexpr auto kTexts = enum_words<UsageSnapshot::Unavailable>(
         {{UsageSnapshot::Unavailable::no_gateway_sign_in, "(use /login, or set SORVANE_API_KEY)"},
          {UsageSnapshot::Unavailable::no_team, "(use /login to pick a team)"},
