@@ -57,6 +57,25 @@ TEST_F(FirstModel, IsConnectedWhereAPromptFoundNone) {
     EXPECT_TRUE(zelk->shows("You said: hello!\n")) << zelk->screen();
 }
 
+TEST_F(FirstModel, IsOfferedByACommandBehindThePromptThatCameBack) {
+    auto zelk = start({});
+    ASSERT_TRUE(zelk->shows("esc to set up later · explore")) << zelk->screen();
+    zelk->type("\x1b[27u");
+    ASSERT_TRUE(zelk->shows("Run /login to connect")) << zelk->screen();
+    zelk->type("hello\r");
+    ASSERT_TRUE(zelk->shows("esc to set up later\n")) << zelk->screen();
+    zelk->type("\x1b[27u");
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("esc to set up later"); }));
+    zelk->type("/login");
+    ASSERT_TRUE(zelk->shows("hello/login")) << zelk->screen();
+    zelk->type("\r");
+    ASSERT_TRUE(zelk->shows("Credential source")) << zelk->screen();
+    zelk->type("\x1b[27u");
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("Credential source"); }));
+    zelk->type("!");
+    EXPECT_TRUE(zelk->shows("hello!")) << zelk->screen();
+}
+
 TEST_F(FirstModel, IsConnectedByACommand) {
     auto login = start({"login"});
     ASSERT_TRUE(login->shows("4. Model server on this computer")) << login->screen();

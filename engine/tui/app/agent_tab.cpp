@@ -215,7 +215,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
     // Its turn failed before it began.
     if (auto* text = std::get_if<agent::SessionText>(&event);
         text && text->kind == agent::SessionText::Kind::returned_prompt)
-        if (prompt_.composer().empty()) prompt_.set_text(text->text);
+        if (prompt_.composer().empty()) prompt_.set_text(returned_ = text->text);
     if (auto* update = std::get_if<agent::TokenUpdate>(&event)) {
         status_.input_tokens = update->tokens.input_tokens;
         status_.output_tokens = update->tokens.output_tokens;
@@ -296,6 +296,7 @@ void AgentTab::compact() {
 }
 
 void AgentTab::submit(UserContent prompt) {
+    returned_.clear();
     if (!agent_) return queue_.hold(std::move(prompt));
     queue_.deliver();
     if (!work_ || running_) {

@@ -84,6 +84,8 @@ public:
         return agent_ && agent_->answer(question, std::move(answer));
     }
     void show_held_calls();  // as such
+    // The last prompt where no turn could begin with it, as it came back into the composer.
+    const std::string& returned() const { return returned_; }
     // What was sent while nothing was connected, once: it is back in the composer.
     std::optional<std::string> take_unanswerable() { return std::exchange(unanswerable_, std::nullopt); }
     bool needs_person() const;  // there is trouble with the model that only they can end
@@ -140,6 +142,7 @@ private:
     std::shared_ptr<const agent::AgentSession> session_;  // as it was opened
     std::string session_id_, title_, preview_, first_prompt_;
     std::optional<std::string> unanswerable_;
+    std::string returned_;
     std::shared_ptr<providers::Provider> provider_;
     std::shared_ptr<sessions::OpenSession> store_;
     ModelChoice model_;

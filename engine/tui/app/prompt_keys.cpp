@@ -121,7 +121,11 @@ void PromptKeys::enter() {
     }
     // What is written beside an image is for the model, unless it is about images.
     const bool with_images = !composer.images().empty();
-    const std::string words = with_images ? composer.words() : line;
+    // Right behind a prompt that came back a command is meant as one, and the prompt stays.
+    const std::string& back = tab.returned();
+    const bool behind = !with_images && !back.empty() && line.starts_with(back + "/") &&
+                        parse_command(std::string_view(line).substr(back.size()));
+    const std::string words = with_images ? composer.words() : line.substr(behind ? back.size() : 0);
     auto command = parse_command(words);
     if (command &&
         (!is_offered(*command->command, face_) || (with_images && command->command->section != "Media")))
@@ -129,13 +133,13 @@ void PromptKeys::enter() {
     if (command) {
         if (command->command->argument == CommandEntry::Argument::must && command->argument.empty()) {
             const std::string ready = std::string(command->command->name) + " ";
-            if (words == ready)  // and still without a word
+            if (behind || words == ready)  // and still without a word
                 say({}, "usage: " + std::string(command->command->usage), Notice::Tone::error);
-            if (!with_images) prompt().set_text(ready);
+            if (!with_images && !behind) prompt().set_text(ready);
             return;
         }
         composer.take_command(without_key(*command, words));  // up brings commands back too
-        prompt().changed();
+        behind ? prompt().set_text(back) : prompt().changed();
         return run_command(face_, *command);
     }
     const bool calls_skill = !command && prompt().skills().calls_skill(line);
