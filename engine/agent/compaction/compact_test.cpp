@@ -579,7 +579,7 @@ TEST_F(CompactionTest, BoundReasoningDoesNotStayBehindASummary) {
 
 // A model of the gateway that makes a block of its own of a conversation.
 TEST_F(CompactionTest, AModelThatCompactsItselfGetsItsBlockBack) {
-    test::TempEnvironment key{"SORVANE_API_KEY", "any"};
+    test::TempEnvironment key{"SORVANE_API_KEY", "any"}, url{"ZELK_GATEWAY_BASE_URL", "http://127.0.0.1:1"};
     session.route.model.provider = {};
     session.route.model.model = "openai/tiny";
     const std::string block =

@@ -108,7 +108,8 @@ TEST_F(Vision, DescribesWhatTheModelCannotSee) {
 }
 
 TEST_F(Vision, StaysWithinThePlanThatPaysForTheModel) {
-    const test::TempEnvironment key("SORVANE_API_KEY", "any");
+    const test::TempEnvironment key("SORVANE_API_KEY", "any"),
+        url("ZELK_GATEWAY_BASE_URL", "http://127.0.0.1:1");
     info = {.id = "zai/glm-5.3-flash", .vision = false, .in_plan = true};
     session.route.model = {.provider = {}, .model = info.id};
     session.settings = test::with_settings();

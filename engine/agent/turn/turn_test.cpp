@@ -271,7 +271,8 @@ TEST_F(TurnTest, ACardSaysWhatACallIsAboutWhileItIsWritten) {
 TEST_F(TurnTest, GoesOnWithANewTokenOfTheSameLoginOnly) {
     test::TempFolder state;
     test::TempEnvironment home("ZELK_HOME", state.path().c_str()), mode("ZELK_AUTH_MODE", nullptr),
-        oidc("BRANTEL_OIDC_TOKEN", nullptr), key("SORVANE_API_KEY", nullptr);
+        oidc("BRANTEL_OIDC_TOKEN", nullptr), key("SORVANE_API_KEY", nullptr),
+        url("ZELK_GATEWAY_BASE_URL", "http://127.0.0.1:1");
     session.route.model.provider = {};
     auto sign_in = [&](const std::string& token, const std::string& team = "t1",
                        const std::string& expires = "99999999999999") {

@@ -102,9 +102,6 @@ CredentialState credential_state(const ProviderRef& provider, const config::Sett
                                  bool in_terminal) {
     auto found =
         resolve_provider_credential(provider, settings, pinned, RefreshPolicy::stored, nullptr, cancel);
-    if (found && *found && provider.kind == ProviderKind::gateway && !knows_gateway(settings) &&
-        (*found)->source != CredentialSource::host_managed)
-        found->reset();  // it opens nothing here
     CredentialState state;
     if (!found) state.help = found.error().text;
     if (found && !*found) state.help = missing_credential_text(provider, settings, pinned, in_terminal);

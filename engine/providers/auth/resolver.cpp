@@ -13,6 +13,7 @@
 #include "engine/providers/auth/kept_team.h"
 #include "engine/providers/auth/login_renewal.h"
 #include "engine/providers/direct/connection.h"
+#include "engine/providers/gateway/endpoint.h"
 
 namespace zelk::providers {
 namespace {
@@ -104,6 +105,7 @@ Found gateway_credential(const config::Settings& settings, std::optional<Credent
         Secret key = TRY(config::read_gateway_key(endpoint->key_file));
         return ResolvedCredential{.source = CredentialSource::sorvane_api_key, .token = std::move(key)};
     }
+    if (!knows_gateway(settings)) return std::nullopt;  // no key could help
     if (!is_gateway_source(pinned)) pinned = settings.credential_source;
     if (is_gateway_source(pinned)) {
         auto found = load(*pinned, ask);
