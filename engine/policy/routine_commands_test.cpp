@@ -123,7 +123,9 @@ TEST_F(UnseenChanges, AreLookedAtBeforeTheyDecideWhatRuns) {
           Case{"node_modules/.bin/vite", "npm test", ""}, Case{"test/run.js", "npm test", "npm run build"},
           Case{"tools/make", "npm run build", "npm test"}, Case{"x/y.js", "npm test -- x/y", "npm test"}}) {
         ASSERT_EQ(allow(write(std::string(c.file))).source, PermissionSource::auto_mode);
-        if (!c.free.empty()) EXPECT_TRUE(runs(std::string(c.free))) << c.file;
+        if (!c.free.empty()) {
+            EXPECT_TRUE(runs(std::string(c.free))) << c.file;
+        }
         if (c.held.empty()) continue;
         Action held = command(std::string(c.held));
         EXPECT_NE(allow(held).decision, Verdict::Decision::run) << c.file;
