@@ -269,7 +269,8 @@ TEST(Program, ChoosesAProviderAndListsItsModels) {
 
 TEST(Program, TakesAKeyThatNobodyCanReadAlong) {
     test::Program zelk;
-    test::Terminal terminal(zelk.command({"login", "--api-key"}), {});
+    const Words gateway{"ZELK_GATEWAY_BASE_URL=http://127.0.0.1:1"};  // its key is asked for without a list
+    test::Terminal terminal(zelk.command({"login", "--api-key"}, gateway), {});
     ASSERT_TRUE(terminal.shows("Paste Sorvane API key (input hidden):")) << terminal.screen();
     terminal.type("pasted-keyx\x7f\r");
     EXPECT_TRUE(terminal.shows("Saved API key to profile file.")) << terminal.screen();
@@ -281,7 +282,7 @@ TEST(Program, TakesAKeyThatNobodyCanReadAlong) {
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 
     for (std::string_view typed : {"schl\u00fcssel\r", "\x1b[Akey\r", "two words\r"}) {
-        test::Terminal again(zelk.command({"login", "--api-key"}), {});
+        test::Terminal again(zelk.command({"login", "--api-key"}, gateway), {});
         ASSERT_TRUE(again.shows("(input hidden):")) << again.screen();
         again.type(typed);
         EXPECT_TRUE(again.shows("API key was not saved: it has characters that no key has")) << typed;
