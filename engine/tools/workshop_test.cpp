@@ -11,7 +11,8 @@ namespace {
 TEST(BuiltInTools, AreKnownToAllWhoAskWhatAToolIs) {
     Workshop workshop = make_workshop({});
     workshop.monitors = std::make_shared<monitor::Monitors>(nullptr);
-    for (const Tool& tool : *built_in_tools(workshop))
+    const ToolSet tools = built_in_tools(workshop);
+    for (const Tool& tool : *tools)
         EXPECT_TRUE(facts_of(tool.definition.name))
             << tool.definition.name << " has no row in tool_facts.cpp";
 }
