@@ -8,6 +8,7 @@
 
 #include "base/contains.h"
 #include "base/files/home.h"
+#include "base/files/owner.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
@@ -36,8 +37,9 @@ bool is_below(std::string_view path, std::string_view folder) {
 
 std::string repository_root(std::string_view folder) {
     struct stat status;
+    const uid_t owner = ::stat(std::string(folder).c_str(), &status) == 0 ? status.st_uid : 0;
     for (std::string path(folder);; path = parent_path(path)) {
-        if (::stat(join_path(path, ".git").c_str(), &status) == 0) return path;
+        if (::lstat(join_path(path, ".git").c_str(), &status) == 0 && counts_for(status, owner)) return path;
         if (path == "/" || path.empty()) return {};
     }
 }

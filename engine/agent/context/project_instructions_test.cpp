@@ -143,6 +143,12 @@ TEST_F(ProjectInstructions, OfAFolderComeWhenItIsReached) {
 
     reached.visited_folders = found.visited_folders;
     EXPECT_EQ(nested_instructions(search, reached).text, "");
+
+    reached.visited_folders = reached.loaded_files = {};
+    EXPECT_TRUE(has(nested_instructions(search, reached).text, "Other."));
+    if (::geteuid() != 0) return;  // only root can give files away
+    ASSERT_EQ(::chown((home / "other/.git").c_str(), 65534, static_cast<gid_t>(-1)), 0);
+    EXPECT_FALSE(has(nested_instructions(search, reached).text, "Other.")) << "another user's repository";
 }
 
 }  // namespace

@@ -1,9 +1,13 @@
 #include "engine/extensions/skills/skill.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/files/folder.h"
 #include "base/files/home.h"
+#include "base/files/owner.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/process/environment.h"
@@ -69,12 +73,14 @@ constexpr Below kOfHome[] = {{".config/opencode/skills", Source::global_opencode
 
 struct Around {
     std::string workspace, home;  // real paths; empty: there is none
+    uid_t owner{};                // of the workspace
 };
 using Roots = std::vector<SkillRoot>;
 
-bool is_repository(const std::string& folder) {
+bool is_repository(const std::string& folder, const Around& around) {
     const auto opened = Folder::open(folder);
-    return opened && opened->exists(".git").value_or(false);
+    const auto git = opened ? opened->status(".git") : std::unexpected(opened.error());
+    return git && (folder == around.workspace || counts_for(*git, around.owner));
 }
 
 // How far up a workspace's skills are looked for: to its repository's top, or to the home folder, whose own
@@ -82,7 +88,7 @@ bool is_repository(const std::string& folder) {
 std::string last_folder_above(const Around& around) {
     if (!around.home.empty() && is_inside(around.workspace, around.home)) return {};
     for (string_view folder = around.workspace; folder.size() > 1; folder = parent_path(folder))
-        if (is_repository(std::string(folder))) return std::string(folder);
+        if (is_repository(std::string(folder), around)) return std::string(folder);
     return around.workspace;
 }
 
@@ -91,9 +97,11 @@ void add_workspace(const Around& around, Roots& roots) {
     const std::string last = last_folder_above(around);
     for (string_view folder = around.workspace; folder != around.home; folder = parent_path(folder)) {
         for (const Below& below : kOfWorkspace)
-            roots.push_back({.path = join_path(folder, below.folder),
-                             .source = below.source,
-                             .reach = std::string(folder)});
+            roots.push_back(
+                {.path = join_path(folder, below.folder),
+                 .source = below.source,
+                 .reach = std::string(folder),
+                 .around = folder == around.workspace ? std::nullopt : std::optional(around.owner)});
         if (folder == last || folder.size() <= 1) break;
     }
 }
@@ -139,7 +147,9 @@ std::string own_skill_folder() {
 }
 
 std::vector<SkillRoot> skill_roots(const std::string& workspace) {
-    const Around around{.workspace = real_or_same(workspace), .home = real_or_same(home_folder())};
+    Around around{.workspace = real_or_same(workspace), .home = real_or_same(home_folder())};
+    struct stat status;
+    if (::stat(around.workspace.c_str(), &status) == 0) around.owner = status.st_uid;
     Roots roots;
     for (auto add : kPlaces) add(around, roots);
     Roots distinct;

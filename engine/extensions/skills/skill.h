@@ -1,4 +1,6 @@
 #pragma once
+#include <sys/types.h>
+
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -40,9 +42,10 @@ const SkillSourceWords& words_of(SkillSource source);
 struct SkillRoot {     // a folder whose folders are skills
     std::string path;  // nothing when it can't be read
     SkillSource source{};
-    std::string reach{};                 // its links may lead anywhere in there; empty: it has none
-    std::string label{};                 // in place of the source's words
-    std::string known_as{};              // a path that stays when `path` moves; empty: the same
+    std::string reach{};            // its links may lead anywhere in there; empty: it has none
+    std::optional<uid_t> around{};  // above a folder of this user: what counts_for it doesn't is passed over
+    std::string label{};            // in place of the source's words
+    std::string known_as{};         // a path that stays when `path` moves; empty: the same
     std::shared_ptr<const void> held{};  // keeps the folder as it is for as long as its skills are known
 };
 

@@ -63,6 +63,29 @@ TEST_F(SkillCatalogTest, FindsSkillsAroundTheWorkspaceAndAtHome) {
     EXPECT_EQ(SkillScan(folder / "home").look(SkillReach({}), Cancel::never())->all.size(), 2u);
 }
 
+TEST_F(SkillCatalogTest, HearsNoOtherUsersOfTheMachineAboveTheWorkspace) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    constexpr uid_t kOther = 65534;
+    auto give = [&](const std::string& name, uid_t owner) {
+        ASSERT_EQ(::lchown((folder / name).c_str(), owner, static_cast<gid_t>(-1)), 0);
+    };
+    const std::string inner = folder / "shared/project/inner";
+    fs::create_directories(inner);
+    folder.write("shared/.git", "");
+    add("shared/skills", "mine", "M");
+    add("shared/.zelk/skills", "other", "O");
+    for (const char* name : {"shared/.zelk/skills", "shared/.zelk/skills/other"}) give(name, kOther);
+    for (const auto& [repository, workspace, found] :
+         {std::tuple{kOther, uid_t{0}, ""}, {uid_t{0}, uid_t{0}, "mine "}, {kOther, kOther, "other mine "}}) {
+        give("shared/.git", repository);
+        give("shared/project/inner", workspace);
+        std::string names;
+        for (const Skill& skill : SkillScan(inner).look(SkillReach({}), Cancel::never())->all)
+            names += skill.name + " ";
+        EXPECT_EQ(names, found) << repository << " " << workspace;
+    }
+}
+
 TEST_F(SkillCatalogTest, CostsOnlyWhatCannotBeRead) {
     add("home/.zelk/skills", "good", "G");
     folder.write("home/.zelk/skills/bad/SKILL.md", "---\nname:\n---\n");

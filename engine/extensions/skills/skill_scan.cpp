@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/crypto/hash.h"
+#include "base/files/owner.h"
 #include "base/files/path.h"
 #include "base/json/writer.h"
 #include "base/net/url.h"
@@ -31,6 +32,10 @@ std::optional<struct stat> status_at(int folder, const std::string& name, bool f
     struct stat status;
     if (::fstatat(folder, name.c_str(), &status, follow ? 0 : AT_SYMLINK_NOFOLLOW) != 0) return std::nullopt;
     return status;
+}
+
+bool counts(const SkillRoot& root, const struct stat& status) {
+    return !root.around || counts_for(status, *root.around);
 }
 
 // Whoever knows the roots can tell an old location from one of now.
@@ -56,6 +61,7 @@ public:
         // Most roots aren't there. A file in the way is another matter.
         struct stat status;
         if (::stat(root.path.c_str(), &status) != 0) return errno == ENOENT ? std::move(seen) : unreadable();
+        if (!counts(root, status)) return seen;
         const auto folder = open_skill_folder(root.path, root.reach, reach_);
         auto names = folder ? folder->names() : std::unexpected(folder.error());
         if (!names) return unreadable();
@@ -91,6 +97,7 @@ private:
         using Kind = SkillProblem::Kind;
         if (link) status = status_at(folder.fd(), found.name, true);
         if (!status) return refuse(Kind::linked_candidate_unavailable);
+        if (!counts(root, *status)) return std::nullopt;
         found.folder = identity_of(*status);
         if (const auto file = status_at(folder.fd(), found.name + "/" + std::string(kSkillFile), true)) {
             found.file = Stamp{file->st_dev, file->st_ino, static_cast<uint64_t>(file->st_size),
@@ -112,6 +119,7 @@ private:
         if (!*file) return std::nullopt;
         struct stat now;
         if (::fstat((*file)->get(), &now) != 0) return refuse(Kind::unreadable);
+        if (!counts(root, now)) return std::nullopt;
         const auto text = read_header_text((*file)->get(), static_cast<uint64_t>(now.st_size));
         if (!text) return refuse(text.error() == "StreamTooLong" ? Kind::oversized : Kind::unreadable);
         auto header = read_skill_header(*text, found.name);
