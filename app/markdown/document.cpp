@@ -10,6 +10,7 @@
 #include "app/markdown/math_text.h"
 #include "app/markdown/notes_and_terms.h"
 #include "base/contains.h"
+#include "base/net/url.h"
 #include "base/text/cut.h"
 #include "base/text/named_character.h"
 #include "base/text/number.h"
@@ -173,7 +174,10 @@ public:
             case MD_SPAN_EM: style.italic = true; break;
             case MD_SPAN_STRONG: style.bold = true; break;
             case MD_SPAN_CODE: style.code = true; break;
-            case MD_SPAN_A: style.link = address(static_cast<MD_SPAN_A_DETAIL*>(detail)->href); break;
+            case MD_SPAN_A:
+                style.link = address(static_cast<MD_SPAN_A_DETAIL*>(detail)->href);
+                link_begin_ = words_.text.size();
+                break;
             case MD_SPAN_IMG:
                 if (in_table()) style.link = address(static_cast<MD_SPAN_IMG_DETAIL*>(detail)->src);
                 break;
@@ -188,7 +192,13 @@ public:
         // Some ends come without a beginning: of a picture within a link's address, say.
         if (spans_.empty() || spans_.back() != type) return;
         spans_.pop_back();
+        std::string told;
+        if (type == MD_SPAN_A && styles_.size() > spans_.size() && !styles_.back().link.empty())
+            told = undisclosed_target(
+                std::string_view(words_.text).substr(std::min(link_begin_, words_.text.size())),
+                styles_.back().link);
         if (styles_.size() > spans_.size()) styles_.pop_back();
+        if (!told.empty()) append(" (" + told + ")");
         known_spans_ = std::min(known_spans_, spans_.size());
         if (lowered_from_ >= spans_.size()) lowered_from_ = kNone;
         if (type == MD_SPAN_LATEXMATH_DISPLAY && in_math_) {
@@ -466,6 +476,7 @@ private:
     std::vector<InlineStyle> styles_;  // …and what the first of them make of the words
     size_t known_spans_ = 0;           // had text: their tildes are read
     size_t lowered_from_ = kNone;      // the first span that stands below the line
+    size_t link_begin_ = 0;            // in the words
     size_t deeper_ = 0;                // open blocks that lie too deep
     std::string marks_;                // theirs, until their words come
     size_t address_room_ = kMostAddressBytes;

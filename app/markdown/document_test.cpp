@@ -58,6 +58,9 @@ TEST(Markdown, ReadsDocuments) {
              Case{"a|b\n:-|-\n1|2", "table / a; b; / 1; 2;"},
              Case{"See https://www.example.com/a/. <b>No</b> &amp; &hellip;",
                   "p: See <->https://www.example.com/a/ example.com/a>. No & …"},
+             Case{"[https://*bank*.example](https://evil.example) [x](https://evil.example)",
+                  "p: <->https://evil.example https://><i->https://evil.example bank>"
+                  "<->https://evil.example .example> (evil.example) <->https://evil.example x>"},
              Case{"![A cat](cat.png)", "image(cat.png): A cat"},
              Case{"a\n\n---\n", "p: a | rule"},
              Case{"So[^1] it[^b] is[^c].\n\n[^1]: Because\n    of *that*.\n\n    - and this\n[^b]: Or "

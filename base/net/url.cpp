@@ -7,6 +7,7 @@
 
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 
 namespace zelk {
 namespace {
@@ -145,6 +146,32 @@ std::string_view web_scheme(std::string_view text) {
         if (text.size() >= start.size() && equal_ignoring_case(text.substr(0, start.size()), start))
             return text.substr(0, start.size() - 3);
     return {};
+}
+
+// As browsers find it, in whatever they would open; without "www.". Empty: there is none.
+static std::string shown_host(std::string_view address) {
+    const size_t slashes = address.find("//");
+    if (slashes == address.npos) return {};
+    if (slashes > 0 && address.find_first_of(":/?#") + 1 != slashes) return {};
+    address.remove_prefix(slashes + 2);
+    address = address.substr(0, address.find_first_of("/?#\\ \t\n,;)\"'<>"));
+    address.remove_prefix(address.rfind('@') + 1);
+    address = address.substr(0, address.find(':', address.starts_with('[') ? address.find(']') : 0));
+    std::string host = lower_ascii(address);
+    while (host.ends_with('.') || host.ends_with("…"))
+        host.resize(host.size() - (host.back() == '.' ? 1 : 3));
+    return host.starts_with("www.") ? host.substr(4) : host;
+}
+
+std::string undisclosed_target(std::string_view text, std::string_view target) {
+    const auto word = std::ranges::find_if(text, is_letter_or_digit);  // behind signs that may not even show
+    text.remove_prefix(static_cast<size_t>(word - text.begin()));
+    const bool www = equal_ignoring_case(text.substr(0, 4), "www.");
+    if (!www && web_scheme(text).empty()) return {};
+    const std::string real = shown_host(target);
+    if (real.empty()) return one_line(target, 60);
+    return real == shown_host(www ? std::string("//").append(text) : std::string(text)) ? ""
+                                                                                        : printable(real);
 }
 
 std::expected<size_t, HostError> host_length(std::string_view authority) {

@@ -30,6 +30,10 @@ bool has_malformed_authority(std::string_view url);
 // "http" or "https" as the text writes it, when it begins with that and "://"; else empty.
 std::string_view web_scheme(std::string_view text);
 
+// Where a link leads whose text names another place: the host of its target, when the text is a web address
+// of another one. A target without a host is given itself. Empty: the text hides nothing.
+std::string undisclosed_target(std::string_view text, std::string_view target);
+
 // The length of the host (brackets included) at the start of an authority, or why it is none.
 enum class HostError {
     missing_close_bracket,

@@ -68,6 +68,25 @@ TEST(Url, MeasuresHosts) {
     EXPECT_EQ(host_length("\xc3\xa9").error(), HostError::non_ascii_host);
 }
 
+TEST(Url, TellsWhereALinkLeadsThatNamesAnotherHost) {
+    struct Case {
+        const char *text, *target, *told;
+    };
+    for (const Case& c : {
+             Case{"https://bank.example", "https://evil.example/login", "evil.example"},
+             Case{"\u200b WWW.bank.example", "http://u:p@Evil.example:80", "evil.example"},
+             Case{"https://bank.example", "//evil.example\\@bank.example", "evil.example"},
+             Case{"https://bank.example", "https://bank.example@evil.example", "evil.example"},
+             Case{"https://bank.example", "login.html?to=https://bank.example",
+                  "login.html?to=https://bank.example"},
+             Case{"https://www.Bank.example:8443/a, say", "http://bank.example/b", ""},
+             Case{"www.bank.example…", "https://bank.example/a/b", ""},
+             Case{"http://[::1]:80", "http://[::1]/", ""},
+             Case{"our bank", "https://evil.example", ""},
+         })
+        EXPECT_EQ(undisclosed_target(c.text, c.target), c.told) << c.text << " " << c.target;
+}
+
 TEST(Url, PercentCodesGoBothWays) {
     EXPECT_EQ(percent_encode("a b/\xc3\xa9~"), "a%20b%2F%C3%A9~");
     EXPECT_EQ(percent_decode("a%20b%2f%C3%A9+"), "a b/\xc3\xa9+");

@@ -38,16 +38,8 @@ void for_lines(string_view text, F f) {
     }
 }
 
-size_t indent_of(string_view line) { return std::min(line.find_first_not_of(" \t"), line.size()); }
-bool is_indented(string_view line) { return line.starts_with('\t') || line.starts_with("    "); }
-string_view without_blanks(string_view line, size_t most) {
-    return line.substr(std::min(indent_of(line), most));
-}
-
-// Behind the marker and its blank, counted from the line's start.
-size_t text_column(const ListItem& item, string_view line) {
-    return static_cast<size_t>(item.text.data() - line.data());
-}
+constexpr size_t kCodeIndent = 4;
+bool is_indented(string_view line) { return !is_blank(line) && indent_of(line) >= kCodeIndent; }
 
 string_view without_task_box(string_view text) {
     for (string_view box : {"[ ]", "[x]", "[X]"})
@@ -233,7 +225,7 @@ private:
     static bool holds_block(const ListItem& item, string_view line, std::optional<string_view> next) {
         const string_view text = skip_blanks(item.text);
         if (text.starts_with('|') || quote(text) || fence(text) || list_item(text)) return true;
-        return next && indent_of(*next) >= text_column(item, line) && is_table_delimiter(*next);
+        return next && indent_of(*next) >= item.column && is_table_delimiter(*next);
     }
 
     size_t indented_code(string_view text, const SourceLine& first) {
@@ -248,7 +240,7 @@ private:
         }
         string code;
         for_lines(text.substr(first.start, end - first.start), [&](const SourceLine& line) {
-            code += line.whole.substr(line.text.starts_with('\t') ? 1 : is_indented(line.text) ? 4 : 0);
+            code += without_indent(line.whole, kCodeIndent);
             return true;
         });
         add("code", trim(first.text), code);
@@ -262,7 +254,7 @@ private:
             const SourceLine line = line_at(text, at);
             at = line.next;
             if (closes(open, line.text)) break;
-            body += without_blanks(line.whole, open.indent);
+            body += without_indent(line.whole, open.indent);
         }
         const string language = lower_ascii(open.language);
         const bool shell = is_one_of(language, {"sh", "zsh", "bash", "fish", "shell"});
@@ -340,15 +332,16 @@ private:
         std::optional<Fence> open;
         for_lines(whole, [&](const SourceLine& line) {
             const auto next = open ? std::nullopt : list_item(line.text);
-            string_view rest = without_blanks(line.whole, open ? fence_column : column);
+            string rest = without_indent(line.whole, open ? fence_column : column);
             if (next && next->indent == item.indent) {
-                column = text_column(*next, line.text);
-                rest = without_task_box(line.whole.substr(column));
+                column = next->column;
+                const char* words = skip_blanks(next->text).data();
+                rest = without_task_box(line.whole.substr(static_cast<size_t>(words - line.whole.data())));
             }
             body += rest;
             const string_view shown = trim(rest, "\r\n");
             if (!open) {
-                if ((open = fence(shown))) fence_column = column;
+                if ((open = fence(shown))) fence_column = column, open->language = {};
             } else if (closes(*open, shown)) {
                 open.reset();
             }
@@ -362,7 +355,7 @@ private:
         struct Level {
             size_t indent{}, column{};
         };
-        std::vector<Level> levels{{item.indent, text_column(item, first.text)}};
+        std::vector<Level> levels{{item.indent, item.column}};
         std::optional<Fence> open = fence(item.text);
         bool after_blank = false;
         for (size_t at = first.next; at < text.size();) {
@@ -376,7 +369,7 @@ private:
             } else if (const auto next = list_item(line.text)) {
                 if (indent < item.indent) return at;
                 while (!levels.empty() && levels.back().indent >= indent) levels.pop_back();
-                levels.push_back({indent, text_column(*next, line.text)});
+                levels.push_back({indent, next->column});
                 open = fence(next->text);
                 after_blank = false;
             } else {

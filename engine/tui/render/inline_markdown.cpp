@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -62,9 +63,10 @@ struct LinkParts {
     size_t end{};
 };
 
-// "[text](target "title")", from the bracket on.
+// "[text](target "title")", from the bracket on. It stands on one line.
 std::optional<LinkParts> bracket_link(std::string_view text, size_t at, bool empty_text) {
     text = text.substr(0, at + 2 * kMostLinkBytes);
+    text = text.substr(0, text.find('\n', at));
     const size_t close = text.find(']', at);
     if (close == kNone || text.substr(close + 1, 1) != "(" || (close == at + 1 && !empty_text)) return {};
     LinkParts parts{text.substr(at + 1, close - at - 1), {}, 0};
@@ -103,7 +105,7 @@ std::optional<LinkParts> bracket_link(std::string_view text, size_t at, bool emp
 // "<https://…>" and "<someone@example.org>": the target, with its scheme.
 std::string angle_link(std::string_view inside) {
     const size_t colon = inside.find(':');
-    if (inside.find_first_of(" \t<") != kNone) return {};
+    if (inside.find_first_of(" \t\n<") != kNone) return {};
     if (colon != kNone && colon >= 2 && colon <= 32 &&
         std::ranges::all_of(inside.substr(0, colon), [](char c) {
             return is_letter_or_digit(c) || std::string_view("+-.").contains(c);
@@ -138,10 +140,17 @@ private:
         if (!token.text.empty() || token.delimiter) tokens_.push_back(std::move(token));
         from_ = at_ = end;
     }
-    void take_link(size_t end, std::string text, std::string target) {
+    void take_link(size_t end, const Line& text, const std::string& target) {
         Style look = theme_.link;
         look.underline = true;
-        take(at_, end, {.text = std::move(text), .look = look, .link = std::move(target)});
+        take(at_, end, {});
+        std::string words;
+        for (const Span& span : text) {
+            tokens_.push_back({.text = span.text, .look = over(look, span.style), .link = target});
+            words += span.text;
+        }
+        if (const std::string real = undisclosed_target(words, target); !real.empty())
+            tokens_.push_back({.text = " (" + real + ")"});
     }
 
     void scan() {
@@ -167,7 +176,7 @@ private:
     }
 
     bool escape() {
-        if (at_ + 1 == text_.size() && context_.open) {
+        if (at_ + 1 == text_.size() ? context_.open : text_[at_ + 1] == '\n') {
             take(at_, at_ + 1, {});
             return true;
         }
@@ -210,9 +219,10 @@ private:
     bool link(size_t bracket, bool image) {
         auto parts = bracket_link(text_, bracket, image);
         if (!parts || !is_safe_link(parts->target)) return false;
-        std::string shown = without_escapes(parts->text);
-        if (image) shown = "▧ " + (shown.empty() ? "image" : shown);
-        take_link(parts->end, std::move(shown), without_escapes(parts->target));
+        Line shown = Inline(parts->text, theme_, {}).read();
+        if (image && shown.empty()) shown = {{"image", {}, {}}};
+        if (image) shown.insert(shown.begin(), {"▧ ", {}, {}});
+        take_link(parts->end, shown, without_escapes(parts->target));
         return true;
     }
     bool footnote() {
@@ -230,7 +240,7 @@ private:
         std::string_view inside = text_.substr(at_ + 1, end - at_ - 1);
         std::string target = angle_link(inside);
         if (!is_safe_link(target)) return false;
-        take_link(end + 1, std::string(inside), std::move(target));
+        take_link(end + 1, {{std::string(inside), {}, {}}}, target);
         return true;
     }
     bool address() {
@@ -238,7 +248,8 @@ private:
             return false;
         const size_t size = web_address_size(text_, at_);
         if (!size || !is_safe_link(text_.substr(at_, size))) return false;
-        take_link(at_ + size, std::string(text_.substr(at_, size)), std::string(text_.substr(at_, size)));
+        const std::string target(text_.substr(at_, size));
+        take_link(at_ + size, {{target, {}, {}}}, target);
         return true;
     }
 

@@ -18,8 +18,8 @@ struct InlineContext {
     const FootnoteNumbers* footnotes = {};  // none: references stay as they are written
 };
 
-// One line of Markdown without its block's signs: emphasis, code, links, characters by name. Whatever the
-// text holds, what comes out is safe to print.
+// A paragraph, heading or cell without its block's signs: emphasis, code, links, characters by name. Line
+// feeds stay. Whatever the text holds, what comes out is safe to print.
 Line inline_markdown(std::string_view text, const Theme& theme, const InlineContext& context = {});
 
 // The address that starts there, up to where prose goes on; 0 when there is none.

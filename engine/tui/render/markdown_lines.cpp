@@ -11,6 +11,15 @@ namespace {
 constexpr std::string_view kBlanks = " \t";
 bool blank(char c) { return c == ' ' || c == '\t'; }
 size_t count_of(std::string_view text, char c) { return std::ranges::count(text, c); }
+size_t step(char c, size_t column) { return c == '\t' ? 4 - column % 4 : 1; }
+
+ListItem item_behind(size_t indent, std::string_view number, size_t marker, std::string_view rest) {
+    ListItem item{indent, number, rest.substr(1), indent + marker};
+    item.column += step(rest[0], item.column);
+    if (!is_blank(item.text))
+        for (size_t i = 0; blank(item.text[i]); ++i) item.column += step(item.text[i], item.column);
+    return item;
+}
 
 }  // namespace
 
@@ -18,6 +27,18 @@ bool is_blank(std::string_view line) { return line.find_first_not_of(kBlanks) ==
 
 std::string_view skip_blanks(std::string_view line) {
     return line.substr(std::min(line.find_first_not_of(kBlanks), line.size()));
+}
+
+size_t indent_of(std::string_view line) {
+    size_t column = 0;
+    for (size_t i = 0; i < line.size() && blank(line[i]); ++i) column += step(line[i], column);
+    return column;
+}
+
+std::string without_indent(std::string_view line, size_t most) {
+    size_t at = 0, column = 0;
+    for (; column < most && at < line.size() && blank(line[at]); ++at) column += step(line[at], column);
+    return std::string(column - std::min(column, most), ' ').append(line.substr(at));
 }
 
 bool is_punctuation(char c) {
@@ -67,23 +88,24 @@ std::optional<Fence> fence(std::string_view line) {
     const size_t length = std::min(rest.find_first_not_of(rest[0]), rest.size());
     if (length < 3) return std::nullopt;
     std::string_view info = skip_blanks(rest.substr(length));
-    return Fence{rest[0], length, line.size() - rest.size(), info.substr(0, info.find_first_of(kBlanks))};
+    if (rest[0] == '`' && info.contains('`')) return std::nullopt;  // code within a line
+    return Fence{rest[0], length, indent_of(line), info.substr(0, info.find_first_of(kBlanks))};
 }
 
 std::optional<ListItem> list_item(std::string_view line) {
     constexpr std::string_view kDot = "•";
     std::string_view rest = skip_blanks(line);
-    const size_t indent = line.size() - rest.size();
+    const size_t indent = indent_of(line);
     size_t marker = rest.starts_with(kDot) ? kDot.size() : 0;
     if (!rest.empty() && std::string_view("*+-").contains(rest[0])) marker = 1;
     if (marker && marker < rest.size() && blank(rest[marker]))
-        return ListItem{indent, {}, rest.substr(marker + 1)};
+        return item_behind(indent, {}, 1, rest.substr(marker));
     size_t digits = 0;
     while (digits < rest.size() && is_digit(rest[digits])) ++digits;
     if (digits < 1 || digits > 9 || digits + 1 >= rest.size() ||
         (rest[digits] != '.' && rest[digits] != ')') || !blank(rest[digits + 1]))
         return std::nullopt;
-    return ListItem{indent, rest.substr(0, digits + 1), rest.substr(digits + 2)};
+    return item_behind(indent, rest.substr(0, digits + 1), digits + 1, rest.substr(digits + 1));
 }
 
 std::optional<Quote> quote(std::string_view line) {

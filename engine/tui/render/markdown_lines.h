@@ -1,6 +1,7 @@
 #pragma once
 #include <cstddef>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace zelk::tui {
@@ -9,6 +10,10 @@ namespace zelk::tui {
 
 bool is_blank(std::string_view line);
 std::string_view skip_blanks(std::string_view line);
+
+// Columns before the text. A tab reaches to the next multiple of four.
+size_t indent_of(std::string_view line);
+std::string without_indent(std::string_view line, size_t most);
 
 struct Heading {
     int level{};
@@ -20,15 +25,16 @@ bool is_rule(std::string_view line);
 
 struct Fence {
     char character{};
-    size_t length{}, indent{};
+    size_t length{}, indent{};  // columns
     std::string_view language;
 };
 std::optional<Fence> fence(std::string_view line);
 
 struct ListItem {
-    size_t indent{};          // blanks before the marker
+    size_t indent{};          // columns before the marker
     std::string_view number;  // with its sign; empty for a bullet
-    std::string_view text;
+    std::string_view text;    // behind the marker and one blank
+    size_t column{};          // where the words of the text begin
 };
 std::optional<ListItem> list_item(std::string_view line);
 

@@ -14,22 +14,27 @@ using Kind = MarkdownBlock::Kind;
 constexpr size_t kMostTableBytes = 32768;
 constexpr size_t kLongText = 2048;  // what streams in is laid out anew with each piece: long lists in parts
 
-bool is_indented(std::string_view line) { return line.starts_with('\t') || line.starts_with("    "); }
-std::string_view without_indent(std::string_view line) {
-    return line.substr(line.starts_with('\t') ? 1 : line.starts_with("    ") ? 4 : 0);
+constexpr size_t kCodeIndent = 4;
+
+// Whatever begins further left than an item's text ends the item. Returns from where the line's indent
+// counts.
+size_t end_items(std::vector<OpenItem>& items, std::string_view line) {
+    const size_t indent = indent_of(line);
+    while (!items.empty() && items.back().column > indent) items.pop_back();
+    return items.empty() ? 0 : items.back().column;
 }
 
 }  // namespace
 
-size_t item_padding(std::vector<NumberedItem>& items, std::string_view line) {
-    const size_t indent = std::min(line.find_first_not_of(" \t"), line.size());
-    while (!items.empty() && items.back().column > indent) items.pop_back();
-    const size_t padding = items.empty() ? 0 : items.back().padding;
-    if (auto item = list_item(line); item && !item->number.empty()) {
-        const size_t digits = item->number.size() - 1;
-        items.push_back({indent + digits + 2, padding + (digits < 3 ? 3 - digits : 0)});
-    }
-    return padding;
+size_t place_line(std::vector<OpenItem>& items, std::string_view line) {
+    const size_t deeper = indent_of(line) - end_items(items, line);
+    const size_t text = items.empty() ? 0 : items.back().shown;
+    const auto item = list_item(line);
+    if (!item) return text + (items.empty() || deeper >= kCodeIndent ? deeper : 0);
+    const size_t marker = item->number.empty() ? 2 : std::max<size_t>(item->number.size(), 4) + 1;
+    const size_t blanks = is_blank(item->text) ? 0 : indent_of(item->text);
+    items.push_back({item->column, text + deeper + marker + blanks});
+    return text + deeper;
 }
 
 void MarkdownReader::add(std::string_view text) {
@@ -80,12 +85,6 @@ void MarkdownReader::end_block() {
         block_.footnotes = numbers_;
     }
     if (text.ends_with('\n')) text.pop_back();
-    if (block_.kind == Kind::table) {
-        const size_t second = text.find('\n') + 1;
-        if (!second ||
-            !is_table_delimiter(std::string_view(text).substr(second, text.find('\n', second) - second)))
-            block_.kind = Kind::text;  // only lines with a "|" in them
-    }
     gap_ = gap_ || block_.kind != Kind::text;
     done_.push_back(std::move(block_));
 }
@@ -125,15 +124,11 @@ bool MarkdownReader::code_line(std::string_view line) {
             end_block();
             return true;
         }
-        const size_t indent = line.size() - rest.size();
-        line.remove_prefix(std::min(indent, fence_indent_));
-    } else if (is_blank(line) || is_indented(line)) {
-        line = without_indent(line);
-    } else {
+    } else if (!is_blank(line) && indent_of(line) < code_indent_) {
         end_block();
         return false;
     }
-    block_.text.append(line).append("\n");
+    block_.text.append(without_indent(line, code_indent_)).append("\n");
     return true;
 }
 
@@ -150,18 +145,30 @@ bool MarkdownReader::footnote_line(std::string_view line) {
     auto start = footnote_start(line);
     if (!start) return false;
     end_block();
+    items_.clear();
     in_footnote_ = true;
     keeps_footnote_ = !contains(footnotes_, start->label, &Footnote::label);
     if (keeps_footnote_) footnotes_.push_back({std::string(start->label), std::string(start->text)});
     return true;
 }
 
+// Of the open text; empty when there is none.
+std::string_view MarkdownReader::last_line() const {
+    if (!in_block_ || block_.kind != Kind::text) return {};
+    const std::string_view last = std::string_view(block_.text).substr(last_line_);
+    return last.substr(0, last.size() - 1);
+}
+
 // Lines that only mean something below the one before them.
 bool MarkdownReader::belongs_to_text(std::string_view line, bool complete) const {
-    if (!in_block_ || block_.kind != Kind::text) return false;
-    std::string_view last = std::string_view(block_.text).substr(last_line_);
-    last.remove_suffix(1);
-    return is_paragraph(last) && ((complete && underline_level(line)) || definition(line));
+    return is_paragraph(last_line()) && ((complete && underline_level(line)) || definition(line));
+}
+
+void MarkdownReader::text_line(std::string_view line) {
+    if (!in_block_ || (block_.text.size() > kLongText && list_item(line))) begin(Kind::text);
+    place_line(items_, line);
+    last_line_ = block_.text.size();
+    block_.text.append(line).append("\n");
 }
 
 void MarkdownReader::line(std::string_view line, bool complete) {
@@ -179,25 +186,31 @@ void MarkdownReader::line(std::string_view line, bool complete) {
         gap_ = true;
         return;
     }
+    if (is_table_delimiter(line) && has_pipe(last_line())) {
+        const std::string head(last_line());
+        block_.text.resize(last_line_);
+        in_block_ = !block_.text.empty();
+        begin(Kind::table);
+        block_.text.append(head).append("\n").append(line).append("\n");
+        return;
+    }
     if (!belongs_to_text(line, complete)) {
         const auto item = list_item(line);
         const bool after_blank = !in_block_ && (gap_ || done_.empty());
-        if (after_blank && is_indented(line) && (!item || skip_blanks(line)[0] == '+')) {
+        const size_t code = end_items(items_, line) + kCodeIndent;
+        if (after_blank && indent_of(line) >= code && (!item || skip_blanks(line)[0] == '+')) {
             begin(Kind::code);
             fence_ = 0;
-            block_.text.append(without_indent(line)).append("\n");
+            code_indent_ = code;
+            code_line(line);
             return;
         }
-        if (has_pipe(line)) {
-            begin(Kind::table);
-            block_.text.append(line).append("\n");
-            return;
-        }
-        if (auto opening = fence(line)) {
+        if (auto opening = fence(item ? item->text : line)) {
+            if (item) text_line(line.substr(0, line.size() - item->text.size()));
             begin(Kind::code);
             fence_ = opening->character;
             fence_length_ = opening->length;
-            fence_indent_ = opening->indent;
+            code_indent_ = item ? item->column : opening->indent;
             block_.language = opening->language;
             return;
         }
@@ -207,10 +220,7 @@ void MarkdownReader::line(std::string_view line, bool complete) {
             return;
         }
     }
-    if (!in_block_ || (block_.text.size() > kLongText && list_item(line))) begin(Kind::text);
-    item_padding(items_, line);
-    last_line_ = block_.text.size();
-    block_.text.append(line).append("\n");
+    text_line(line);
 }
 
 }  // namespace zelk::tui

@@ -8,19 +8,19 @@
 
 namespace zelk::tui {
 
-// What lies deeper than a numbered item's text is moved as far as the item's number was.
-struct NumberedItem {
-    size_t column{};  // where its text starts in the source
-    size_t padding{};
+// An item of a list, by where its text begins.
+struct OpenItem {
+    size_t column{};  // in the source
+    size_t shown{};   // on the screen
 };
 
 // A part of an answer that is laid out on its own. Lines of text that follow each other are one.
 struct MarkdownBlock {
     enum class Kind : uint8_t { text, code, table, rule, footnotes } kind{};
-    bool gap{};                       // a blank row stands before it
-    std::string text;                 // its lines; of code without the fences
-    std::string language;             // as the fence names it
-    std::vector<NumberedItem> items;  // that the text may belong to
+    bool gap{};                   // a blank row stands before it
+    std::string text;             // its lines; of code without the fences
+    std::string language;         // as the fence names it
+    std::vector<OpenItem> items;  // that the text may belong to
     std::shared_ptr<const FootnoteNumbers> footnotes;
 };
 
@@ -36,7 +36,9 @@ private:
     void line(std::string_view line, bool complete);
     bool code_line(std::string_view line);
     bool footnote_line(std::string_view line);
+    std::string_view last_line() const;
     bool belongs_to_text(std::string_view line, bool complete) const;
+    void text_line(std::string_view line);
     void begin(MarkdownBlock::Kind kind);
     void end_block();
     void end_answer();
@@ -51,15 +53,16 @@ private:
     MarkdownBlock block_;
     bool in_block_ = false, gap_ = false;
     char fence_ = 0;  // of the open code block; 0: it is indented
-    size_t fence_length_ = 0, fence_indent_ = 0;
+    size_t fence_length_ = 0, code_indent_ = 0;
     size_t last_line_ = 0;  // where the open block's last line starts
-    std::vector<NumberedItem> items_;
+    std::vector<OpenItem> items_;
     std::shared_ptr<FootnoteNumbers> numbers_;
     std::vector<Footnote> footnotes_;
     bool in_footnote_ = false, keeps_footnote_ = false;
 };
 
-// How far a line is moved for the numbered items above it; takes note of it when it is one itself.
-size_t item_padding(std::vector<NumberedItem>& items, std::string_view line);
+// Where the line begins on the screen, within the items above it. Those that it doesn't belong to end; it
+// joins them when it is one itself.
+size_t place_line(std::vector<OpenItem>& items, std::string_view line);
 
 }  // namespace zelk::tui

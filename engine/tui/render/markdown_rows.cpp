@@ -1,6 +1,7 @@
 #include "engine/tui/render/markdown_rows.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/cut.h"
 #include "engine/tui/render/code_rows.h"
@@ -33,52 +34,70 @@ int margin_of(int columns) { return std::clamp(columns - 1, 0, 2); }
 
 class TextRows {
 public:
-    TextRows(const MarkdownBlock& block, int columns, const Theme& theme, bool open, std::vector<Line>& rows)
-        : block_(block), columns_(columns), theme_(theme), open_(open), items_(block.items), rows_(rows) {}
+    TextRows(const MarkdownBlock& block, int columns, const Theme& theme, std::vector<Line>& rows)
+        : block_(block), columns_(columns), theme_(theme), items_(block.items), rows_(rows) {}
 
-    void write() {
+    void write(bool open) {
         const std::vector<std::string_view> lines = split(block_.text, '\n');
         for (size_t i = 0; i < lines.size(); ++i) {
-            last_ = i + 1 == lines.size();
-            const int level = last_ || !is_paragraph(lines[i]) ? 0 : underline_level(lines[i + 1]);
+            const bool last = i + 1 == lines.size();
+            const int level = last || !is_paragraph(lines[i]) ? 0 : underline_level(lines[i + 1]);
             if (level) {
-                ++i;
-                text(without_break(lines[i - 1]), {}, {}, heading_look(level, theme_));
+                add(Part::alone, lines[i++], {}, {}, heading_look(level, theme_));
             } else if (auto meaning = definition(lines[i]); meaning && i > 0) {
-                text(without_break(*meaning), {{"  ", {}, {}}}, {{"  ", {}, {}}});
+                add(Part::start, *meaning, {{"  ", {}, {}}}, {{"  ", {}, {}}});
             } else {
                 line(lines[i]);
             }
         }
+        end_paragraph(open);
     }
 
 private:
-    bool open() const { return open_ && last_; }
+    enum class Part : uint8_t { alone, start, more };  // of a paragraph
 
-    void text(std::string_view text, Line first, Line rest, const Style& style = {}) {
-        const Line shown = inline_markdown(
-            text, theme_, {.style = style, .open = open(), .footnotes = block_.footnotes.get()});
+    // `first` and `rest` stand before the line's rows.
+    void add(Part part, std::string_view line, Line first, Line rest, const Style& style = {}) {
+        if (part != Part::more || !goes_on_) end_paragraph(false);
+        goes_on_ = part != Part::alone;
         if (line_width(rest) + 8 > columns_) rest = first = {};
-        wrap(shown, {.columns = columns_, .first = std::move(first), .rest = std::move(rest), .open = open()},
-             rows_);
+        if (!edges_.empty()) text_ += '\n';
+        text_ += line;
+        edges_.emplace_back(std::move(first), std::move(rest));
+        style_ = style;
+    }
+
+    // A paragraph is read as one text, and keeps its lines.
+    void end_paragraph(bool open) {
+        if (edges_.empty()) return;
+        const Line shown =
+            inline_markdown(open ? std::string_view(text_) : without_break(text_), theme_,
+                            {.style = style_, .open = open, .footnotes = block_.footnotes.get()});
+        const std::vector<Line> lines = split_rows(shown);
+        for (size_t i = 0; i < lines.size(); ++i) {
+            const auto& [first, rest] = edges_[std::min(i, edges_.size() - 1)];
+            const bool last = i + 1 == lines.size();
+            wrap(lines[i], {.columns = columns_, .first = first, .rest = rest, .open = open && last}, rows_);
+        }
+        text_.clear();
+        edges_.clear();
     }
 
     void line(std::string_view line) {
-        const size_t padding = item_padding(items_, line);
-        if (!open()) line = without_break(line);
+        const size_t start = place_line(items_, line);
         if (auto found = heading(line)) {
             quoted_ = {};
-            return text(found->text, {}, {}, heading_look(found->level, theme_));
+            return add(Part::alone, found->text, {}, {}, heading_look(found->level, theme_));
         }
         if (auto found = quote(line)) {
+            goes_on_ &= found->depth == quoted_.depth;
             quoted_ = *found;
             return quote_line(found->text);
         }
         if (quoted_.depth && continues_quote(line)) return quote_line(skip_blanks(line));
+        goes_on_ &= !quoted_.depth;
         quoted_ = {};
-        Line before;
-        append(before, std::string(padding, ' '), {});
-        item_or_text(line, before, true);
+        item_or_text(line, {}, start, true);
     }
 
     void quote_line(std::string_view line) {
@@ -86,19 +105,20 @@ private:
         append(before, std::string(quoted_.indent, ' '), {});
         for (int i = 0; i < quoted_.depth; ++i) append(before, kBar, quiet(theme_.quote));
         if (auto found = heading(line))
-            return text(found->text, before, before, heading_look(found->level, theme_));
-        item_or_text(line, before, false);
+            return add(Part::alone, found->text, before, before, heading_look(found->level, theme_));
+        item_or_text(line, before, indent_of(line), false);
     }
 
-    // `before` stands in front of every row; the text hangs below itself.
-    void item_or_text(std::string_view line, const Line& before, bool align) {
+    // `before` and `indent` blanks stand in front of every row; the text hangs below itself.
+    void item_or_text(std::string_view line, const Line& before, size_t indent, bool align) {
         const auto item = list_item(line);
-        const size_t indent = line.size() - skip_blanks(line).size();
         Line first = before, rest = before;
         append(first, std::string(indent, ' '), {});
         if (!item) {
             append(rest, std::string(indent, ' '), {});
-            return text(line.substr(indent), std::move(first), std::move(rest));
+            const bool is_text = continues_quote(line) || has_pipe(line);
+            return add(is_text ? Part::more : Part::alone, skip_blanks(line), std::move(first),
+                       std::move(rest));
         }
         std::string_view shown = item->text;
         const std::string_view box = shown.substr(0, 3);
@@ -118,17 +138,21 @@ private:
             shown.remove_prefix(std::min<size_t>(4, shown.size()));
         }
         append(rest, std::string(static_cast<size_t>(line_width(first) - line_width(before)), ' '), {});
-        text(shown, std::move(first), std::move(rest));
+        add(Part::start, shown, std::move(first), std::move(rest));
     }
 
     const MarkdownBlock& block_;
     const int columns_;
     const Theme& theme_;
-    const bool open_;
-    std::vector<NumberedItem> items_;
+    std::vector<OpenItem> items_;
     std::vector<Line>& rows_;
     Quote quoted_;
-    bool last_ = false;
+
+    // The open paragraph:
+    std::string text_;
+    std::vector<std::pair<Line, Line>> edges_;  // of each line
+    Style style_;
+    bool goes_on_ = false;
 };
 
 void footnote_rows(const MarkdownBlock& block, int columns, const Theme& theme, std::vector<Line>& rows) {
@@ -151,7 +175,7 @@ void markdown_rows(const MarkdownBlock& block, int columns, const Theme& theme, 
     const int margin = margin_of(columns), width = columns - margin;
     const size_t start = rows.size();
     switch (block.kind) {
-        case MarkdownBlock::Kind::text: TextRows(block, width, theme, open, rows).write(); break;
+        case MarkdownBlock::Kind::text: TextRows(block, width, theme, rows).write(open); break;
         case MarkdownBlock::Kind::code: {
             CodeRows code;
             std::vector<Line> its;

@@ -45,6 +45,13 @@ TEST(InlineMarkdown, ReadsALine) {
              Case{"an **open end", "an **open end", "an {b:open end}"},
              Case{"an `open end", "an `open end", "an {c:open end}"},
              Case{"held **", "held **", "held "},
+             Case{"**over\ntwo** `lines\nof` *text\\\nnow*", "{b:over\ntwo} {c:lines\nof} {i:text\nnow}", ""},
+             Case{"an *open\n`end", "an *open\n`end", "an {i:open\n}{ic:end}"},
+             Case{"[`a.cpp` and **b**](src)", "{c->src :a.cpp}{->src : and }{b->src :b}", ""},
+             Case{"[to *https://a.org*](src) [on\ntwo](src)",
+                  "{->src :to }{i->src :https://a.org} [on\ntwo](src)", ""},
+             Case{"[https://bank.example](https://evil.example)",
+                  "{->https://evil.example :https://bank.example} (evil.example)", ""},
          }) {
         EXPECT_EQ(marked(inline_markdown(c.text, theme())), c.shown) << c.text;
         if (c.while_it_streams.empty()) continue;
@@ -107,6 +114,34 @@ TEST(MarkdownRows, LongLinesHangBelowTheirText) {
     EXPECT_EQ(rows("日本語の文章です。", 12), "  日本語の文\n  章です。\n");
     EXPECT_EQ(rows("```\n  indented_code_line\n```\n", 14),
               "  ────────────\n    indented_c\n    ode_line\n  ────────────\n");
+}
+
+TEST(MarkdownRows, AnIndentCountsFromWhereAnItemsTextBegins) {
+    constexpr std::string_view kFramed = "  ──────\n  x\n  ──────\n";
+    const auto framed = [&](std::string_view before, std::string_view after = "") {
+        return std::string(before).append(kFramed).append(after);
+    };
+    for (const auto& [text, shown] : std::vector<std::pair<std::string_view, std::string>>{
+             {"1. a\n\n    ```\n    x\n    ```\n\n    b\n", framed("    1. a\n", "       b\n")},
+             {"- a\n\n\t```\n\tx\n\t```\n", framed("  • a\n")},
+             {"- a\n\n      x\n", framed("  • a\n")},
+             {"10) a\n\n       b\n\n        x\n", framed("   10) a\n       b\n")},
+             {"-\ta\n\n\tb\n\n\t\tx\n", framed("  • a\n    b\n")},
+             {"- a\n  - b\n\n    c\n\n  d\n", "  • a\n    • b\n      c\n    d\n"},
+             {"- a\n\n# b\n\n    x\n", framed("  • a\n  b\n")},  // it ended the item
+             {"- a\n***\n\n    x\n", framed("  • a\n  " + rows("***", 20).substr(2))},
+             {"1. ```\n   x\n   ```\n2. b\n", framed("    1. \n", "    2. b\n")},
+             {"```x``` and\n```\nx\n```\n", framed("  x and\n")},
+         }) {
+        EXPECT_EQ(rows(text, 20), shown) << text;
+    }
+}
+
+TEST(MarkdownRows, AParagraphIsReadAsOneText) {
+    EXPECT_EQ(rows("- **a\n  b** | c\n  d\n- **e\n", 20), "  • a\n    b | c\n    d\n  • **e\n");
+    EXPECT_EQ(rows("> *a\n> b* c\nd `e\n>\n> f`\n", 20), "  │ a\n  │ b c\n  │ d `e\n  │ \n  │ f`\n");
+    EXPECT_EQ(rows("*a\n# b*\nc*\n", 20), "  *a\n  b*\n  c*\n");
+    EXPECT_EQ(rows("a\n|b|c|\n|-|-|\n", 20), "  a\n" + rows("|b|c|\n|-|-|\n", 20));
 }
 
 TEST(Markdown, AnOpenLineNumbersNoFootnote) {

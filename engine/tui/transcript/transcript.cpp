@@ -701,6 +701,7 @@ size_t Transcript::final_blocks() const {
 
 // A link shows as its text once it is whole: the rows from there on are broken anew.
 static bool has_open_link(std::string_view text) {
+    text.remove_prefix(text.rfind('\n') + 1);  // it stands on one line
     const size_t start = text.rfind('[');
     if (start == text.npos) return false;
     const size_t end = text.find(']', start);
@@ -719,8 +720,14 @@ size_t Transcript::final_rows() const {
     const size_t start = state.starts[state.starts.size() - 2];
     const auto& last = std::get<MarkdownBlock>(state.tail.back().content);
     if (last.kind == MarkdownBlock::Kind::table) return start;
-    if (last.kind == MarkdownBlock::Kind::text && has_open_link(last.text)) return start;
-    return std::max(start, rows - std::min<size_t>(rows, 2));
+    if (last.kind != MarkdownBlock::Kind::text) return std::max(start, rows - std::min<size_t>(rows, 2));
+    if (has_open_link(last.text)) return start;
+    // What is begun shows as if it were closed. Should that never come, its signs stand there.
+    std::vector<Line> closed;
+    markdown_rows(last, state.columns, state.theme, false, closed);
+    const std::vector<Line>& open = state.tail.back().rows;
+    const auto change = std::ranges::mismatch(open, closed).in1;
+    return std::max(start, rows - std::max<size_t>(std::min<size_t>(rows, 2), open.end() - change));
 }
 
 size_t Transcript::parts() const {

@@ -209,6 +209,7 @@ TEST(Transcript, FinalRowsOfAnAnswerNeverChange) {
         "1. One item that is longer than a row\n   - and one below\n\n"
         "```cpp\nint first = 1;  // a line that is longer than a row\n    return second(first);\n```\n"
         "> Quoted words that are longer than a row\n\n"
+        "Here **nothing ends\nwhat begins, and\nthere are `many rows\nthat it could\nreach\n\n"
         "| Name | What |\n|---|---|\n| ant | small |\n| elephant | rather large |\n\nHeading?\n---\nThe end";
     Transcript transcript;
     transcript.set_layout(24, built_in_theme(true));
