@@ -207,7 +207,8 @@ private:
             return true;  // an ordinary sign after all
         }
         std::string_view inside = text_.substr(start, end == kNone ? kNone : end - start);
-        if (inside.size() >= 2 && inside.front() == ' ' && inside.back() == ' ' && !is_blank(inside))
+        if (end != kNone && inside.size() >= 2 && inside.front() == ' ' && inside.back() == ' ' &&
+            !is_blank(inside))
             inside = inside.substr(1, inside.size() - 2);
         std::string target;
         if (web_address_size(inside, 0) + 1 >= inside.size() && inside.size() > 8)

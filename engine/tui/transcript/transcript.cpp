@@ -717,17 +717,26 @@ size_t Transcript::final_rows() const {
     if (blocks < state.blocks.size()) return block_start(state.dropped + blocks);
     if (!state.answering || rows == 0) return rows;
     if (state.tail.empty()) return rows - 1;
-    const size_t start = state.starts[state.starts.size() - 2];
-    const auto& last = std::get<MarkdownBlock>(state.tail.back().content);
-    if (last.kind == MarkdownBlock::Kind::table) return start;
-    if (last.kind != MarkdownBlock::Kind::text) return std::max(start, rows - std::min<size_t>(rows, 2));
-    if (has_open_link(last.text)) return start;
-    // What is begun shows as if it were closed. Should that never come, its signs stand there.
-    std::vector<Line> closed;
-    markdown_rows(last, state.columns, state.theme, false, closed);
-    const std::vector<Line>& open = state.tail.back().rows;
-    const auto change = std::ranges::mismatch(open, closed).in1;
-    return std::max(start, rows - std::max<size_t>(std::min<size_t>(rows, 2), open.end() - change));
+    // What is begun in a text shows as if it were closed; should that never come, its signs stand there. And
+    // the line that comes may yet belong to the text above it.
+    size_t final = rows, end = rows;
+    for (size_t i = state.tail.size(); i-- > 0;) {
+        const Block& block = state.tail[i];
+        const auto& text = std::get<MarkdownBlock>(block.content);
+        const size_t start = state.starts[state.starts.size() - 1 - (state.tail.size() - i)];
+        const bool last = end == rows;
+        if (last) final = std::max(start, end - std::min<size_t>(end, 2));
+        if (text.kind == MarkdownBlock::Kind::text) {
+            std::vector<Line> otherwise;
+            markdown_rows(text, state.columns, state.theme, !last, otherwise);
+            const auto change = std::ranges::mismatch(block.rows, otherwise).in1;
+            final = std::min(final, end - static_cast<size_t>(block.rows.end() - change));
+        }
+        if (text.kind == MarkdownBlock::Kind::table || (last && has_open_link(text.text)))
+            final = std::min(final, start);
+        end = start;
+    }
+    return final;
 }
 
 size_t Transcript::parts() const {
