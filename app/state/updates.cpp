@@ -37,11 +37,15 @@ Phrase words_for(const Error& error) {
     return "Could not download the update"_t;
 }
 
+bool is_news(const Source& source, const Build& build) {
+    return upgrade::is_newer(build, upgrade::this_build()) && !upgrade::goes_back(source, build);
+}
+
 UpdateState look(const Cancel& stop) {
     const Source source = config::release_source();
     const auto newest = upgrade::newest_release(source, wants_dev_builds(), stop);
     if (!newest) return {.kind = Kind::failed, .error = words_for(newest.error())};
-    if (!upgrade::is_newer(newest->build, upgrade::this_build())) return {.kind = Kind::up_to_date};
+    if (!is_news(source, newest->build)) return {.kind = Kind::up_to_date};
     return {.kind = Kind::ready,
             .version = upgrade::release_label(newest->build),
             .notes = upgrade::release_notes(source, *newest, stop),
@@ -86,7 +90,7 @@ void install_update(App& app) {
             const Source source = config::release_source();
             const Release newest = TRY(upgrade::newest_release(source, wants_dev_builds(), stop));
             // The server may name another one by now: whoever holds it can't bring an old one back.
-            if (!upgrade::is_newer(newest.build, upgrade::this_build())) return false;
+            if (!is_news(source, newest.build)) return false;
             TRY(upgrade::install_release(source, newest, own_program(), {}, stop));
             return true;
         },

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "app/state/test_window.h"
+#include "base/files/file.h"
+#include "engine/config/release_source.h"
 #include "tests/release_server.h"
 
 namespace zelk::app {
@@ -50,6 +52,11 @@ TEST_F(UpdatingWindow, TellsOfNewVersionsAndInstallsNoneWhileTasksRun) {
     app->update.by_hand = false;
     install_update(*app);
     EXPECT_TRUE(until([&] { return app->update.kind == Kind::up_to_date; }));
+    const std::string folder = config::release_source().folder;  // where one was installed from a terminal
+    const auto opened = Folder::open(folder, Folder::Mode::repair_private, true);
+    ASSERT_TRUE(opened && replace_file(*opened, "newest-stable", "99.0.0\n"));
+    server.publish("98.0.0", "");
+    EXPECT_EQ(look().kind, Kind::up_to_date);
 
     shown().running = true;  // begun while it was fetched
     app->update.kind = Kind::installed;

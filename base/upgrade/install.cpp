@@ -188,20 +188,21 @@ Result<void> replace(const Folder& fresh, const Unpacked& parts, const string& p
     return {};
 }
 
-// The highest number of a dev build that was installed: whoever holds the server can't go back behind it.
-constexpr string_view kNewestDev = "newest-dev";
+// The newest of each channel that was installed: whoever holds the server can't go back behind it.
+string_view newest_file(const Build& build) { return build.dev ? "newest-dev" : "newest-stable"; }
 
-Result<void> check_order(const Folder& folder, const Build& build) {
-    if (!build.dev) return {};
-    const auto newest = read_file(folder, kNewestDev, 32);
-    return newest && read_number<uint32_t>(trim(*newest)).value_or(0) > build.number ? fail("ReleaseTooOld")
-                                                                                     : Result<void>();
+bool goes_back(const Folder& folder, const Build& build) {
+    const auto text = read_file(folder, newest_file(build), 64);
+    const string_view newest = text ? trim(*text) : string_view();
+    return build.dev ? read_number<uint32_t>(newest).value_or(0) > build.number
+                     : is_newer({.version = string(newest)}, build);
 }
 
-void note_order(const Folder& folder, const Build& build) {
-    if (!build.dev || !build.number) return;
-    if (auto written = replace_file(folder, kNewestDev, std::to_string(build.number) + "\n"); !written)
-        trace("upgrade", "its number isn't kept: {}", written.error().name);
+void note_newest(const Folder& folder, const Build& build) {
+    if (build.dev && !build.number) return;
+    const string newest = build.dev ? std::to_string(build.number) : build.version;
+    if (auto written = replace_file(folder, newest_file(build), newest + "\n"); !written)
+        trace("upgrade", "that it was the newest isn't kept: {}", written.error().name);
 }
 
 }  // namespace
@@ -215,12 +216,17 @@ bool can_be_replaced(const string& program) {
            ::access(folder.c_str(), W_OK | X_OK) == 0;
 }
 
+bool goes_back(const Source& source, const Build& build) {
+    const auto folder = Folder::open(source.folder);
+    return folder && goes_back(*folder, build);
+}
+
 Result<void> install_release(const Source& source, const Release& release, const string& program,
                              const Progress& progress, const Cancel& cancel) {
     if (!can_be_replaced(program)) return fail("CantBeReplaced");
     const auto folder = Folder::open(source.folder, Folder::Mode::repair_private, true);
     if (!folder) return fail("DownloadFailed", string(folder.error().name));
-    TRY(check_order(*folder, release.build));
+    if (goes_back(*folder, release.build)) return fail("ReleaseTooOld");
     sweep(*folder, "release-");
     const string own = "release-" + random_hex(8);
     struct Cleared {
@@ -255,8 +261,9 @@ Result<void> install_release(const Source& source, const Release& release, const
     const Unpacked parts = TRY(unpack(*fresh, kArchive));
     // Two that install different releases would leave the program of one with the window of the other.
     const auto turn = TRY(FileLock::take(*folder, "replace.lock", Deadline::in_ms(60'000), cancel));
+    if (goes_back(*folder, release.build)) return fail("ReleaseTooOld");  // another one came in between
     TRY(replace(*fresh, parts, program, release.build, cancel));
-    note_order(*folder, release.build);
+    note_newest(*folder, release.build);
     return {};
 }
 
@@ -268,7 +275,7 @@ string upgrade_error_text(const Error& error) {
         {"ChecksumFetchFailed", "failed to fetch checksum from CDN"},
         {"ChecksumMismatch", "downloaded archive failed integrity check"},
         {"SignatureInvalid", "downloaded archive is not signed by zelk's release key"},
-        {"ReleaseTooOld", "the server offers an older dev build than one that was installed here"},
+        {"ReleaseTooOld", "the server offers an older version than one that was installed here"},
         {"ExtractionFailed", "failed to extract release archive"},
         {"DoesNotRun", "the new version does not run on this machine"},
         {"CantBeReplaced",

@@ -94,7 +94,7 @@ Standing keep_current(const Source& source, const Build& running, bool dev, cons
     const Build& has = before.kind == Kind::installed ? before.build : running;
     const auto newest = newest_release(source, dev, cancel);
     record.standing.next_look_ms = wall_ms() + interval();
-    if (newest && is_newer(newest->build, has)) {
+    if (newest && is_newer(newest->build, has) && !goes_back(source, newest->build)) {
         if (begins) begins(newest->build);
         const auto done = install_release(source, *newest, program, {}, cancel);
         if (!done && done.error() == "Cancelled") return before;

@@ -64,7 +64,7 @@ TEST_F(Upgrade, ReplacesOnlyByWhatIsWholeAndRuns) {
     EXPECT_EQ(says(), "zelk 0.0.4\n");
     EXPECT_EQ(place_.read("zelk-window.so"), "the window of 0.0.4");
     EXPECT_EQ(Folder::open(place_.path())->names()->size(), 2u) << "nothing else came along, or stayed";
-    EXPECT_EQ(*Folder::open(source_.folder)->names(), std::vector<std::string>{"replace.lock"});
+    EXPECT_EQ(Folder::open(source_.folder)->names()->size(), 2u) << "a lock, and which one was the newest";
     place_.write("CMakeCache.txt", "");
     EXPECT_EQ(install().error(), "CantBeReplaced");
 }
@@ -95,7 +95,7 @@ TEST_F(Upgrade, TakesOnlyWhatTheKeyVouchesFor) {
     EXPECT_TRUE(install());
 }
 
-TEST_F(Upgrade, GoesBackToNoOlderDevBuild) {
+TEST_F(Upgrade, NeverGoesBack) {
     const auto install_dev = [&](uint32_t number) {
         server_.publish("0.0.2", script("0.0.2"));
         return install_release(
@@ -108,6 +108,22 @@ TEST_F(Upgrade, GoesBackToNoOlderDevBuild) {
     EXPECT_EQ(install_dev(6).error(), "ReleaseTooOld");
     EXPECT_EQ(install_dev(0).error(), "ReleaseTooOld") << "one that keeps its number to itself";
     EXPECT_TRUE(install_dev(8));
+
+    server_.publish("9.0.9", script("9.0.9"));
+    server_.publish("5.0.0", script("5.0.0"));
+    const auto old = newest_release(source_, false, Cancel::never());
+    Result<void> newer = fail("NotYet");
+    const auto meanwhile = [&](uint64_t, uint64_t) {
+        if (newer) return;
+        newer = install_release(source_, {.build = {.version = "9.0.9"}, .path = "v9.0.9"}, program_, {},
+                                Cancel::never());
+    };
+    EXPECT_EQ(install_release(source_, *old, program_, meanwhile, Cancel::never()).error(), "ReleaseTooOld");
+    EXPECT_TRUE(newer);
+    EXPECT_EQ(keep_current(source_, {.version = "0.0.20"}, false, program_, Cancel::never()).kind,
+              Standing::Kind::current)
+        << "for a session that is older still, there is nothing new";
+    EXPECT_EQ(says(), "zelk 9.0.9\n");
 }
 
 TEST_F(Upgrade, IsOneProcesssWork) {
