@@ -191,7 +191,7 @@ private:
         if (const auto note = footnote_start(line)) return footnote(text, first, *note, depth);
         if (const auto open = fence(line)) return fenced(text, first, *open);
         if (quote(line)) return quoted(text, first, depth);
-        if (has_pipe(line) && !(item && holds_block(*item, line, next))) return table(text, first, depth);
+        if (has_pipe(line) && !(item && holds_block(*item, next))) return table(text, first, depth);
         if (is_rule(line)) return depth ? first.next : take("thematic_break", "", first.next);
         if (item) return list(text, first, *item, depth);
         if (const auto title = heading(line)) return take("heading", title->text, first.next);
@@ -222,7 +222,7 @@ private:
 
     // An item with a "|" in it that is more than a row: it begins with a table, a quote, code or another
     // list.
-    static bool holds_block(const ListItem& item, string_view line, std::optional<string_view> next) {
+    static bool holds_block(const ListItem& item, std::optional<string_view> next) {
         const string_view text = skip_blanks(item.text);
         if (text.starts_with('|') || quote(text) || fence(text) || list_item(text)) return true;
         return next && indent_of(*next) >= item.column && is_table_delimiter(*next);

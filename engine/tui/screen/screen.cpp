@@ -211,14 +211,15 @@ static Result<Fd> open_anew(int terminal) {
     constexpr int kHow = O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
     Fd opened(::open(fmt::format("/proc/self/fd/{}", terminal).c_str(), kHow));
     if (opened) return opened;
-    const int why = errno;
     // Behind `su` it belongs to who logged in. Its other name is open to all who have it.
     opened.reset(::open("/dev/tty", kHow));
     unsigned meant = 0, found = 0;
     if (opened && ::ioctl(terminal, TIOCGDEV, &meant) == 0 && ::ioctl(opened.get(), TIOCGDEV, &found) == 0 &&
         meant == found)
         return opened;
-    return fail_errno(why);
+    // Behind `su -c` it has no such name. Then a terminal that is slow has us wait.
+    opened.reset(::fcntl(terminal, F_DUPFD_CLOEXEC, 0));
+    return opened ? Result<Fd>(std::move(opened)) : fail_errno(errno);
 }
 
 Screen::Screen(std::unique_ptr<State> state) : state_(std::move(state)) {}
