@@ -125,7 +125,7 @@ ui::Element sprite(const Sprite& sprite, const ui::Context& cx) {
     const auto window = cx.window();
     player.play(fitting(sprite.name, sprite.size), fitting(sprite.then, sprite.size), cx.motion());
     player.drawn(cx, !window || window->active());
-    ui::Element box = ui::row().id(sprite.id).size(sprite.size, sprite.size).rigid();
+    ui::Element box = ui::row().size(sprite.size, sprite.size).rigid();
     for (const ui::Image& picture : player.shown())
         box.add(ui::picture(picture).absolute(0, 0).size(sprite.size, sprite.size));
     return box;

@@ -163,6 +163,7 @@ void add_zelk(Element& box, MainWindow& window, Cx& cx, const Stage& stage) {
         box.add(
             sprite({.id = "crew-zelk", .name = done ? "zelk-happy" : "zelk-idle", .then = {}, .size = size},
                    cx)
+                .id("crew-zelk")  // scrolled to
                 .absolute(stage.x(stage.count) - size / 2, stage.floor - 0.88f * size));
     box.add(label(stage, stage.count,
                   ui::text(as_written("Zelk"))

@@ -51,7 +51,6 @@ ui::Element code_header(std::string_view language, const std::string& code, cons
     const auto copied = [code = piece ? std::string() : code, whole = piece ? piece->whole : nullptr](
                             ui::PointerEvent&) { ui::Application::current().copy(whole ? *whole : code); };
     ui::Element copy = ui::row()
-                           .id("cp-code", std::to_string(hash_of(code, language)))
                            .height(22)
                            .padding(6, 0)
                            .gap(4)

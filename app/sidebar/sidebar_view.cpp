@@ -97,7 +97,8 @@ Element top_bar(MainWindow& window, Cx& cx) {
         .child(ui::text(as_written("Zelk")).text_size(15).weight(ui::Weight::semibold).colour(theme.text))
         .child(ui::row().fill_rest())
         .when(page.sidebar_button, [&] { return page.sidebar_button(cx); })
-        .child(navigation_buttons(window, cx))
+        .when(window.memory.of<SidebarMemory>().panel.is_open(),  // else they stand in the title bar already
+              [&] { return navigation_buttons(window, cx); })
         .child(
             ui::icon_button("collapse", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
                 in.memory.of<SidebarMemory>().panel.open(false);

@@ -235,13 +235,14 @@ Element root_view(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<RootMemory>();
     take_away(memory.notice, &App::notice, std::chrono::seconds(8), window, cx);
     take_away(memory.toast, &App::toast, std::chrono::seconds(4), window, cx);
+    Element page = page_of(window.app.page_over.kind).view(window, cx);  // may open the sidebar
     const float panel = panel_share(window, cx);
     const float sidebar = window.memory.of<SidebarMemory>().panel.share(cx);
     dress_canvas(window, cx, main, sidebar > 0);
     if (empty && window.app.page_over.kind == Page::Kind::task) add_horizon(window, cx, main);
     main.add(title_bar(window, cx, panel == 0));
     if (auto strip = find_strip(window, cx)) main.add(*std::move(strip));
-    main.add(page_of(window.app.page_over.kind).view(window, cx));
+    main.add(std::move(page));
 
     if (!window.app.notice.empty())
         main.add(notice(cx, window.app.notice, window.open_menu == kWorktreeMenu));
