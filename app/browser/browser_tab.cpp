@@ -318,6 +318,16 @@ Element launcher(MainWindow& window, Cx& cx, BrowserMemory& memory,
     return std::move(tab).child(ui::fade_in(std::move(rows), "pv-list", 4));
 }
 
+// Pages get no keys. What was meant for them mustn't end up in a prompt, nor go unsaid.
+void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
+    const bool only_a_modifier = event.key.empty() && event.text.empty();
+    if (only_a_modifier || event.key == "escape") return;
+    event.stop();
+    window.app.toast = translate("Keys don't reach this page. To type in it, click “{button}” above it.",
+                                 {{"button", translate("Open in browser")}});
+    cx.notify();
+}
+
 Element viewport(MainWindow& window, Cx& cx, const TaskPages::Known& known, const PageState& now) {
     const Theme& theme = cx.theme();
     if (!now.problem.empty())
@@ -343,7 +353,11 @@ Element viewport(MainWindow& window, Cx& cx, const TaskPages::Known& known, cons
                        .fill(now.picture ? ui::kWhite : theme.surface_low)
                        .border(ui::Edges{0, 1, 0, 0}, theme.tint_soft)
                        .cursor(now.inspecting ? ui::Cursor::crosshair : ui::Cursor::arrow)
-                       .when(!window.covered, [&] { return page_view(cx, known.page, "pv-viewport"); });
+                       .when(!window.covered, [&] {
+                           return page_view(cx, known.page, "pv-viewport")
+                               .focus(window.memory.of<BrowserMemory>().page)
+                               .on_key(cx.listen(take_key));
+                       });
     if (now.loading)
         view.add(ui::row()
                      .id("pv-loading")

@@ -86,6 +86,22 @@ TEST_F(BrowserTab, AServerOfTheTaskIsShownClickedAndPointedAt) {
     EXPECT_TRUE(sees("browser-tab", "No dev server detected yet"));
 }
 
+// A password typed into the page's field must not become a prompt.
+TEST_F(BrowserTab, WhatIsTypedIntoThePageGoesNowhereElse) {
+    begin();
+    main.update([](MainWindow& in, Cx& cx) { open_in_browser(in, cx, "http://localhost:3000/sign-in"); });
+    ASSERT_TRUE(window->wait_for([&] { return window->click("pv-viewport"); }));
+    window->type("me");
+    EXPECT_TRUE(window->text_of("toast").contains("Open in browser"));
+    window->key("tab");
+    window->type("hush-hush\n");
+    EXPECT_EQ(written(), "");
+    EXPECT_TRUE(model.requests().empty());
+    ASSERT_TRUE(window->click("composer"));
+    window->type("look");
+    EXPECT_EQ(written(), "look");
+}
+
 TEST_F(BrowserTab, ItsButtonLeadsToTheServerThatTheTaskStarted) {
     begin();
     auto visit = [&](const char* address) {
