@@ -73,6 +73,16 @@ const std::unordered_map<std::string, std::vector<std::pair<std::string, int>>> 
 > A quote that goes on for long enough to be broken into two lines, so that one sees how its rule runs along both of them.
 
 $$\sum_{i=0}^{n} x_i \leq \alpha$$
+
+```sh
+make
+```
+
+and once more:
+
+```sh
+make
+```
 )";
 
 void fill_with_hard_cases(MainWindow& window) {

@@ -96,7 +96,6 @@ bool Scene::Inside::key(KeyEvent event) {
         if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ' || event.text == "\x7f")
             return false;
         client->insert(event.text);
-        changed();
         return true;
     }
     if (focused && (event.key == "enter" || event.key == "space") && more && more->on.click) {

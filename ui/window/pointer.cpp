@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/trace/trace.h"
 #include "ui/window/contents.h"
 #include "ui/window/layout.h"
 #include "ui/window/overlays.h"
@@ -39,6 +40,9 @@ void Scene::Inside::tell(int spot, PointerListener listener, PointerEvent& event
     if (!on || !(on->*listener)) return;
     event.inside = {event.at.x - spots[spot].box.x, event.at.y - spots[spot].box.y};
     (on->*listener)(event);
+    // Where a listener forgot to ask for it, the click would look dead. One that follows the pointer asks
+    // itself: few moves change anything.
+    if (listener != &Listeners::move && listener != &Listeners::drag) changed();
 }
 
 bool Scene::Inside::bubble(const std::vector<int>& path, PointerListener listener, PointerEvent& event) {
@@ -51,14 +55,36 @@ bool Scene::Inside::bubble(const std::vector<int>& path, PointerListener listene
 
 std::vector<int> Scene::Inside::path_at(Point at) const { return spots.path(spots.hit(at), false); }
 
+int Scene::Inside::taker(const std::vector<int>& path, Point at) const {
+    const auto found = std::ranges::find_if(
+        path, [&](int i) { return takes_clicks(spots[i]) || run_at(spots[i], at) >= 0; });
+    return found == path.end() ? -1 : *found;
+}
+
+void Scene::Inside::trace_click(const std::vector<int>& path, const PointerEvent& click) const {
+    if (!trace_on("click")) return;
+    auto name = [this](int spot) {
+        const std::string& own = spots[spot].element->key;
+        while (spot >= 0 && spots[spot].element->key.empty()) spot = spots[spot].parent;
+        return own.empty() ? "something in " + (spot < 0 ? "the window" : spots[spot].element->key) : own;
+    };
+    const int taken_by = taker(path, click.at);
+    const bool taken = taken_by >= 0 && contains(pressed, spots[taken_by].id);
+    std::string below;
+    for (int i = path.empty() ? -1 : spots.hit(click.at, path[0]); i >= 0; i = spots.hit(click.at, i))
+        if (!spots[i].element->key.empty()) below += (below.empty() ? "" : ", ") + spots[i].element->key;
+    zelk::trace("click", "{:.0f}, {:.0f}: {} took it; below lies {}", click.at.x, click.at.y,
+                taken ? name(taken_by) : "nobody", below.empty() ? "nothing" : below);
+}
+
 // What opened an overlay is no outside of it: the press would close it, and the click open it again.
 bool Scene::Inside::opened_by(int spot, const std::vector<int>& pressed_path) const {
     while (spot >= 0 && !spots[spot].overlay) spot = spots[spot].parent;
     if (spot < 0 || spots[spot].element->more->overlay->over_window) return false;
-    const auto taker = std::ranges::find_if(pressed_path, [this](int i) { return takes_clicks(spots[i]); });
-    if (taker == pressed_path.end()) return false;
+    const auto opener = std::ranges::find_if(pressed_path, [this](int i) { return takes_clicks(spots[i]); });
+    if (opener == pressed_path.end()) return false;
     const int anchor = spots[spot].parent;
-    return *taker == anchor || spots[*taker].parent == anchor;
+    return *opener == anchor || spots[*opener].parent == anchor;
 }
 
 bool Scene::Inside::press(PointerEvent event) {
@@ -121,6 +147,7 @@ bool Scene::Inside::release(PointerEvent event) {
     event.clicks = clicks;
     if (std::exchange(bar.held, false)) return pointer_moved(), true;
     const std::vector<int> path = path_at(event.at);
+    trace_click(path, event);
     const PointerEvent again = event;
     bubble(path, &Listeners::release, event);
     if (const int spot = dragging ? spots.find(dragging) : -1; spot >= 0) {
@@ -138,6 +165,7 @@ bool Scene::Inside::release(PointerEvent event) {
             if (const int run = run_at(spots[spot], event.at); run >= 0 && run == pressed_run) {
                 click.inside = {click.at.x - spots[spot].box.x, click.at.y - spots[spot].box.y};
                 spots[spot].element->shows<Text>()->on_click(static_cast<size_t>(run), click);
+                changed();
                 taken = true;
             }
             if (click.stopped) break;
@@ -229,6 +257,7 @@ void Scene::Inside::update_hover() {
     } else if (pointer) {
         path = path_at(*pointer);
     }
+    spots.hover(path);
     for (size_t i = 0; i < spots.size(); ++i) {
         Spot& spot = spots[static_cast<int>(i)];
         const bool hovered = contains(path, static_cast<int>(i));
@@ -339,6 +368,11 @@ bool Scene::drags_window(Point at) const {
             return true;
     }
     return false;
+}
+
+const Element* Scene::taker(Point at) const {
+    const int spot = inside_->taker(inside_->path_at(at), at);
+    return spot < 0 ? nullptr : inside_->spots[spot].element;
 }
 
 std::optional<Point> Scene::place_on(std::string_view id) const {

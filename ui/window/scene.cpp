@@ -1,6 +1,9 @@
 #include "ui/window/scene.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <unordered_set>
 
 #include "ui/window/contents.h"
 #include "ui/window/layout.h"
@@ -177,6 +180,19 @@ void Scene::Inside::forget_undrawn() {
     if (focused && frames > focused_in && focused_spot() < 0) set_focus(Focus::none());
 }
 
+// Two elements with one name share their hover, their animations and their state.
+void Scene::Inside::check_names() const {
+#ifdef ZELK_CHECKED
+    std::unordered_set<std::string_view> names;
+    for (size_t i = 0; i < spots.size(); ++i) {
+        const std::string& name = spots[static_cast<int>(i)].element->key;
+        if (name.empty() || names.insert(name).second) continue;
+        (void)std::fprintf(stderr, "Two elements of one frame are named %s\n", name.c_str());
+        std::abort();
+    }
+#endif
+}
+
 bool Scene::Inside::moving() const {
     return animations.running() || std::ranges::any_of(scrolled, [](const Scrolled& s) {
                return s.element->more->scroll->place().gliding;
@@ -247,12 +263,18 @@ const Canvas& Scene::frame() {
         in.follow_scrolls();
     in.trace();
     in.show_tip(runs_view);
+    if (runs_view) in.check_names();
     in.animations.frame_ends();
     if (runs_view) in.forget_undrawn();
     in.update_hover();
     in.paint();
     in.tell_changes();
     return in.canvas;
+}
+
+bool Scene::took(bool taken) {
+    if (taken) view_changed();
+    return taken;
 }
 
 bool Scene::press(PointerEvent event) { return inside_->root && inside_->press(std::move(event)); }
@@ -270,16 +292,18 @@ bool Scene::key(KeyEvent event) {
         (void)frame();
         view_changed();
     }
-    return inside_->root && inside_->key(std::move(event));
+    return took(inside_->root && inside_->key(std::move(event)));
 }
-bool Scene::key_up(KeyEvent event) { return inside_->root && inside_->key_up(std::move(event)); }
+bool Scene::key_up(KeyEvent event) { return took(inside_->root && inside_->key_up(std::move(event))); }
 bool Scene::pinch(PinchEvent event) { return inside_->root && inside_->pinch(event); }
 bool Scene::drag_over(DropEvent event) { return inside_->root && inside_->drag_over(event); }
 void Scene::drag_left() {
     if (std::exchange(inside_->dragged_over, 0) != 0) inside_->paint_due = true;
 }
-bool Scene::drop(DropEvent event) { return inside_->root && inside_->drop(std::move(event)); }
-bool Scene::do_action(std::string_view action) { return inside_->root && inside_->act(std::string(action)); }
+bool Scene::drop(DropEvent event) { return took(inside_->root && inside_->drop(std::move(event))); }
+bool Scene::do_action(std::string_view action) {
+    return took(inside_->root && inside_->act(std::string(action)));
+}
 
 void Scene::set_active(bool active) {
     if (std::exchange(inside_->active, active) != active) view_changed();

@@ -83,6 +83,8 @@ public:
     const Element& tree() const;
     const Element* find(std::string_view id) const;
     std::optional<Box> box_of(std::string_view id) const;  // as Window has it
+    // What a click there would go to; null: nothing takes it.
+    const Element* taker(Point at) const;
     // A place where a click reaches the element; none if it isn't drawn or something lies over it.
     std::optional<Point> place_on(std::string_view id) const;
 
@@ -90,6 +92,7 @@ public:
     std::shared_ptr<void>& kept(std::string_view id, const std::type_info& type);
 
 private:
+    bool took(bool taken);  // then there may be something new to see
     struct Inside;
     std::unique_ptr<Inside> inside_;
 };

@@ -33,6 +33,7 @@ struct Scene::Inside {
     void paint();
     void changed();
     void forget_undrawn();
+    void check_names() const;
     bool moving() const;
     std::optional<Moment> next_wake() const;
 
@@ -88,6 +89,8 @@ struct Scene::Inside {
     void tell(int spot, PointerListener listener, PointerEvent& event);
     bool bubble(const std::vector<int>& path, PointerListener listener, PointerEvent& event);
     bool opened_by(int spot, const std::vector<int>& pressed_path) const;
+    int taker(const std::vector<int>& path, Point at) const;  // the innermost that takes clicks, -1: none
+    void trace_click(const std::vector<int>& path, const PointerEvent& click) const;
     Cursor cursor() const;
 
     std::optional<Point> pointer;   // none: outside the window

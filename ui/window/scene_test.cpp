@@ -105,6 +105,103 @@ TEST_F(SceneTest, APopoverClosesByItsButtonAndByPressesOutside) {
     EXPECT_FALSE(open_now);
 }
 
+// Buttons that come with the pointer hang below their row, where the next one begins.
+TEST_F(SceneTest, WhatShowsWithAHoveredGroupCanBeReached) {
+    bool menu = false;
+    open([&](const Context&) {
+        Element list = column().gap(10);
+        for (size_t i = 0; i < 2; ++i)
+            list.add(row()
+                         .id("row", i)
+                         .height(40)
+                         .fill(kWhite)
+                         .group("row")
+                         .on_click(says("row" + std::to_string(i)))
+                         .child(row()
+                                    .id("copy", i)
+                                    .size(30, 28)
+                                    .absolute(0, {}, {}, -28)
+                                    .animate({.change = [](Look& look, float) { look.visible = false; }})
+                                    .group_hover("row", {.visible = true})
+                                    .on_click([&, i](PointerEvent& event) {
+                                        log_ += "copied" + std::to_string(i) + " ";
+                                        event.stop();
+                                    })));
+        return std::move(list).when(menu, [&] {
+            return row()
+                .size(100, 30)
+                .overlay({.of = Overlay::top_left, .shift = {0, 50}})
+                .on_click(says("menu"));
+        });
+    });
+    struct Case {
+        std::string_view why;
+        float from, to;
+        bool menu;
+        std::string_view log;
+    };
+    for (const Case& c : {Case{"between the rows", 20, 45, false, "copied0 "},
+                          Case{"over the next row", 20, 65, false, "copied0 "},
+                          Case{"the pointer came from the next row", 85, 65, false, "row1 "},
+                          Case{"a menu lies above", 20, 65, true, "menu "}}) {
+        menu = c.menu;
+        redraw();
+        log_.clear();
+        window_->move({200, 200});
+        for (float y = c.from; y != c.to; y += c.from < c.to ? 1 : -1) {
+            window_->move({10, y});
+            redraw();  // the tree is another one with every move
+        }
+        click({10, c.to});
+        EXPECT_EQ(log_, c.log) << c.why;
+    }
+}
+
+TEST_F(SceneTest, AListenerNeedsNotAskForTheNextFrame) {
+    const Focus field;
+    std::string shown;
+    open([&](const Context&) {
+        shown = log_;
+        Text words{.text = "notes"};
+        words.runs = {{.begin = 0, .end = 5, .click = true}};
+        words.on_click = [this](size_t, PointerEvent&) { log_ += "link "; };
+        return column()
+            .id("all")
+            .full()
+            .child(row().id("button").size(50, 50).on_click(says("click")).on_press(says("press")))
+            .child(row().child(text(std::move(words)).id("link")))
+            .child(row()
+                       .id("field")
+                       .size(50, 50)
+                       .focus(field)
+                       .on_press_outside(says("outside"))
+                       .on_key([this](KeyEvent& event) {
+                           log_ += event.key + " ";
+                           event.stop();
+                       })
+                       .on_action("field::Act", [this](ActionEvent&) { log_ += "action "; })
+                       .on_drop([this](DropEvent&) { log_ += "drop "; }));
+    });
+    window_->focus(field);
+    window_->tree();
+    const Box place = *window_->box_of("field");
+    const std::pair<std::string_view, std::function<void()>> cases[] = {
+        {"outside press ", [&] { window_->press({10, 10}); }},
+        {"click ", [&] { window_->release({10, 10}); }},
+        {"outside link ", [&] { window_->click("link"); }},
+        {"x ", [&] { window_->scene().key({.key = "x"}); }},
+        {"action ", [&] { window_->do_action("field::Act"); }},
+        {"drop ", [&] { window_->drop({place.x + 5, place.y + 5}, {"/tmp/a"}); }},
+    };
+    for (const auto& [log, act] : cases) {
+        log_.clear();
+        act();
+        window_->tree();
+        EXPECT_EQ(log_, log);
+        EXPECT_EQ(shown, log);
+    }
+}
+
 TEST_F(SceneTest, PointersHoverRestAndDrag) {
     int views = 0;
     open([&](const Context&) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "base/contains.h"
 #include "ui/window/lists.h"
 
 namespace zelk::ui {
@@ -69,6 +70,8 @@ void Spots::add(Element& element, Spot spot, Point shift, const Moving& moving,
     spot.seen = intersect(around, spot.box);
     spot.solid = (!spot.passable && (spot.overlay || spot.look.fill.visible())) || listens(element);
     if (!spot.look.visible && spot.unseen < 0) spot.unseen = self;
+    if (element.more && !element.more->group.empty() && contains(hovered_groups_, spot.id))
+        groups_.push_back(self);
     list_.push_back(spot);
 
     if (!element.children.empty()) {
@@ -102,7 +105,7 @@ bool Spots::shows(const Spot& spot, Point at) const {
             const int group = group_of(i);
             const bool appears = more && (more->hover.visible.value_or(false) ||
                                           (group >= 0 && more->group_hover.visible.value_or(false) &&
-                                           (*this)[group].seen.contains(at)));
+                                           (contains(groups_, group) || (*this)[group].seen.contains(at))));
             if (!appears) return false;
         }
         if (i == spot.unseen) break;
@@ -110,12 +113,35 @@ bool Spots::shows(const Spot& spot, Point at) const {
     return true;
 }
 
+bool Spots::takes(int spot, Point at) const {
+    const Spot& here = (*this)[spot];
+    return here.solid && here.seen.contains(at) && shows(here, at);
+}
+
+int Spots::layer_of(int spot) const {
+    while (!(*this)[spot].overlay && (*this)[spot].parent >= 0) spot = (*this)[spot].parent;
+    return spot;
+}
+
 int Spots::hit(Point at, int below) const {
-    for (int i = below < 0 ? static_cast<int>(list_.size()) : below; i-- > 0;) {
-        const Spot& spot = (*this)[i];
-        if (spot.solid && spot.seen.contains(at) && shows(spot, at)) return i;
-    }
-    return below < 0 && !list_.empty() && list_[0].seen.contains(at) ? 0 : -1;
+    const int end = below < 0 ? static_cast<int>(list_.size()) : below;
+    int top = end - 1;
+    while (top >= 0 && !takes(top, at)) --top;
+    if (top < 0) return below < 0 && !list_.empty() && list_[0].seen.contains(at) ? 0 : -1;
+    for (size_t n = groups_.size(); n-- > 0;)
+        for (int i = std::min((*this)[groups_[n]].end, end); i-- > groups_[n];)
+            if ((*this)[i].unseen >= 0 && takes(i, at) && layer_of(i) == layer_of(top)) return i;
+    return top;
+}
+
+void Spots::hover(const std::vector<int>& path) {
+    hovered_groups_.clear();
+    groups_.clear();
+    for (size_t n = path.size(); n-- > 0;)
+        if (const Spot& spot = (*this)[path[n]]; spot.element->more && !spot.element->more->group.empty()) {
+            hovered_groups_.push_back(spot.id);
+            groups_.push_back(path[n]);
+        }
 }
 
 int Spots::find(uint64_t id) const {

@@ -39,7 +39,7 @@ public:
         int parent;
         uint64_t id;
     };
-    void clear() { list_.clear(); }
+    void clear() { list_.clear(), groups_.clear(); }
     // The element and all in it but the overlays: those are added to `hanging`.
     void add(const Hanging& root, const TextStyle& text, Box window, const Moving& moving,
              std::vector<Hanging>& hanging);
@@ -50,6 +50,9 @@ public:
 
     // The topmost element at this point that takes pointer events, among those before `below`; -1: none.
     int hit(Point at, int below = -1) const;
+    // The pointer's path. While it is in a group, what shows with that belongs to it wherever it stands, and
+    // is hit before the rest of its layer: the next row may reach below it.
+    void hover(const std::vector<int>& path);
     int find(uint64_t id) const;
     int find(std::string_view key) const;
     // The element around it that has this group's name, -1: none.
@@ -61,7 +64,11 @@ public:
 private:
     void add(Element& element, Spot spot, Point shift, const Moving& moving, std::vector<Hanging>& hanging);
     bool shows(const Spot& spot, Point at) const;
+    bool takes(int spot, Point at) const;
+    int layer_of(int spot) const;
     std::vector<Spot> list_;
+    std::vector<uint64_t> hovered_groups_;  // from frame to frame
+    std::vector<int> groups_;               // where those stand in this one, the innermost last
 };
 
 uint64_t id_of(std::string_view key);
