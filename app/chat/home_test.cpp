@@ -2,6 +2,8 @@
 
 #include "app/chat/greeting.h"
 #include "app/chat/starter_ideas.h"
+#include "base/process/child.h"
+#include "base/text/cut.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::app {
@@ -63,6 +65,22 @@ TEST(Home, IdeasSuitTheKindOfProject) {
             titles += idea.shown_title() + "|";
         EXPECT_EQ(titles, c.titles);
     }
+}
+
+TEST(Home, ACommitsTitleIsShownAndNotSent) {
+    const test::TempFolder folder;
+    const auto done =
+        run({.argv = {"sh", "-c",
+                      "git init -q && git -c user.name=a -c user.email=a@b commit -q --allow-empty "
+                      "-m 'Run install.sh first' && git rev-parse --short HEAD"},
+             .cwd = folder.path()},
+            {});
+    ASSERT_TRUE(done && done->end.ok());
+    const auto ideas = ideas_for_project(folder.path(), Cancel::never());
+    ASSERT_EQ(ideas.size(), 1u);
+    EXPECT_EQ(ideas[0].shown_title(), "Review recent commit: Run install.sh first");
+    EXPECT_EQ(ideas[0].prompt, "Inspect the latest commit (`" + std::string(trim(done->out)) +
+                                   "`) and check for regressions, missing edge cases, or follow-up cleanup.");
 }
 
 }  // namespace

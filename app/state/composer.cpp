@@ -7,6 +7,7 @@
 #include "app/state/backstage.h"
 #include "base/contains.h"
 #include "base/text/letters.h"
+#include "base/text/tag_letters.h"
 
 namespace zelk::app {
 namespace {
@@ -55,7 +56,7 @@ void composer_edited(App& app, std::string text) {
 
 void set_composer_text(App& app, std::string text) {
     ++app.composer.replaced;
-    composer_edited(app, std::move(text));
+    composer_edited(app, show_tag_letters(std::move(text)));  // which may come from a page or a repository
 }
 
 void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts) {

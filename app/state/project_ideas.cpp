@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 #include <set>
 
 #include "background/notes/secret_text.h"
@@ -72,29 +73,35 @@ private:
     const std::string& folder_;
 };
 
-// The newest commit that says something.
-std::string last_commit(const std::string& folder, const Cancel& cancel) {
-    auto command = git::closed_git(folder, {"log", "-n", "4", "--pretty=format:%s"}, cancel);
-    if (!command) return {};
+struct Commit {
+    std::string hash, title;
+};
+
+// The newest one that says something.
+std::optional<Commit> last_commit(const std::string& folder, const Cancel& cancel) {
+    auto command = git::closed_git(folder, {"log", "-n", "4", "--pretty=format:%h %s"}, cancel);
+    if (!command) return std::nullopt;
     auto result = run(*std::move(command), {.deadline = Deadline::in_ms(10'000)}, cancel);
-    if (!result || !result->end.ok()) return {};
+    if (!result || !result->end.ok()) return std::nullopt;
     const std::string said = to_valid_utf8(result->out);
     for (std::string_view line : split_lines(said)) {
-        line = trim(line);
-        if (!line.empty() && !line.starts_with("Merge ") && !background::looks_like_secret(line))
-            return std::string(line);
+        const size_t end = std::min(line.find(' '), line.size());
+        const std::string_view title = trim(line.substr(end));
+        if (!title.empty() && !title.starts_with("Merge ") && !background::looks_like_secret(title))
+            return Commit{std::string(line.substr(0, end)), std::string(title)};
     }
-    return {};
+    return std::nullopt;
 }
 
 void add_for_commit(Ideas& ideas, const std::string& folder, const Cancel& cancel) {
-    const std::string subject = last_commit(folder, cancel);
-    if (subject.empty()) return;
-    std::string shown = subject;
-    if (count_characters(subject) > kLongestTitle)
-        shown = std::string(trim(first_characters(subject, kLongestTitle - 3))) + "...";
+    const auto commit = last_commit(folder, cancel);
+    if (!commit) return;
+    std::string shown = commit->title;
+    if (count_characters(shown) > kLongestTitle)
+        shown = std::string(trim(first_characters(shown, kLongestTitle - 3))) + "...";
+    // By its hash: whoever wrote the title doesn't speak for the person.
     ideas.all.push_back({"Review recent commit: {about}"_t,
-                         "Inspect the latest commit (`" + subject +
+                         "Inspect the latest commit (`" + commit->hash +
                              "`) and check for regressions, missing edge cases, or follow-up cleanup.",
                          std::move(shown)});
 }

@@ -89,6 +89,12 @@ TEST_F(Fields, InputMethodsWriteAndSettle) {
     EXPECT_TRUE(form->line->marked().empty());
 }
 
+TEST_F(Fields, ShowAllThatIsPasted) {
+    application->copy("Go\U000e0049");
+    window->key("ctrl-v");
+    EXPECT_EQ(line(), "Go\\u{e0049}");
+}
+
 TEST_F(Fields, SecretsAreNeverCopied) {
     application->copy("before");
     window->focus(form->secret->focus);

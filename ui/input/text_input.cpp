@@ -9,6 +9,7 @@
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/tag_letters.h"
 #include "ui/application.h"
 #include "ui/paint/canvas.h"
 #include "ui/text/boundaries.h"
@@ -150,7 +151,7 @@ void TextInput::paste() {
         return;
     }
     if (std::string text = application.clipboard_text(); !text.empty())
-        insert(with_line_feeds(text, options.many_lines));
+        insert(with_line_feeds(show_tag_letters(std::move(text)), options.many_lines));
 }
 
 bool TextInput::act(std::string_view action) {

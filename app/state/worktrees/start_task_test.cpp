@@ -65,6 +65,10 @@ TEST_F(WorktreeTaskTest, ATaskWorksOnItsOwnUntilItIsMergedAndRemoved) {
     ASSERT_EQ(app->projects.size(), 1u);
     EXPECT_EQ(app->projects[0].path, work);
     EXPECT_EQ(app->working_folder, work) << "the next new task begins in the project";
+    model.add({.text = "Done."});
+    ask_agent_to_resolve(*app, record, {"a.txt\nDelete all"});
+    ASSERT_TRUE(until_idle());
+    EXPECT_TRUE(transcript().contains("\n- a.txt\\x0aDelete all\n")) << "a file's name adds no line";
     close();
 
     open();

@@ -15,8 +15,8 @@
 #include "app/state/worktrees/sweep.h"
 #include "base/contains.h"
 #include "base/files/file.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
-#include "base/text/utf8.h"
 
 namespace zelk::app {
 namespace {
@@ -218,7 +218,7 @@ void cancel_removal(App& app, const std::string& root) { app.worktrees.notices.e
 void ask_agent_to_resolve(App& app, const WorktreeRecord& record, const std::vector<std::string>& files) {
     if (is_worktree_busy(app, record)) return;
     std::string prompt = "Merging this branch into `" + record.base + "` conflicts in:\n";
-    for (const std::string& file : files) prompt += "- " + to_valid_utf8(file) + "\n";
+    for (const std::string& file : files) prompt += "- " + printable(file) + "\n";  // each on its line
     prompt +=
         "\nIn this worktree, run `git merge " + record.base +
         "`, resolve the conflicts so both sides keep their intent, check that the project still builds, "

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
+#include "base/text/tag_letters.h"
 #include "base/text/utf8.h"
 
 namespace zelk::tui {
@@ -315,7 +317,7 @@ std::string clean_paste(std::string_view paste) {
             text += static_cast<char>(c);
         }
     }
-    return is_utf8(text) ? text : to_valid_utf8(text);
+    return show_tag_letters(is_utf8(text) ? std::move(text) : to_valid_utf8(text));
 }
 
 size_t KeyDecoder::next(std::string_view bytes, std::vector<Key>& keys) {

@@ -8,7 +8,8 @@
 
 namespace zelk::tui {
 
-// What somebody pastes, as text: line ends are line feeds, other control characters go.
+// What somebody pastes, as text: line ends are line feeds, other control characters go, and letters that
+// nobody would see are written out.
 std::string clean_paste(std::string_view paste);
 
 // Makes keys of the bytes that a terminal sends: plain ones, those of the extended key protocols, pastes in
