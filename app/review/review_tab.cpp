@@ -337,7 +337,7 @@ void connect_review(MainWindow& window, Cx& cx) {
     const auto& message = window.memory.of<ReviewMemory>().message;
     window.subscriptions.push_back(
         cx.subscribe<ui::TextChanged>(message, [](MainWindow& in, Cx& now, const ui::TextChanged&) {
-            in.app.commit_status.clear();
+            in.app.commit_status = {};
             now.notify();
         }));
     window.subscriptions.push_back(cx.subscribe<ui::Submitted>(
@@ -354,11 +354,11 @@ Element review_tab(MainWindow& window, Cx& cx, std::string_view) {
     Element head = ui::column().rigid().gap(6).padding(ui::Edges{16, 0, 16, 8});
     if (!entries.empty()) head.add(summary(window, cx, entries));
     if (!app.git.files.empty()) head.add(commit_row(window, cx));
-    if (!app.commit_status.empty())
-        head.add(ui::text(printable(app.commit_status))
+    if (!app.commit_status.text.empty())
+        head.add(ui::text(printable(app.commit_status.text, Keep::lines))
                      .id("commit-status")
                      .text_size(12, 17)
-                     .colour(theme.text_secondary));
+                     .colour(app.commit_status.failed ? theme.red : theme.text_secondary));
     const auto thread = app.threads.find(memory.undoing.thread);
     if (thread != app.threads.end() && memory.undoing.turn &&
         has_checkpoint_card(thread->second, *memory.undoing.turn))

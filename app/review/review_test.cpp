@@ -1,5 +1,8 @@
+#include <sys/stat.h>
+
 #include "app/panel/panel.h"
 #include "app/review/review_tab.h"
+#include "app/state/git/git.h"
 #include "app/window/window_test.h"
 #include "base/git/run.h"
 
@@ -106,6 +109,41 @@ TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
     EXPECT_EQ(home.read("work/mine[1].txt"), "mine, changed\n");
     EXPECT_TRUE(sees("review", "1 file edited"));
     EXPECT_TRUE(window->wait_for([&] { return window->find("rv-undo") == nullptr; }));
+}
+
+TEST_F(Review, CommitsWhatItShows) {
+    home.write("work/a.txt", "a\n");
+    in_git({"init", "-q", "-b", "trunk"});
+    in_git({"add", "-A"});
+    in_git({"commit", "-qm", "first"});
+    for (const char* who : {"user.name", "user.email"}) in_git({"config", who, "ann"});
+    home.write("work/a.txt", "b\n");
+    home.write("work/.git/hooks/pre-commit",
+               "#!/bin/sh\n[ -e .git/fixed ] || { echo 'spaces: Passed'; echo 'lint: 3 errors'; exit 1; }\n");
+    ASSERT_EQ(::chmod((home / "work/.git/hooks/pre-commit").c_str(), 0755), 0);
+    auto commits = [&] { return ask_git(home / "work", {"log", "--name-only", "--format=%s"}, {}); };
+    connect_provider();
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"review", {}}); });
+    ASSERT_TRUE(sees("right-files", "a.txt"));
+    window->pass_time(std::chrono::milliseconds(300));
+    home.write("work/secret.key", "x\n");
+    ASSERT_TRUE(window->click("rv-commit"));
+    window->type("Second");
+    ASSERT_TRUE(window->click("rv-commit"));
+    EXPECT_TRUE(sees("commit-status", "The files have changed"));
+    EXPECT_TRUE(sees("right-files", "secret.key"));
+    EXPECT_EQ(commits(), "first\n\na.txt\n");
+    // What a hook said last is why it refused.
+    ASSERT_TRUE(window->click("rv-commit"));
+    EXPECT_TRUE(sees("commit-status", "lint: 3 errors"));
+    home.write("work/.git/fixed", "");
+    // The refused one has staged the files, and that is no change.
+    ASSERT_TRUE(window->wait_for([&] { return main->app.git.files.back().status == "A"; }));
+    ASSERT_TRUE(window->click("rv-commit"));
+    EXPECT_TRUE(sees("commit-status", "Second"));
+    EXPECT_EQ(commits(), "Second\n\na.txt\nsecret.key\nfirst\n\na.txt\n");
 }
 
 TEST_F(Review, FollowsTheAgentWhileItWorks) {

@@ -69,8 +69,11 @@ struct App {
     std::vector<StarterIdea> project_ideas;  // for the kind of project that it is
     std::string git_folder;                  // whose both are
     std::string branch_error;                // why it is still the old branch
-    std::string commit_status;               // of the last commit: that it runs, or what git said
-    uint64_t commits = 0;                    // that were made here
+    struct {
+        std::string text;     // that it runs, or what git said
+        bool failed = false;  // nothing was committed
+    } commit_status;          // of the last commit
+    uint64_t commits = 0;     // that were made here
 
     Composer composer;
     std::vector<ConfigOption> config_options;  // what the pickers show while the thread has none of its own

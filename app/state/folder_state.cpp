@@ -81,7 +81,7 @@ void refresh_folder(App& app) {
         app.git = {};
         app.project_ideas.clear();
         app.branch_error.clear();
-        app.commit_status.clear();
+        app.commit_status = {};
         app.git_folder = folder;
         prepare_checkpoints(app, folder);
     }
@@ -135,20 +135,25 @@ void commit_changes(App& app, std::string_view message) {
     message = trim(message);
     if (folder.empty()) return;
     if (message.empty()) {
-        app.commit_status = translate("Enter a commit message.");
+        app.commit_status = {translate("Enter a commit message.")};
         return;
     }
-    app.commit_status = translate("Committing…");
+    app.commit_status = {translate("Committing…")};
     std::string whole(message);
     whole.append("\n\nCo-authored-by: Zelk <" ZELK_CONTACT ">");
     app.backstage->run(
-        [folder, whole = std::move(whole)](const Cancel& stop) { return commit_all(folder, whole, stop); },
+        [folder, shown = app.git, whole = std::move(whole)](const Cancel& stop) {
+            return commit_all(folder, shown, whole, stop);
+        },
         [folder](App& state, Result<std::string> done) {
             if (current_folder(state) != folder) return;
-            state.commit_status = done ? *std::move(done) : done.error().text;
-            if (!done) return;
+            refresh_folder(state);  // also a refused one may have staged files
+            if (!done) {
+                state.commit_status = {translate("Not committed.") + "\n" + done.error().text, true};
+                return;
+            }
+            state.commit_status = {*std::move(done)};
             ++state.commits;
-            refresh_folder(state);
         });
 }
 

@@ -15,7 +15,7 @@ void begin_branch(App& app, std::string_view typed_name);  // "Fix login!" begin
 
 std::string branch_name(std::string_view typed);  // empty: nothing is left of it
 
-// All that has changed there, as one commit. `commit_status` tells how it goes.
+// All that is known to have changed there, as one commit. `commit_status` tells how it goes.
 void commit_changes(App& app, std::string_view message);
 
 }  // namespace zelk::app

@@ -220,7 +220,7 @@ void open_new_task(App& app) {
                entry.second.connection->alive();
     });
     app.opening_thread_id.clear();
-    app.commit_status.clear();
+    app.commit_status = {};
     app.current_thread_id = ready == app.threads.end() ? "" : ready->first;
     prepare_new_task(app);
     restore_draft(app);
@@ -234,7 +234,7 @@ void show_thread(App& app, const std::string& id, const std::string& folder) {
     app.page_over = {};
     app.working_folder = resolve_project_root(app.worktrees.records, folder);
     app.current_thread_id = id;
-    app.commit_status.clear();
+    app.commit_status = {};
     restore_draft(app);
     app.follow_transcript = true;
     refresh_folder(app);

@@ -5,11 +5,14 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "app/state/worktrees/merge.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/git/run.h"
 #include "base/git/status.h"
 #include "base/text/cut.h"
+#include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
 #include "base/text/number.h"
 #include "base/text/utf8.h"
@@ -91,6 +94,12 @@ Result<void> read_files(GitStatus& all, const std::string& folder, const git::Re
     return {};
 }
 
+bool is_same_list(const GitStatus& a, const GitStatus& b) {
+    return a.unlisted == b.unlisted && std::ranges::equal(a.files, b.files, [](auto& one, auto& other) {
+               return one.path == other.path && one.status == other.status;
+           });
+}
+
 std::string first_line(std::string_view output) {
     const std::string text = to_valid_utf8(output);
     for (std::string_view line : split_lines(text))
@@ -98,12 +107,27 @@ std::string first_line(std::string_view output) {
     return {};
 }
 
+// Hooks say at their end what is wrong.
+std::string last_lines(std::string_view output) {
+    constexpr size_t kMostLines = 10, kLongestLine = 300;
+    const std::string text = to_valid_utf8(output);
+    std::vector<std::string> lines;
+    for (std::string_view line : split_lines(text))
+        if (!trim(line).empty()) lines.push_back(cut_end(trim(line), kLongestLine, "…"));
+    if (lines.size() > kMostLines) lines.erase(lines.begin(), lines.end() - kMostLines);
+    return join(lines, "\n");
+}
+
 // What a person asked for. Hooks and filters have no terminal to ask on, and so none waits for a password.
 Result<RunResult> run_for_person(const std::string& folder, std::vector<std::string> words,
                                  int64_t longest_ms, const Cancel& cancel) {
     Command command = git::persons_git(folder, std::move(words));
     command.new_session = true;
-    auto result = run(std::move(command), {.deadline = Deadline::in_ms(longest_ms)}, cancel);
+    constexpr size_t kMostOutput = 16 << 20;
+    auto result =
+        run(std::move(command),
+            {.deadline = Deadline::in_ms(longest_ms), .out_bytes = kMostOutput, .err_bytes = kMostOutput},
+            cancel);
     if (!result) return fail(result.error().name, "Git error: " + error_notice(result.error().name));
     return result;
 }
@@ -161,19 +185,36 @@ Result<void> create_branch(const std::string& folder, const std::string& branch,
     return checkout(folder, {"-b", branch}, "Could not create branch.", cancel);
 }
 
-Result<std::string> commit_all(const std::string& folder, const std::string& message, const Cancel& cancel) {
+Result<std::string> commit_all(const std::string& folder, const GitStatus& shown, const std::string& message,
+                               const Cancel& cancel) {
     auto refused = [](std::string said, std::string_view otherwise) {
         return fail("GitRefused", said.empty() ? std::string(otherwise) : std::move(said));
     };
-    // Of this folder, whose changes are shown: git would take the whole repository's.
+    const auto now = read_git_status(folder, cancel);
+    if (!now) return refused("Git error: " + error_notice(now.error().name), {});
+    if (!is_same_list(shown, *now))
+        return refused(translate("The files have changed meanwhile. This is the new list."), {});
+    const auto known = git::know_repository(folder, cancel);
+    if (!known) return refused("Git error: " + error_notice(known.error().name), {});
+    const git::Repository& repository = known->repository;
+    const std::string marked =
+        TRY(find_conflict_markers({.is_person = false, .cancel = cancel}, repository.work_tree));
+    if (!marked.empty())
+        return refused(translate("{file} still has conflict markers.", {{"file", marked}}), {});
+
+    // Of this folder, whose changes are shown: git would take the whole repository's. A merge it takes only
+    // whole.
     const RunResult staged = TRY(run_for_person(folder, {"add", "-A", "--", "."}, kLongestCommitMs, cancel));
-    if (!staged.end.ok()) return refused(first_line(staged.err), "Could not stage changes.");
-    const RunResult committed =
-        TRY(run_for_person(folder, {"commit", "-m", message}, kLongestCommitMs, cancel));
+    if (!staged.end.ok()) return refused(last_lines(staged.err), "Could not stage changes.");
+    std::vector<std::string> words{"commit", "-m", message};
+    const bool is_merge =
+        exists(repository.git_dir + "/MERGE_HEAD") || exists(repository.git_dir + "/CHERRY_PICK_HEAD");
+    if (!repository.prefix.empty() && !is_merge) words.insert(words.end(), {"--", "."});
+    const RunResult committed = TRY(run_for_person(folder, std::move(words), kLongestCommitMs, cancel));
     std::string said = first_line(committed.out);
     if (committed.end.ok()) return said.empty() ? "Committed." : std::move(said);
-    if (std::string error = first_line(committed.err); !error.empty()) said = std::move(error);
-    return refused(std::move(said), "Could not commit changes.");
+    return refused(last_lines(trim(committed.err).empty() ? committed.out : committed.err),
+                   "Could not commit changes.");
 }
 
 }  // namespace zelk::app

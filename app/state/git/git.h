@@ -22,7 +22,10 @@ Result<void> switch_branch(const std::string& folder, const std::string& branch,
                            const Cancel& cancel);
 Result<void> create_branch(const std::string& folder, const std::string& branch, const Cancel& cancel);
 
-// Stages all that has changed, and commits it with the person's hooks and signature. Git's first words on it.
-Result<std::string> commit_all(const std::string& folder, const std::string& message, const Cancel& cancel);
+// Commits what a person has seen in that list, with their hooks and signature. Git's first words on it. Where
+// the folder differs from the list by now, or a conflict isn't resolved, nothing is staged. The error's text
+// says what is wrong.
+Result<std::string> commit_all(const std::string& folder, const GitStatus& shown, const std::string& message,
+                               const Cancel& cancel);
 
 }  // namespace zelk::app

@@ -62,12 +62,14 @@ TEST(Git, SaysWhatChangedInAFolder) {
     EXPECT_EQ(branch_name("!?"), "");
 
     for (const char* who : {"user.name", "user.email"}) in_git({"config", who, "ann"});
-    auto said = commit_all(folder, "Second", never);
+    auto commit = [&](const std::string& place, const std::string& message) {
+        return commit_all(place, *read_git_status(place, never), message, never);
+    };
+    auto said = commit(folder, "Second");
     ASSERT_TRUE(said) << said.error().text;
     EXPECT_TRUE(said->contains("Second")) << *said;
     EXPECT_TRUE(read_git_status(folder, never)->files.empty());
-    EXPECT_TRUE(
-        commit_all(folder, "Third", never).error().text.contains("trunk"));  // there is nothing to commit
+    EXPECT_TRUE(commit(folder, "Third").error().text.contains("trunk"));  // there is nothing to commit
     for (int i = 0; i < 125; ++i) home.write("work/many/" + std::to_string(i), "x");
     status = *read_git_status(folder, never);
     EXPECT_EQ(status.files.size() + status.unlisted.size(), 125u);
@@ -75,14 +77,28 @@ TEST(Git, SaysWhatChangedInAFolder) {
     remove_path_tree(home / "work/many");
     home.write("work/fresh.txt", "not yet");
     home.write("work/sub/new name.txt", "4\n");
-    EXPECT_TRUE(commit_all(folder + "/sub", "Below", never));
+    in_git({"add", "-A"});
+    EXPECT_TRUE(commit(folder + "/sub", "Below"));
     EXPECT_EQ(read_git_status(folder, never)->files.size(), 1u) << "what lies beside it is nobody's wish";
+    // A conflict that nobody has resolved stays one.
+    EXPECT_TRUE(commit(folder, "Fresh"));
+    in_git({"checkout", "-qb", "other", "HEAD~1"});
+    home.write("work/fresh.txt", "another");
+    in_git({"commit", "-qam", "Other"});
+    auto merge = run(git::persons_git(folder, {"merge", "trunk"}), {});
+    ASSERT_TRUE(merge && !merge->end.ok());
+    auto unmerged = commit(folder + "/sub", "Merged");
+    ASSERT_FALSE(unmerged);
+    EXPECT_EQ(unmerged.error().text, "fresh.txt still has conflict markers.");
+    EXPECT_EQ(read_git_status(folder, never)->files[0].status, "UU");
+    home.write("work/fresh.txt", "both");
+    EXPECT_TRUE(commit(folder, "Merged"));
     // A hook that wants a password hears that nobody is there, and its words are shown.
     home.write("work/.git/hooks/pre-commit",
                "#!/bin/sh\nread -r key < /dev/tty || { echo no key >&2; exit 1; }\n");
     ASSERT_EQ(::chmod((home / "work/.git/hooks/pre-commit").c_str(), 0755), 0);
     home.write("work/fresh.txt", "z");
-    auto hooked = commit_all(folder, "Fourth", never);
+    auto hooked = commit(folder, "Fourth");
     ASSERT_FALSE(hooked);
     EXPECT_TRUE(hooked.error().text.contains("/dev/tty")) << hooked.error().text;
 }

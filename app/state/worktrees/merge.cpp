@@ -155,14 +155,20 @@ Result<MergeOutcome> merge_task_worktree(const GitCaller& caller, const Worktree
     return merge_now(caller, record);
 }
 
-Result<void> commit_worktree_changes(const GitCaller& caller, const std::string& root,
-                                     std::string_view title) {
+Result<std::string> find_conflict_markers(const GitCaller& caller, const std::string& root) {
     const Paths unmerged = TRY(unmerged_files(caller, root));
     for (const std::string& path : unmerged) {
         const auto text = read_file(join_path(root, path), kMostMarkedBytes);
-        if (text && has_conflict_markers(*text))
-            return refuse(translate("{file} still has conflict markers in the worktree.", {{"file", path}}));
+        if (text && has_conflict_markers(*text)) return path;
     }
+    return std::string();
+}
+
+Result<void> commit_worktree_changes(const GitCaller& caller, const std::string& root,
+                                     std::string_view title) {
+    const std::string marked = TRY(find_conflict_markers(caller, root));
+    if (!marked.empty())
+        return refuse(translate("{file} still has conflict markers in the worktree.", {{"file", marked}}));
     TRY(worktree_git_stdout(caller, root, {"add", "-A"}));
     const GitOutput staged = TRY(run_worktree_git(caller, root, {"diff", "--cached", "--quiet"}));
     if (staged.code != 0 && staged.code != 1) return git_failure(staged);

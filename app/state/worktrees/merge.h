@@ -23,6 +23,10 @@ struct MergeOutcome {
 Result<MergeOutcome> merge_task_worktree(const GitCaller& caller, const WorktreeRecord& record,
                                          std::string_view title);
 
+// A file with the marks of a conflict that nobody has resolved yet; empty: there is none. `root` is where the
+// work tree begins.
+Result<std::string> find_conflict_markers(const GitCaller& caller, const std::string& root);
+
 // Commits what the task left uncommitted.
 Result<void> commit_worktree_changes(const GitCaller& caller, const std::string& root,
                                      std::string_view title);
