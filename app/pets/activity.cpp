@@ -101,10 +101,8 @@ ThreadActivity activity_of(const ThreadState& thread, int64_t now_ms) {
         activity.pending = request_of(*pending);
     if (thread.turn_started_ms > 0)
         activity.elapsed_ms = static_cast<uint64_t>(std::max<int64_t>(now_ms - thread.turn_started_ms, 0));
-    activity.ended_with_error =
-        !thread.items.empty() && std::holds_alternative<ErrorNotice>(thread.items.back());
-    const Notice* last = thread.items.empty() ? nullptr : std::get_if<Notice>(&thread.items.back());
-    activity.was_stopped = last && last->title == translate("Stopped");
+    activity.ended_with_error = thread.last_turn == LastTurn::failed;
+    activity.was_stopped = thread.last_turn == LastTurn::stopped;
     return activity;
 }
 

@@ -61,6 +61,17 @@ TEST_F(PetWindows, AMessageTypedToAPetBecomesATaskThatAsksItsOwnerThere) {
     bubble->key("enter");
     ASSERT_TRUE(shows("pet-open"));
     EXPECT_TRUE(find_window("pet-open")->text_of("pet-card").contains("Butter, too."));
+
+    // A model that refuses hasn't done it.
+    model.add({.text = "Jam?", .finish = "content-filter"});
+    find_window("pet-open")->click("pet-reply");
+    ASSERT_TRUE(shows("pet-send"));
+    bubble = find_window("pet-send");
+    bubble->type("and jam");
+    bubble->key("enter");
+    ASSERT_TRUE(shows("pet-open"));
+    EXPECT_TRUE(find_window("pet-open")->text_of("pet-card").starts_with("Hmm, that one got stuck."))
+        << find_window("pet-open")->text_of("pet-card");
 }
 
 TEST_F(PetWindows, TheyFollowWhatAnotherWindowChanges) {

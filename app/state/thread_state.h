@@ -119,6 +119,8 @@ struct QueuedPrompt {
     std::vector<std::string> chips, attached_paths;
 };
 
+enum class LastTurn : uint8_t { none, completed, stopped, failed };  // stopped: by the person
+
 struct ThreadState {
     std::string id;      // the engine's session id
     std::string folder;  // where it works
@@ -151,6 +153,7 @@ struct ThreadState {
     int64_t stopped_ms = 0;  // monotonic, when they first did so in this turn; 0: they didn't
     bool rerouted = false;   // the turn goes on with another model than it began with
 
+    LastTurn last_turn{};                       // how it ended
     size_t turn_start_index = 0;                // of the user message that began the turn
     int64_t turn_started_ms = 0;                // monotonic; 0: no turn yet
     std::map<size_t, uint64_t> turn_durations;  // whole seconds, by the turn's start index

@@ -162,6 +162,9 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
+    thread.last_turn = !completed              ? LastTurn::failed
+                       : reason == "cancelled" ? LastTurn::stopped
+                                               : LastTurn::completed;
     thread.busy_folder = nullptr;
     thread.recovery_message.clear();
     thread.permissions.clear();  // nobody waits for an answer any more
