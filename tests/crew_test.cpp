@@ -94,7 +94,7 @@ TEST_F(RelayLegs, ChangeCheckAndBlock) {
 TEST_F(RelayLegs, AnAgentHandsWorkToSeveralAtOnce) {
     auto ask = [&](std::string_view input, std::string mode = "full-access") {
         const auto call = json::Document::parse(std::string(input));
-        auto answer = delegate_to_crew(call->root(), {relay.cwd, mode}, *store, Cancel::never());
+        auto answer = delegate_to_crew(call->root(), {relay.cwd, mode, "task"}, *store, Cancel::never());
         return answer ? *answer : answer.error().text;
     };
     EXPECT_TRUE(ask(R"({"action":"list"})").starts_with(R"({"agents":[{"id":"crew:scout","name":"Scout")"));

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/state/busy_folders.h"
+#include "app/state/turn.h"
 #include "app/state/worktrees/worktrees.h"
 #include "base/process/opener.h"
 #include "base/text/cut.h"

@@ -6,8 +6,8 @@ namespace zelk::app {
 namespace {
 
 ClientAnswer run_crew(const ClientCall& call, const Cancel& stop) {
-    auto answer =
-        background::delegate_to_crew(call.input, {call.folder, call.permission_mode}, call.store, stop);
+    auto answer = background::delegate_to_crew(
+        call.input, {call.folder, call.permission_mode, call.thread_id}, call.store, stop);
     if (answer) return {.text = *std::move(answer)};
     return {.text = "Crew delegation error: " + answer.error().text, .failed = true};
 }

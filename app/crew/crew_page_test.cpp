@@ -3,7 +3,7 @@
 #include "app/crew/crew_chat.h"
 #include "app/crew/crew_words.h"
 #include "app/crew/mentions.h"
-#include "app/state/busy_folders.h"
+#include "app/state/turn.h"
 #include "app/window/window_test.h"
 #include "base/git/run.h"
 #include "base/process/child.h"

@@ -7,7 +7,6 @@
 #include "app/crew/crew_chat.h"
 #include "app/crew/crew_files.h"
 #include "app/state/app_state.h"
-#include "app/state/busy_folders.h"
 #include "app/state/desktop.h"
 #include "background/crew/relay_leg.h"
 #include "base/contains.h"
@@ -15,6 +14,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/characters.h"
 #include "base/text/interface_language.h"
+#include "engine/sessions/working_folders.h"
 
 namespace zelk::app {
 namespace {
@@ -128,7 +128,7 @@ void start_relay_leg(MainWindow& window, Cx& cx, CrewRelay relay) {
         [relay, tell, stop = crew.leg.stop, model = usual_model(window),
          store = window.store](const Cancel& end) {
             const Cancel::Callback with_window(end, [stop] { stop.request(); });
-            const BusyFolder busy(relay.cwd);  // nobody may remove a worktree under them
+            const sessions::BusyFolder busy(relay.cwd, {});  // nobody may remove a worktree under them
             return run_relay_leg(
                 relay, model, *store, background::FolderClaims::of_process(), stop,
                 {.waits_for_folder =

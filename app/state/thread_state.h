@@ -16,13 +16,15 @@
 namespace zelk::background {
 class EngineConnection;
 }
+namespace zelk::sessions {
+class BusyFolder;
+}
 
 // One thread (a task, a chat) as the window knows it: what its engine said, in the order in which it is
 // shown. Texts are the engine's, the model's and the tools': they are escaped where they are drawn.
 namespace zelk::app {
 
 struct PendingTurn;  // app/state/checkpoints/turn_checkpoints.h
-class BusyFolder;    // app/state/busy_folders.h
 
 struct PlanEntry {
     std::string content, status;  // "pending", "in_progress", "completed"
@@ -158,8 +160,8 @@ struct ThreadState {
     int64_t turn_started_ms = 0;                // monotonic; 0: no turn yet
     std::map<size_t, uint64_t> turn_durations;  // whole seconds, by the turn's start index
 
-    std::shared_ptr<BusyFolder> busy_folder;          // while a turn runs, for other windows
-    std::shared_ptr<PendingTurn> pending_turn;        // whose files are watched; its prompt may still wait
+    std::shared_ptr<sessions::BusyFolder> busy_folder;  // while a turn runs
+    std::shared_ptr<PendingTurn> pending_turn;          // whose files are watched; its prompt may still wait
     CheckpointRecords checkpoints;                    // what turns did to files, by the user message's number
     std::map<uint64_t, RestoreState> restore_states;  // …and their undo, where there is something to say
 

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "app/state/backstage.h"
-#include "app/state/busy_folders.h"
 #include "app/state/changed_memories.h"
 #include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/composer.h"
@@ -21,12 +20,14 @@
 #include "app/state/worktrees/start_task.h"
 #include "background/desktop/notification.h"
 #include "background/notes/secret_text.h"
+#include "base/files/resolve_path.h"
 #include "base/json/edit.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "engine/sessions/working_folders.h"
 
 namespace zelk::app {
 namespace {
@@ -110,6 +111,15 @@ void serve_agent_program(App& app, const ThreadState& thread) {
 
 }  // namespace
 
+bool is_task_running_in(const App& app, const std::string& folder) {
+    const std::string real = real_path(folder).value_or(folder);
+    for (const auto& [id, thread] : app.threads)
+        if (const auto other = thread.running ? real_path(thread.folder) : fail("");
+            other && sessions::reaches(*other, real))
+            return true;
+    return sessions::is_any_task_running_in(real);  // where no window tells of it
+}
+
 void update_keep_awake(App& app) {
     Backstage& backstage = *app.backstage;
     const bool busy =
@@ -125,7 +135,7 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     finish_thoughts(thread);
     add_item(thread, UserMessage{.text = prompt.text});
     thread.running = true;
-    thread.busy_folder = std::make_shared<BusyFolder>(thread.folder);
+    thread.busy_folder = std::make_shared<sessions::BusyFolder>(thread.folder, thread.id);
     thread.rerouted = false;
     thread.stopped_ms = 0;
     thread.unheard = prompt;

@@ -23,6 +23,10 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt);
 // With the engine's answer to the prompt, or why there is none. The next queued prompt follows at once.
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply);
 
+// Whether a task works there, in a folder around it or in one inside it, be it of this window or not: nobody
+// else may change its files then.
+bool is_task_running_in(const App& app, const std::string& folder);
+
 // The machine stays awake while turns run, as far as the person wants that.
 void update_keep_awake(App& app);
 

@@ -183,7 +183,8 @@ TeammateRun carry_out(const CrewTeammate& teammate, std::string_view task, const
                         .prompt = task_prompt(teammate, task),
                         .model = teammate.model,
                         .read_only = is_character(teammate) && !role_of(role_kind(teammate)).writes,
-                        .permission_mode = stricter_mode(place.permission_mode)};
+                        .permission_mode = stricter_mode(place.permission_mode),
+                        .helps = place.session};
     std::optional<FolderClaims::Claim> claim;
     if (!order.read_only) {
         auto taken = FolderClaims::of_process().take(order.folder, stop);

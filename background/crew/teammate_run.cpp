@@ -148,6 +148,7 @@ Command teammate_command(const TeammateOrder& order, const AppStore& store) {
         set.emplace_back("ZELK_PERMISSION_MODE", order.permission_mode);
     }
     if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", join(order.readable, "\n"));
+    if (!order.helps.empty()) set.emplace_back("ZELK_HELPS_SESSION", order.helps);
     if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
     for (std::string& word : model_words(order.model.value_or(""))) words.push_back(std::move(word));
     if (order.system) words.insert(words.end(), {"--system", *order.system});

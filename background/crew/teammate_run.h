@@ -23,7 +23,8 @@ struct TeammateOrder {
     bool read_only{};
     // Of the task that gives the order: a teammate may do no more. Empty: as the settings say.
     std::string permission_mode{};
-    int most_steps{};  // 0: as many as it takes
+    int most_steps{};     // 0: as many as it takes
+    std::string helps{};  // the session whose work it is part of
 };
 
 struct ToolActivity {

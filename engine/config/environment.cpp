@@ -120,13 +120,17 @@ Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider) {
     return {};
 }
 
+bool is_read_only_run() { return environment_text("ZELK_READ_ONLY") == "1"; }
+
+std::string helped_session() { return std::string(environment_text("ZELK_HELPS_SESSION").value_or("")); }
+
 std::vector<PermissionRule> environment_rules() {
     std::vector<PermissionRule> rules;
     const std::string readable(environment_text("ZELK_READABLE_FILES").value_or(""));
     for (std::string_view path : split(readable, '\n'))
         if (path.starts_with('/') && path.find_first_of("*?") == path.npos)
             rules.push_back({"read", std::string(path), PermissionRule::Decision::allow});
-    const bool reads = environment_text("ZELK_READ_ONLY") == "1";
+    const bool reads = is_read_only_run();
     if (!reads && environment_text("ZELK_EDITS_ONLY") != "1") return rules;
     auto forbid = [&](std::string_view tool) {
         rules.push_back({std::string(tool), "*", PermissionRule::Decision::deny});

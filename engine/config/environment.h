@@ -25,6 +25,11 @@ Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider);
 // line, unless the files forbid it.
 std::vector<PermissionRule> environment_rules();
 
+bool is_read_only_run();  // by ZELK_READ_ONLY=1
+
+// The session that this run is a part of, by ZELK_HELPS_SESSION; empty: it stands for itself.
+std::string helped_session();
+
 // What agent programs are told in place of the run's own mode, by ZELK_AGENT_PROGRAM_MODE: they never ask us,
 // so a run whose questions are all answered with yes has to tell them beforehand.
 std::optional<PermissionMode> agent_program_mode();

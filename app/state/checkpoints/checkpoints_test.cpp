@@ -28,8 +28,8 @@ protected:
     Captured<TurnStartCapture> start() { return record_turn_start(project_.path(), Cancel()); }
     std::optional<CheckpointRecord> end(const Captured<TurnStartCapture>& from, bool shared = false,
                                         std::vector<string> reported = {}) {
-        auto busy = std::make_shared<BusyFolder>(project_.path());
-        if (shared) const BusyFolder other(project_.path());  // it came and went
+        auto busy = std::make_shared<sessions::BusyFolder>(project_.path(), "thread");
+        if (shared) const sessions::BusyFolder other(project_.path(), "other");  // it came and went
         return record_turn_end({.folder = project_.path(),
                                 .thread = "thread",
                                 .prompt = "do it",

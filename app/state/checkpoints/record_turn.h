@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "app/state/busy_folders.h"
 #include "app/state/checkpoints/record.h"
 #include "app/state/checkpoints/store.h"
+#include "engine/sessions/working_folders.h"
 
 // The two looks at a folder, before and after a turn, which tell what the turn did. Both run git: never on
 // the UI thread.
@@ -23,8 +23,8 @@ Captured<TurnStartCapture> record_turn_start(const std::string& folder, const Ca
 struct TurnEndRequest {
     std::string folder, thread, prompt;
     uint64_t ord{};
-    std::shared_ptr<BusyFolder> busy;         // knows whether another task worked there too
-    std::vector<std::string> reported_paths;  // what the turn's own tools changed
+    std::shared_ptr<sessions::BusyFolder> busy;  // knows whether another task worked there too
+    std::vector<std::string> reported_paths;     // what the turn's own tools changed
 };
 // Keeps both sides of what has changed. Nothing when there is nothing to tell.
 std::optional<CheckpointRecord> record_turn_end(const TurnEndRequest& request,

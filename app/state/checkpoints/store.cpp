@@ -8,7 +8,6 @@
 #include <charconv>
 #include <mutex>
 
-#include "app/state/busy_folders.h"
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
@@ -19,6 +18,7 @@
 #include "base/text/line_diff.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/sessions/working_folders.h"
 
 namespace zelk::app {
 namespace {
@@ -244,7 +244,7 @@ void tend_checkpoint_store(const CheckpointStore& store, const Cancel& cancel) {
     std::ranges::sort(turns);
     turns.erase(std::ranges::unique(turns).begin(), turns.end());
     // A turn that runs remembers how it found the files, by nothing but their names in here.
-    const bool in_use = is_any_task_running_in(store.folder);
+    const bool in_use = sessions::is_any_task_running_in(store.folder);
     auto forget = [&](size_t count) {
         std::vector<git::StoreRef> gone;
         for (size_t i = 0; i < count; ++i) gone.push_back({.name = "turn/" + turns[i]});

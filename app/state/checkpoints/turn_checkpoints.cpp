@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "app/state/backstage.h"
-#include "app/state/busy_folders.h"
 #include "app/state/checkpoints/longest_save.h"
 #include "app/state/folder_state.h"
 #include "app/state/transcript.h"
+#include "app/state/turn.h"
 #include "app/state/updates.h"
 #include "base/contains.h"
 #include "base/files/path.h"

@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "app/state/backstage.h"
-#include "app/state/busy_folders.h"
 #include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/projects.h"
 #include "app/state/submit.h"
 #include "app/state/threads.h"
+#include "app/state/turn.h"
 #include "app/state/worktrees/merge.h"
 #include "app/state/worktrees/start_task.h"
 #include "app/state/worktrees/sweep.h"

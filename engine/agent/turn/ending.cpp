@@ -94,14 +94,15 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
         turn.tell({.kind = Moment::Kind::answer_stands,
                    .text = std::get<conversation::Turn>(*end.turn).assistant.text});
     const Moment ends{.kind = Moment::Kind::turn_ends, .end = &end};
-    if (end.outcome != TurnEnd::Outcome::interrupted) {
-        turn.tell(ends);
-        turn.host.report(end);
-        return end;
-    }
     // The person has stopped all there was: they don't wait for hooks, which can't be stopped any more.
-    turn.host.hear(ends);
+    const bool stopped = end.outcome == TurnEnd::Outcome::interrupted;
+    if (stopped)
+        turn.host.hear(ends);
+    else
+        turn.tell(ends);
+    turn.works_in.reset();  // who hears of the end may take back at once what was done
     turn.host.report(end);
+    if (!stopped) return end;
     if (auto record = hook_record(turn.session, ends)) {
         record->turn_id = turn.order.number;
         turn.session.hooks->run_beside(*std::move(record));

@@ -20,7 +20,9 @@
 #include "engine/agent/turn/recent_prompts.h"
 #include "engine/agent/turn/start.h"
 #include "engine/agent/turn/turn_hooks.h"
+#include "engine/config/environment.h"
 #include "engine/sessions/load/turn_builder.h"
+#include "engine/sessions/working_folders.h"
 #include "engine/tools/command_calls.h"
 #include "engine/tools/shell/jobs.h"
 #include "engine/tools/toolbox/request.h"
@@ -268,6 +270,13 @@ Result<Ending> run(RunningTurn& turn, const PromptBegun& begun) {
     }
 }
 
+// The session that the person sees.
+std::string task_of(const AgentSession& session) {
+    const std::string helped = config::helped_session();
+    if (!helped.empty()) return helped;
+    return session.setup.parent_id.empty() ? session.setup.session_id : session.setup.parent_id;
+}
+
 }  // namespace
 
 TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& host, const Cancel& cancel) {
@@ -275,6 +284,9 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
     turn.counts.summary.started_at_ms = wall_ms();
     turn.captures = TurnCaptures::of(session);
+    if (!config::is_read_only_run())
+        turn.works_in =
+            std::make_shared<sessions::BusyFolder>(session.setup.workspace_root, task_of(session));
     session.inbox->begin_turn();
     if (session.team) session.team->turn_begins(host);
     const auto& calls = session.workshop.calls;

@@ -12,6 +12,7 @@
 #include "engine/providers/auth/session_login.h"
 #include "engine/providers/errors.h"
 #include "engine/sessions/host_session.h"
+#include "engine/sessions/working_folders.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/ask_user.h"
 #include "tests/scripted_turn.h"
@@ -733,6 +734,48 @@ TEST_F(TurnTest, AnAnswerInAnotherWritingIsAskedForOnceMore) {
         run({{.text = "Привет, я всё сделал"}, {.text = "И ещё раз то же самое"}}, "Please do it.");
     ASSERT_TRUE(end.error);
     EXPECT_EQ(*end.error, "ResponseLanguageMismatch");
+}
+
+// An undo in the window takes back what its task did, and leaves to others what is theirs.
+TEST_F(TurnTest, StrangersHearOfItAsLongAsItWorks) {
+    const test::TempFolder home;
+    const test::TempEnvironment zelk_home("ZELK_HOME", (home / "state").c_str());
+    session.setup.workspace_root = home / "work";
+    auto is_at_work = [&] { return sessions::is_any_task_running_in(home / "work/other"); };
+    struct : test::ScriptedHost {
+        void report(const SessionEvent& event) override {
+            if (std::holds_alternative<TurnEnd>(event)) was_over = !look();
+        }
+        std::function<bool()> look;
+        bool was_over{};
+    } face;
+    face.look = is_at_work;
+    struct Case {
+        const char *id, *parent, *helps, *read_only;
+        bool works, is_stranger;
+    };
+    for (const Case& c : {Case{"other", "", nullptr, nullptr, true, true},
+                          Case{"", "", nullptr, nullptr, true, true},  // it isn't saved
+                          Case{"task-1", "", nullptr, nullptr, true, false},
+                          Case{"sub", "task-1", nullptr, nullptr, true, false},
+                          Case{"mate", "", "task-1", nullptr, true, false},
+                          Case{"mates-sub", "mate", "task-1", nullptr, true, false},
+                          Case{"reader", "", nullptr, "1", false, false}}) {
+        SCOPED_TRACE(c.id);
+        const test::TempEnvironment helps("ZELK_HELPS_SESSION", c.helps),
+            reads("ZELK_READ_ONLY", c.read_only);
+        session.setup.session_id = c.id;
+        session.setup.parent_id = c.parent;
+        const sessions::BusyFolder task(home / "work/sub", "task-1");
+        bool worked = false;
+        during_tool = [&](const ToolCall&) { worked = is_at_work(); };
+        session.route.provider = std::make_shared<test::ScriptedProvider>(
+            std::vector<ModelStep>{call_tool("note", "a"), {.text = "Done."}});
+        run_prompt(session, {.prompt = {.text = "go"}, .skills = {}}, face, cancel);
+        EXPECT_EQ(worked, c.works);
+        EXPECT_TRUE(face.was_over) << "who hears of the end may undo it at once";
+        EXPECT_EQ(task.was_shared(), c.is_stranger);
+    }
 }
 
 }  // namespace
