@@ -59,7 +59,8 @@ protected:
 
 TEST_F(RemoteTest, StrangersCanDoNothingAndAPhoneWorks) {
     using namespace background;
-    ASSERT_TRUE(set_remote_password("open sesame"));
+    const std::string lost = *create_passkey();
+    EXPECT_TRUE(*set_remote_password("open sesame")) << "somebody was paired";
     const std::string passkey = *create_passkey();
     struct Case {
         std::string_view method, path, body, credential;
@@ -67,6 +68,7 @@ TEST_F(RemoteTest, StrangersCanDoNothingAndAPhoneWorks) {
     };
     for (const Case& each : {Case{"GET", "/health?x", "", "", 200},
                              {"GET", "/api/status", "", "", 401},
+                             {"GET", "/api/status", "", lost, 401},
                              {"POST", "/api/nothing", "", "1.2.3", 401},
                              {"GET", "/api/nothing", "", passkey, 404},
                              {"GET", "/", "", passkey, 404},
@@ -223,6 +225,9 @@ TEST(Remote, ATunnelTellsWhoCallsAndEndsWithTheServer) {
     for (int i = 0; i < 8; ++i) EXPECT_EQ(log_in("10.0.0." + std::to_string(i), "1.2.3.4"), 401);
     EXPECT_EQ(log_in("10.0.0.9", "1.2.3.4"), 429);
     EXPECT_EQ(log_in("1.2.3.4", "10.0.0.9, 5.6.7.8"), 401);
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(log_in("", "2001:db8:1:2::" + std::to_string(i)), 401);
+    EXPECT_EQ(log_in("", "2001:db8:1:2:ffff::9"), 429) << "one network is one caller";
+    EXPECT_EQ(log_in("", "2001:db8:1:3::1"), 401);
 
     const pid_t tunnel = std::atoi(zelk.home.read("tunnel.pid").c_str());
     ASSERT_GT(tunnel, 1);

@@ -93,12 +93,23 @@ void toggle_server(MainWindow& window, Cx& cx) {
 }
 
 void save_password(MainWindow& window, Cx& cx) {
-    const std::string text(memory_of(window).password->text());
-    if (text.empty()) return show_outcome(window, background::set_remote_password(""));
-    act(
-        window, cx, "Server password saved"_t,
-        [text](const Cancel&) { return background::set_remote_password(text); },
-        [](RemoteMemory& memory) { memory.password.cell().value.set_text(""); });
+    RemoteMemory& memory = memory_of(window);
+    if (std::exchange(memory.working, true)) return;
+    clear_outcome(window);
+    memory.work =
+        cx.run([text = std::string(memory.password->text())](
+                   const Cancel&) { return background::set_remote_password(text); },
+               [](MainWindow& in, Cx& now, Result<bool> unpaired) {
+                   if (unpaired) {
+                       memory_of(in).password.cell().value.set_text("");
+                       hide_code(memory_of(in));
+                   }
+                   show_done(in, unpaired ? Result<void>() : std::unexpected(unpaired.error()),
+                             unpaired.value_or(false) ? "Server password saved. Pair your devices again."_t
+                                                      : "Server password saved"_t);
+                   now.notify();
+               });
+    cx.notify();
 }
 
 // Starts the server where it doesn't run, makes a link with a credential of its own and copies it.

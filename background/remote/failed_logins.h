@@ -8,7 +8,8 @@
 
 namespace zelk::background {
 
-// Who guessed wrong lately, by address: eight times in five minutes, and no more is looked at.
+// Who guessed wrong lately, by address, or by network with IPv6: eight times in five minutes, and no more is
+// looked at.
 class FailedLogins {
 public:
     using Clock = std::chrono::steady_clock;

@@ -123,18 +123,19 @@ bool has_remote_password() {
     return !settings["password_salt"].text().empty() && !settings["password_hash"].text().empty();
 }
 
-Result<void> set_remote_password(std::string_view password) {
+Result<bool> set_remote_password(std::string_view password) {
     if (password.empty()) return fail("EmptyPassword", "Password cannot be empty");
     const std::string salt = random_bytes(kSaltBytes), digest = password_digest(salt, password);
-    return change_settings([&](json::Editor& settings) -> Result<void> {
-        if (!settings.root()["password_hash"].text().empty()) {
-            settings.remove({"session_secret"});
-            settings.remove({"passkey_hashes"});
-        }
+    bool paired = false;
+    TRY(change_settings([&](json::Editor& settings) -> Result<void> {
+        paired = settings.root()["passkey_hashes"].size() > 0;
+        settings.remove({"session_secret"});
+        settings.remove({"passkey_hashes"});
         TRY(settings.set({"password_salt"}, json::quoted(base64url(salt))));
         TRY(settings.set({"password_hash"}, json::quoted(base64url(digest))));
         return ensure_session_secret(settings);
-    });
+    }));
+    return paired;
 }
 
 bool is_remote_password(std::string_view text) {

@@ -12,8 +12,8 @@
 namespace zelk::background {
 
 bool has_remote_password();
-// In place of another one, it also ends all sessions and pairings: somebody may have lost a phone.
-Result<void> set_remote_password(std::string_view password);
+// Ends all sessions and pairings: somebody may have lost a phone. Says whether there were pairings.
+Result<bool> set_remote_password(std::string_view password);
 
 // What a phone is paired with. It is good until another password is set.
 Result<std::string> create_passkey();
