@@ -3,6 +3,7 @@
 #include "background/crew/delegation.h"
 #include "background/crew/relay_leg.h"
 #include "background/crew/team.h"
+#include "engine/sessions/working_folders.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
@@ -101,10 +102,12 @@ TEST_F(RelayLegs, AnAgentHandsWorkToSeveralAtOnce) {
     EXPECT_EQ(ask("{}"), "Provide a 'task' description to delegate to Crew.");
     EXPECT_EQ(ask(R"({"task":"x","agents":["Ada"]})"),
               "Unknown Crew agent 'Ada'. List the available agents first.");
+    const sessions::BusyFolder task(relay.cwd, "task");
     const std::string both = ask(R"({"task":"Write it","agents":["maker"," Scout ","MAKER"]})");
     EXPECT_TRUE(both.starts_with(R"({"delegated":2,"results":[{"agent_id":"crew:maker")")) << both;
     EXPECT_TRUE(both.contains(R"("tools_used":["shell"])")) << both;
     EXPECT_EQ(home.read("work/b.txt"), "two\n");
+    EXPECT_FALSE(task.was_shared()) << "what they do is part of the task, and undone with it";
     EXPECT_TRUE(ask(R"({"task":"Write it","agent":"maker"})", "ask").contains("wants your approval"))
         << "no teammate may do more than the task";
     EXPECT_TRUE(home.read(".zelk/crew/conversation.jsonl").contains("[Delegated by Zelk] Write it"));
