@@ -93,8 +93,11 @@ TEST_F(ModCommand, FollowsARepositoryUnlessPinned) {
     run({"add", "--yes", address});
     EXPECT_EQ(run({"update", "mine"}), "mine is already up to date.\n") << error_;
     write("2");
+    program_.home.write("mine/skills/deploy/SKILL.md", "---\nname: deploy\n---\n");
+    program_.home.write("mine/agents/tester/profile.json", "{}");
     const std::string second = commit();
-    EXPECT_EQ(run({"update"}), "mine: updated " + first.substr(0, 7) + " -> " + second.substr(0, 7) + "\n" +
+    EXPECT_EQ(run({"update"}), "mine: updated " + first.substr(0, 7) + " -> " + second.substr(0, 7) +
+                                   "\n  new skills   1\n    deploy\n  new profiles 1\n    tester\n" +
                                    std::string(trim(kApplies)) + "\n");
     run({"add", address + "@none"});
     EXPECT_TRUE(error_.starts_with("zelk mod add: git failed: ")) << error_;

@@ -143,8 +143,10 @@ private:
             if (answer != Answer::yes) return answer == Answer::later ? Outcome::needs_yes : Outcome::failed;
         }
         if (has_hung_up(STDIN_FILENO)) return fail("TerminalHungUp");
+        const std::string added = describe_new(config::mods::scan_contents(files), candidate.parts.contents);
         TRY(replace(context_.mods, candidate));
         TRY(tell_updated(known.commit, candidate.fetched.source.commit));
+        TRY(write_out(added));
         return Outcome::updated;
     }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 
 #include "base/contains.h"
@@ -15,6 +16,8 @@
 
 namespace zelk::extensions::mods {
 namespace {
+
+using config::mods::Contents;
 
 constexpr size_t kMostRows = 32, kNameBytes = 128, kTextBytes = 1024;
 
@@ -38,13 +41,18 @@ void add_rest(std::string& out, size_t all, size_t shown) {
     if (all > shown) out += fmt::format("    and {} more\n", all - shown);
 }
 
+std::string line_of(const std::string& name) { return name_text(name); }
+std::string line_of(const Contents::Profile& profile) {
+    return name_text(profile.name) +
+           (profile.sets_permission_mode ? "  (zelk ignores its permission_mode)" : "");
+}
+
 template <typename Item>
-void add_names(std::string& out, std::string_view label, const config::mods::Contents::Named<Item>& names,
-               auto line) {
+void add_names(std::string& out, std::string_view label, const Contents::Named<Item>& names) {
     const size_t all = names.listed.size() + names.more, shown = std::min(names.listed.size(), kMostRows);
     if (!all) return;
     add_count(out, label, all);
-    for (size_t i = 0; i < shown; ++i) add(out, "    ", line(names.listed[i]), "\n");
+    for (size_t i = 0; i < shown; ++i) add(out, "    ", line_of(names.listed[i]), "\n");
     add_rest(out, all, shown);
 }
 
@@ -160,15 +168,25 @@ std::vector<ServerSummary> summaries(const std::vector<mcp::ServerConfig>& serve
 
 std::string describe_parts(const ModParts& parts) {
     std::string out;
-    const auto name = [](const std::string& item) { return name_text(item); };
     add_connections(out, summaries(parts.connections));
-    add_names(out, "skills", parts.contents.skills, name);
-    add_names(out, "profiles", parts.contents.profiles, [](const auto& profile) {
-        return name_text(profile.name) +
-               (profile.sets_permission_mode ? "  (zelk ignores its permission_mode)" : "");
-    });
-    add_names(out, "themes", parts.contents.themes, name);
+    add_names(out, "skills", parts.contents.skills);
+    add_names(out, "profiles", parts.contents.profiles);
+    add_names(out, "themes", parts.contents.themes);
     add_servers(out, summaries(parts.servers));
+    return out;
+}
+
+std::string describe_new(const Contents& before, Contents after) {
+    const auto leave_new = [](auto& now, const auto& then, auto name) {
+        std::erase_if(now.listed,
+                      [&](const auto& item) { return contains(then.listed, std::invoke(name, item), name); });
+        now.more -= std::min(now.more, then.more);
+    };
+    leave_new(after.skills, before.skills, std::identity());
+    leave_new(after.profiles, before.profiles, &Contents::Profile::name);
+    std::string out;
+    add_names(out, "new skills", after.skills);
+    add_names(out, "new profiles", after.profiles);
     return out;
 }
 

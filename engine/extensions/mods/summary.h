@@ -41,6 +41,8 @@ std::string shown_source(std::string_view source);  // without a password
 
 std::string describe(const ModParts& parts, const config::mods::SourceRecord& source);
 std::string describe_parts(const ModParts& parts);  // only what it brings: nothing, or whole lines
+// The skills and profiles that a new version adds, as describe_parts names them: they speak in each prompt.
+std::string describe_new(const config::mods::Contents& before, config::mods::Contents after);
 
 // What a person must say yes to before an update: one sentence for each reason.
 std::vector<std::string_view> reasons_to_ask(const ModParts& before, const ModParts& after, bool same_files);
