@@ -55,8 +55,21 @@ std::optional<Id> read_id(json::Value value) {
     return {};
 }
 
-std::unexpected<BadFrame> invalid() {
-    return std::unexpected(BadFrame{"InvalidRequest", error_line({}, {kInvalidRequest, "Parse error"})});
+Id answered_by(json::Value root) {
+    return root["method"].text().empty() ? read_id(root["id"]).value_or(Id()) : Id();
+}
+
+std::unexpected<BadFrame> invalid(json::Value root) {
+    return std::unexpected(
+        BadFrame{"InvalidRequest", error_line({}, {kInvalidRequest, "Parse error"}), answered_by(root)});
+}
+
+std::unexpected<BadFrame> no_json(std::string_view line) {
+    Outline outline;
+    outline.add(line);
+    const auto members = json::Document::parse(outline.text());
+    return std::unexpected(BadFrame{"ParseError", error_line({}, {kParseError, "Parse error"}),
+                                    members ? answered_by(members->root()) : Id()});
 }
 
 // Only a frame with a method is a request whose sender waits; an answer gets no answer with its id.
@@ -71,8 +84,8 @@ std::unexpected<BadFrame> too_deep(json::Value root) {
         auto read = read_id(root["id"]);
         if (read && read->kind != Id::Kind::null) id = std::move(*read);
     }
-    return std::unexpected(
-        BadFrame{"NestingTooDeep", error_line(id, {kInvalidRequest, "Frame nests too deeply"})});
+    return std::unexpected(BadFrame{
+        "NestingTooDeep", error_line(id, {kInvalidRequest, "Frame nests too deeply"}), answered_by(root)});
 }
 
 }  // namespace
@@ -120,18 +133,17 @@ std::expected<Frame, BadFrame> read_frame(std::string line) {
     auto document = json::Document::parse(line, {.max_depth = kMaxNesting + 1});
     bool deep = !document && document.error() == "TooDeep";
     if (deep) {
-        document = json::Document::parse(std::move(line), {.max_depth = kMaxSalvagedNesting});
+        document = json::Document::parse(line, {.max_depth = kMaxSalvagedNesting});
         if (!document && document.error() == "TooDeep") return too_deep({});
     }
-    if (!document)
-        return std::unexpected(BadFrame{"ParseError", error_line({}, {kParseError, "Parse error"})});
+    if (!document) return no_json(line);
 
     Frame frame{.document = std::move(*document)};
     json::Value root = frame.document.root();
-    if (!root.is(json::Kind::object)) return invalid();
+    if (!root.is(json::Kind::object)) return invalid(root);
     auto id = read_id(root["id"]);
     json::Value method = root["method"];
-    if (!id || (method && !method.is(json::Kind::string))) return invalid();
+    if (!id || (method && !method.is(json::Kind::string))) return invalid(root);
     frame.id = std::move(*id);
     frame.method = method.text();
     frame.params = root["params"];
@@ -141,8 +153,8 @@ std::expected<Frame, BadFrame> read_frame(std::string line) {
         if (deep && nests_deeper(member, kMaxNesting)) return too_deep(root);
 
     bool answers = frame.result || frame.error;
-    if (frame.result && frame.error) return invalid();
-    if (frame.method.empty() ? !answers || frame.id.kind == Id::Kind::absent : answers) return invalid();
+    if (frame.result && frame.error) return invalid(root);
+    if (frame.method.empty() ? !answers || frame.id.kind == Id::Kind::absent : answers) return invalid(root);
     return frame;
 }
 
@@ -166,6 +178,27 @@ Result<void> LineWriter::write(std::string_view line) {
     return sink_(line);
 }
 
+void Outline::add(std::string_view piece) {
+    constexpr size_t kMostBytes = 64 << 10, kMostString = 4 << 10;
+    for (const char c : piece) {
+        const size_t outside = depth_;
+        const bool begins = !in_string_ && c == '"', ends = in_string_ && !escaped_ && c == '"';
+        escaped_ = in_string_ && !escaped_ && c == '\\';
+        if (begins || ends) in_string_ = begins;
+        if (!in_string_ && (c == '{' || c == '[')) ++depth_;
+        if (!in_string_ && (c == '}' || c == ']') && depth_ > 0) --depth_;
+        if (std::min(outside, depth_) > 1 || text_.size() >= kMostBytes) continue;
+        if (ends && text_.size() - string_begin_ >= kMostString) text_.resize(string_begin_);
+        if (!in_string_ || begins || text_.size() - string_begin_ < kMostString) text_ += c;
+        if (begins) string_begin_ = text_.size();
+    }
+}
+
+void LineReader::pass_over(std::string_view piece) {
+    if (!std::exchange(skipping_, true)) passed_over_ = {};
+    passed_over_.add(piece);
+}
+
 Result<std::string> LineReader::next(Deadline deadline, const Cancel& cancel) {
     for (;;) {
         size_t end = unread_.find('\n', searched_);
@@ -173,12 +206,14 @@ Result<std::string> LineReader::next(Deadline deadline, const Cancel& cancel) {
             std::string line = unread_.substr(0, end);
             unread_.erase(0, end + 1);
             searched_ = 0;
-            if (std::exchange(skipping_, false) || line.size() > max_bytes_) return fail("LineTooLong");
-            return line;
+            if (!skipping_ && line.size() <= max_bytes_) return line;
+            pass_over(line);
+            skipping_ = false;
+            return fail("LineTooLong");
         }
         searched_ = unread_.size();
         if (skipping_ || unread_.size() > max_bytes_) {
-            skipping_ = true;
+            pass_over(unread_);
             unread_.clear();
             searched_ = 0;
         }

@@ -61,6 +61,7 @@ struct Frame {
 struct BadFrame {
     std::string_view why;  // ParseError, InvalidRequest, NestingTooDeep
     std::string answer;
+    Id answered = {};  // our request that it was to answer: who waits for that hears nothing more
 };
 std::expected<Frame, BadFrame> read_frame(std::string line);
 
@@ -77,6 +78,18 @@ private:
     Sink sink_;
 };
 
+// An object without what lies inside its members, nor their long texts: {"id":1,"params":{}}.
+class Outline {
+public:
+    void add(std::string_view piece);  // of its text
+    const std::string& text() const { return text_; }
+
+private:
+    std::string text_;
+    size_t depth_ = 0, string_begin_ = 0;
+    bool in_string_ = false, escaped_ = false;
+};
+
 // Reads lines from a descriptor.
 class LineReader {
 public:
@@ -85,11 +98,17 @@ public:
     // Without its line feed. LineTooLong when that many bytes were passed over: the next line can be read.
     // EndOfStream at the end, which drops a line that has no line feed.
     Result<std::string> next(Deadline deadline, const Cancel& cancel);
+    const std::string& passed_over() const {
+        return passed_over_.text();
+    }  // what the last long line was like
 
 private:
+    void pass_over(std::string_view piece);
+
     int fd_;
     size_t max_bytes_, searched_ = 0;
     std::string unread_;
+    Outline passed_over_;
     bool skipping_ = false, ended_ = false;
 };
 

@@ -70,6 +70,12 @@ TEST(JsonRpc, AnswersWhatIsNoFrame) {
         EXPECT_EQ(frame.error().why, c.why) << c.line;
         EXPECT_NE(frame.error().answer.find(c.answer), std::string::npos) << frame.error().answer;
     }
+    // Who waits for an answer isn't left waiting because it can't be used.
+    for (const std::string& line :
+         {std::string(R"({"id":5})"), std::string(R"({"id":5,"result":1,"error":null})"),
+          std::string(R"({"id":5,"result":{"text":"\x"}})"), nested(R"({"id":5,"result":)", 257)})
+        EXPECT_EQ(read_frame(line).error().answered, Id(5)) << line;
+    EXPECT_EQ(read_frame(R"({"id":5,"method":"m","result":1})").error().answered, Id());
     EXPECT_TRUE(read_frame(nested(R"({"id":9,"method":"m","params":)", 256)));
     EXPECT_TRUE(read_frame(nested(R"({"id":9,"method":"m","ignored":)", 300)));
     auto notification = read_frame(nested(R"({"method":"m","params":)", 257));
@@ -92,6 +98,33 @@ TEST(JsonRpc, ReadsLinesAndPassesOverLongOnes) {
     EXPECT_EQ(reader.next({}, {}).value(), "abc");
     out.reset();
     EXPECT_EQ(reader.next({}, {}).error(), "EndOfStream");
+}
+
+// Of a line that is too long there is still to be told who sent it, wherever that stands.
+TEST(JsonRpc, KnowsWhatItPassesOver) {
+    const std::string text = "\"" + std::string(200'000, 'x') + R"(\",\"id\":7,{[")";
+    struct Case {
+        std::string line;
+        Id id;
+        bool is_answer;
+    };
+    for (const Case& c : {
+             Case{R"({"id":3,"method":"m","params":{"id":4,"text":)" + text + "}}", 3, false},
+             Case{R"({"method":"m","params":[{"id":4},)" + text + R"(],"id":"a\"b"})", Id("a\"b"), false},
+             Case{R"({"result":)" + text + R"(,"id":5})", 5, true},
+         }) {
+        int ends[2];
+        ASSERT_EQ(::pipe(ends), 0);
+        Fd in(ends[0]), out(ends[1]);
+        std::jthread other([&] { EXPECT_TRUE(LineWriter(out.get()).write(c.line + "\nnext\n")); });
+        LineReader reader(in.get(), 1000);
+        ASSERT_EQ(reader.next({}, {}).error(), "LineTooLong");
+        const auto frame = read_frame(reader.passed_over());
+        ASSERT_TRUE(frame) << reader.passed_over().substr(0, 200);
+        EXPECT_EQ(frame->id, c.id);
+        EXPECT_EQ(frame->is_answer(), c.is_answer);
+        EXPECT_EQ(reader.next({}, {}).value(), "next");
+    }
 }
 
 TEST(JsonRpc, AnswersFindTheirCallers) {

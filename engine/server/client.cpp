@@ -61,6 +61,10 @@ Result<void> Client::update(std::string_view session_id, std::string_view update
     return write(rpc::notification_line("session/update", update_params(session_id, update)));
 }
 
+void Client::fail_request(const rpc::Id& id, const rpc::ErrorBody& why) {
+    if (auto answer = rpc::read_frame(rpc::error_line(id, why))) deliver(std::move(*answer));
+}
+
 Result<rpc::Frame> Client::ask(std::string_view method, const Params& params, const Cancel& cancel,
                                Deadline until) {
     struct Place {

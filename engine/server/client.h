@@ -28,6 +28,7 @@ public:
         return ask(method, [&](int64_t) { return std::string(params); }, cancel);
     }
     void deliver(rpc::Frame answer) { (void)calls_.deliver(std::move(answer)); }
+    void fail_request(const rpc::Id& id, const rpc::ErrorBody& why);  // of ours, whose answer can't be read
 
     // Nothing more comes from the client: it may still read for a while, but nobody waits for that long.
     void input_ended() { input_ended_.request(); }

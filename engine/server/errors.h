@@ -28,6 +28,7 @@ using namespace rpc;  // the codes
 
 // Frames and the order of requests
 constexpr FixedError frame_too_large{kInvalidRequest, "Request frame too large"};
+constexpr FixedError invalid_answer{kInvalidRequest, "Invalid answer"};
 constexpr FixedError already_initialized{kInvalidRequest, "Already initialized"};
 constexpr FixedError not_initialized{kInvalidRequest, "Not initialized. Call initialize first."};
 constexpr FixedError method_not_found{kMethodNotFound, "Method not found"};

@@ -17,6 +17,7 @@
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/policy/target.h"
+#include "engine/server/errors.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/argument_types.h"
 
@@ -217,6 +218,8 @@ ToolResult rich_result(const ToolCall& call, std::string_view content, uint64_t 
 }
 
 ToolResult read_answer(const ToolCall& call, const rpc::Frame& answer, uint64_t most_bytes) {
+    if (answer.error["message"].text() == errors::frame_too_large.message)
+        return result_of(call, "Host tool result exceeded the configured limit", true);
     if (answer.error) return result_of(call, "Host tool failed", true);
     if (!answer.result) return result_of(call, "Host tool returned no result", true);
     json::Value content = answer.result["content"];

@@ -58,12 +58,13 @@ void RequestQueue::read() {
         auto line = lines.next({}, stop_);
         if (!line && line.error() != "LineTooLong") break;
         if (!line) {
-            push(rpc::error_line({}, errors::frame_too_large), 0);
+            refuse_long(lines.passed_over());
             continue;
         }
         const size_t bytes = line->size();
         auto frame = rpc::read_frame(std::move(*line));
         if (!frame) {
+            client_.fail_request(frame.error().answered, errors::invalid_answer);
             if (!frame.error().answer.empty()) push(std::move(frame.error().answer), 0);
         } else if (frame->is_answer()) {
             client_.deliver(std::move(*frame));
@@ -78,17 +79,38 @@ void RequestQueue::read() {
     changed_.notify_all();
 }
 
+void RequestQueue::refuse_long(const std::string& outline) {
+    const auto frame = rpc::read_frame(outline);
+    const bool is_answer = frame ? frame->is_answer() : frame.error().answered.kind != rpc::Id::Kind::absent;
+    if (is_answer)
+        client_.fail_request(frame ? frame->id : frame.error().answered, errors::frame_too_large);
+    else
+        push(rpc::error_line(frame ? frame->id : rpc::Id(), errors::frame_too_large), 0);
+}
+
 // The notification is handled in its turn as well: what it names may be a prompt that runs by then.
 void RequestQueue::take_back(const rpc::Frame& notification) {
+    const bool by_id = notification.method == "$/cancel_request";
+    if (!by_id && notification.method != "session/cancel") return;
+    const rpc::Id id = request_id(notification.params["requestId"]);
+    const std::string_view session_id = notification.params["sessionId"].text();
+    std::vector<Cancel> meant;
+    auto look = [&](const Handled& request) {
+        if (request.cancel &&
+            (by_id ? request.id == id : !session_id.empty() && request.session_id == session_id))
+            meant.push_back(*request.cancel);
+    };
+    {
+        std::lock_guard lock(mutex_);
+        look(handled_);
+        for (const auto& [session, request] : kept_) look(request);
+    }
+    for (const Cancel& cancel : meant) cancel.request();
+}
+
+void RequestQueue::keep() {
     std::lock_guard lock(mutex_);
-    if (!handled_.cancel) return;
-    bool meant = false;
-    if (notification.method == "$/cancel_request")
-        meant = handled_.id == request_id(notification.params["requestId"]);
-    else if (notification.method == "session/cancel")
-        meant =
-            !handled_.session_id.empty() && handled_.session_id == notification.params["sessionId"].text();
-    if (meant) handled_.cancel->request();
+    kept_[handled_.session_id] = handled_;
 }
 
 std::optional<RequestQueue::Incoming> RequestQueue::next() {
@@ -106,7 +128,7 @@ std::optional<RequestQueue::Incoming> RequestQueue::next() {
             if (incoming.frame.is_request()) {
                 handled_.id = incoming.frame.id;
                 std::string_view method = incoming.frame.method;
-                if (method == "session/load" || method == "session/resume")
+                if (method == "session/load" || method == "session/resume" || method == "session/prompt")
                     handled_.session_id = incoming.frame.params["sessionId"].text();
                 handled_.cancel = incoming.cancel;
             }

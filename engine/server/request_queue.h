@@ -1,6 +1,7 @@
 #pragma once
 #include <deque>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <variant>
@@ -28,6 +29,9 @@ public:
     // The next one, or nothing after the end. The last one counts as done with this call. What can't be read
     // is answered on the way, and work that was posted is done.
     std::optional<Incoming> next();
+    // The request that next() answered last goes on beside those that follow: the client can take it back as
+    // long as its session has no other one like it.
+    void keep();
 
     // Nothing more is read, and what waits isn't begun any more; any thread.
     void end();
@@ -38,6 +42,7 @@ private:
     using Item = std::variant<rpc::Frame, std::string, std::function<void()>>;  // the text: an answer
     void read();
     void push(Item item, size_t bytes);
+    void refuse_long(const std::string& outline);
     void take_back(const rpc::Frame& notification);
 
     const int input_;
@@ -48,11 +53,12 @@ private:
     std::deque<std::pair<Item, size_t>> items_;
     size_t bytes_ = 0;  // of the lines that wait
     bool ended_ = false;
-    struct {
+    struct Handled {
         rpc::Id id;
         std::string session_id;  // of those that session/cancel can end
         std::optional<Cancel> cancel;
     } handled_;
+    std::map<std::string, Handled> kept_;  // by session
     Thread reader_;
 };
 
