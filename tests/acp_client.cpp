@@ -40,10 +40,12 @@ rpc::Frame AcpClient::next() {
         std::string text = *line;
         auto frame = rpc::read_frame(std::move(*line));
         if (!frame) throw std::runtime_error("no frame: " + text);
-        if (frame->method == "session/update")
+        if (frame->method == "session/update") {
             updates_.emplace_back(frame->params["update"].raw());
-        else if (!frame->is_answer() && !frame->is_request() && on_notification)
+            updated_.emplace_back(frame->params["sessionId"].text());
+        } else if (!frame->is_answer() && !frame->is_request() && on_notification) {
             on_notification(*frame);
+        }
         if (frame->is_request() && on_request)
             if (std::string result = on_request(*frame); !result.empty())
                 (void)write_all(server_.in().get(), rpc::result_line(frame->id, result));
@@ -51,10 +53,10 @@ rpc::Frame AcpClient::next() {
     }
 }
 
-rpc::Frame AcpClient::answer(int64_t id) {
+rpc::Frame AcpClient::answer(const rpc::Id& id) {
     for (;;) {
         rpc::Frame frame = next();
-        if (frame.is_answer() && frame.id == rpc::Id(id)) return frame;
+        if (frame.is_answer() && frame.id == id) return frame;
     }
 }
 
@@ -76,10 +78,11 @@ void AcpClient::wait_for(std::string_view text) {
             if (updates_[seen].contains(text)) return;
 }
 
-std::string AcpClient::text(std::string_view kind) const {
+std::string AcpClient::text(std::string_view kind, std::string_view session) const {
     std::string all;
-    for (const std::string& update : updates_) {
-        auto document = json::Document::parse(update);
+    for (size_t i = 0; i < updates_.size(); ++i) {
+        if (!session.empty() && updated_[i] != session) continue;
+        auto document = json::Document::parse(updates_[i]);
         if ((*document)["sessionUpdate"].text() == kind) all += (*document)["content"]["text"].text();
     }
     return all;
@@ -88,8 +91,11 @@ std::string AcpClient::text(std::string_view kind) const {
 std::string AcpClient::open_session(std::string_view capabilities, std::string_view cwd) {
     (void)result("initialize",
                  R"({"protocolVersion":1,"clientCapabilities":)" + std::string(capabilities) + "}");
-    auto session = json::Document::parse(
-        result("session/new", R"({"cwd":)" + std::string(cwd) + R"(,"mcpServers":[]})"));
+    return new_session(R"({"cwd":)" + std::string(cwd) + R"(,"mcpServers":[]})");
+}
+
+std::string AcpClient::new_session(std::string_view params) {
+    const auto session = json::Document::parse(result("session/new", params));
     return std::string((*session)["sessionId"].text());
 }
 

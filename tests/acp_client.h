@@ -23,7 +23,7 @@ public:
 
     std::function<void(const rpc::Frame&)> on_notification;  // but for updates
 
-    rpc::Frame answer(int64_t id);  // all that comes before it is kept
+    rpc::Frame answer(const rpc::Id& id);  // all that comes before it is kept
     rpc::Frame call(std::string_view method, std::string_view params) {
         return answer(request(method, params));
     }
@@ -32,13 +32,18 @@ public:
     void wait_for(std::string_view text);                                  // in an update
     void wait_for_next() { (void)next(); }
 
-    // The updates so far, as JSON, and the texts of one kind of chunk put together.
+    // The updates so far, as JSON, and the texts of one kind of chunk put together: of all sessions, or of
+    // one.
     const std::vector<std::string>& updates() const { return updates_; }
-    std::string text(std::string_view kind) const;
-    void forget_updates() { updates_.clear(); }
+    std::string text(std::string_view kind, std::string_view session = {}) const;
+    void forget_updates() {
+        updates_.clear();
+        updated_.clear();
+    }
 
     std::string open_session(std::string_view capabilities = "{}", std::string_view cwd = "null");
-    ChildEnd leave();  // closes its input
+    std::string new_session(std::string_view params = R"({"mcpServers":[]})");  // another one
+    ChildEnd leave();                                                           // closes its input
     Child& process() { return server_; }
 
 private:
@@ -46,7 +51,7 @@ private:
 
     Child server_;
     rpc::LineReader lines_;
-    std::vector<std::string> updates_;
+    std::vector<std::string> updates_, updated_;  // and the session of each
     int64_t last_id_ = 0;
 };
 

@@ -536,29 +536,35 @@ TEST_F(Acp, KeepsTheStartOfAnAnswerWhenItIsKilled) {
               "The first half of it.Resuming the interrupted requestThe second.");
 }
 
-// A client that goes amid a turn leaves it open; the next one can go on with it.
-TEST_F(Acp, LeavesATurnThatTheNextClientGoesOnWith) {
-    std::string session;
+// A client that goes amid turns leaves them open; the next one can go on with them.
+TEST_F(Acp, LeavesTurnsThatTheNextClientGoesOnWith) {
+    std::vector<std::string> sessions;
     {
         AcpClient client(zelk.command({"acp", "--ask"}));
-        session = client.open_session();
-        model.add({.text = "First this.", .calls = {{"write_file", R"({"path":"a","content":"a"})"}}});
-        (void)client.request("session/prompt", prompt_params(session, "do two things"));
-        client.wait_for(R"("sessionUpdate":"tool_call")");
+        sessions.push_back(client.open_session());
+        sessions.push_back(client.new_session());
+        for (const std::string& session : sessions) {
+            model.add({.text = "First this.", .calls = {{"write_file", R"({"path":"a","content":"a"})"}}});
+            (void)client.request("session/prompt", prompt_params(session, "do two things"));
+            client.wait_for(R"("sessionUpdate":"tool_call")");
+            client.forget_updates();
+        }
         EXPECT_EQ(client.leave().value, 0);
     }
     AcpClient client(zelk.command({"acp"}));
     (void)client.result("initialize", R"({"protocolVersion":1})");
-    const std::string which = R"({"sessionId":")" + session + R"(","mcpServers":[]})";
-    (void)client.result("session/load", which);
-    EXPECT_TRUE(client.text("agent_message_chunk").ends_with("zelk stopped before this turn finished"))
-        << client.text("agent_message_chunk");
-    model.add({.text = "And that."});
-    std::string result = client.result(
-        "session/prompt", R"({"sessionId":")" + session + R"(","_meta":{"zelk":{"continueRecovery":true}}})");
-    EXPECT_TRUE(result.contains("end_turn")) << result;
-    EXPECT_TRUE(model.requests().back().http.body.contains("do two things"));
-    EXPECT_TRUE(model.requests().back().http.body.contains("so it never ran"));
+    for (const std::string& session : sessions) {
+        (void)client.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
+        const std::string shown = client.text("agent_message_chunk", session);
+        EXPECT_TRUE(shown.ends_with("zelk stopped before this turn finished")) << shown;
+        model.add({.text = "And that."});
+        std::string result =
+            client.result("session/prompt",
+                          R"({"sessionId":")" + session + R"(","_meta":{"zelk":{"continueRecovery":true}}})");
+        EXPECT_TRUE(result.contains("end_turn")) << result;
+        EXPECT_TRUE(model.requests().back().http.body.contains("do two things"));
+        EXPECT_TRUE(model.requests().back().http.body.contains("so it never ran"));
+    }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "engine/server/model_list.h"
 
 #include "base/trace/trace.h"
+#include "engine/server/open_sessions.h"
 #include "engine/server/options.h"
 #include "engine/server/updates.h"
 
@@ -8,8 +9,6 @@ namespace zelk::server {
 namespace {
 
 using Models = std::vector<providers::ModelInfo>;
-
-constexpr int64_t kPatienceMs = 5000;  // of a client that waits for lists
 
 bool can_list(const ActiveSession& session) {
     const ProviderRef provider = session.agent()->route.model.provider;
@@ -40,8 +39,8 @@ void tell_choices(ServerState& server, ActiveSession& session) {
 
 // What the session's own provider lists.
 void take(ServerState& server, const std::string& session_id, const ProviderRef& provider, Models models) {
-    ActiveSession* session = server.session.get();
-    if (!session || session->id() != session_id || session->agent()->route.model.provider != provider) return;
+    ActiveSession* session = find_session(server, session_id);
+    if (!session || session->agent()->route.model.provider != provider) return;
     session->models = std::move(models);
     tell_choices(server, *session);
 }
@@ -59,7 +58,7 @@ void note_other(ServerState& server, ProviderKind kind, const Result<Models>& mo
 
 void take_other(ServerState& server, ProviderKind kind, const Result<Models>& models) {
     note_other(server, kind, models);
-    if (server.session) tell_choices(server, *server.session);
+    for (const auto& [id, session] : server.sessions) tell_choices(server, *session);
 }
 
 // Those that are to be asked now: nobody asks them twice meanwhile.
@@ -78,12 +77,12 @@ std::vector<ProviderKind> due_others(ServerState& server, ProviderKind own) {
 
 }  // namespace
 
-void update_models(ServerState& server, ActiveSession& session, const Cancel& cancel) {
+void update_models(ServerState& server, ActiveSession& session, const Cancel& cancel, int64_t patience_ms) {
     if (!can_list(session)) return;
     const auto agent = session.agent();
     const UntilLeft until_left(server.client, cancel);
     auto models = load(agent->route.provider, agent->route.model.provider, agent->settings, until_left.stop,
-                       Deadline::in_ms(kPatienceMs));
+                       Deadline::in_ms(patience_ms));
     if (models)
         session.models = std::move(*models);
     else
@@ -105,8 +104,7 @@ void await_choices(ServerState& server, ActiveSession& session, const Cancel& ca
     for (ProviderKind kind : others) note_other(server, kind, ask(kind, until));
 }
 
-void list_models(ServerState& server) {
-    ActiveSession& session = *server.session;
+void list_models(ServerState& server, ActiveSession& session) {
     if (!server.abilities->option_updates) return;
     const ProviderRef own = session.agent()->route.model.provider;
     const auto settings = session.agent()->settings;

@@ -12,7 +12,6 @@
 #include "engine/server/command_reply.h"
 #include "engine/server/failures.h"
 #include "engine/server/prompt_input.h"
-#include "engine/server/request_queue.h"
 #include "engine/server/turn_host.h"
 #include "engine/server/updates.h"
 
@@ -80,13 +79,19 @@ std::string steering_result(std::string_view stop_reason, bool dropped) {
            (dropped ? "dropped" : "absorbed") + R"("}}})";
 }
 
-Prompt::Prompt(Client& client, ActiveSession& session, const Commands& commands, rpc::Frame request)
+Prompt::Prompt(Client& client, ActiveSession& session, const Commands& commands,
+               RequestQueue::Incoming request, std::function<void()> over)
     : client_(client),
       session_(session),
       commands_(commands),
-      request_(std::move(request)),
+      request_(std::move(request.frame)),
       command_(commands.find(request_.params)),
-      options_(command_ ? session.options : std::string()) {
+      options_(command_ ? session.options : std::string()),
+      cancel_(std::move(request.cancel)),
+      over_(std::move(over)),
+      on_cancel_(cancel_, [this] {
+          if (!answered_) stop();
+      }) {
     session_.agent()->inbox->begin_turn();  // it may be steered before it has begun
 }
 
@@ -124,6 +129,7 @@ void Prompt::run() {
         outcome.error = rpc::ErrorBody{rpc::kInternalError, "OutOfMemory"};
     }
     answer(outcome);
+    over_();
 }
 
 Prompt::Outcome Prompt::run_turn() {

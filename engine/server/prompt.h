@@ -5,6 +5,7 @@
 #include "engine/agent/host.h"
 #include "engine/server/commands.h"
 #include "engine/server/initialize.h"
+#include "engine/server/request_queue.h"
 #include "engine/server/session.h"
 
 namespace zelk::server {
@@ -12,7 +13,8 @@ namespace zelk::server {
 // One prompt, from its request to its answer. It runs on a thread of its own, which the destructor waits for.
 class Prompt {
 public:
-    Prompt(Client& client, ActiveSession& session, const Commands& commands, rpc::Frame request);
+    Prompt(Client& client, ActiveSession& session, const Commands& commands, RequestQueue::Incoming request,
+           std::function<void()> over);  // once it is answered
     Result<void> start();
 
     const rpc::Id& request() const { return request_.id; }
@@ -42,8 +44,10 @@ private:
     const rpc::Frame request_;
     const std::optional<LocalCommand> command_;  // in place of a turn
     const std::string options_;                  // the choices as they are, for a command
-    const Cancel cancel_;
+    const Cancel cancel_;                        // whoever reads the client's requests may use it, too
+    const std::function<void()> over_;
     std::atomic<bool> answered_{false};
+    const Cancel::Callback on_cancel_;
     Thread thread_;
 };
 

@@ -10,11 +10,11 @@ namespace zelk::server {
 // knows by it which ones.
 Answer read_permission(ServerState& server, RequestQueue::Incoming& request) {
     const json::Value params = request.frame.params;
-    TRY(check_session(server, params));
+    const ActiveSession* session = TRY(check_session(server, params));
     const std::string_view named = params["path"].text();
     const auto path = resolve_path("/", named, {.reach = zelk::Reach::by_name, .may_be_missing = true});
     if (!named.starts_with('/') || !path) return refuse(errors::invalid_params);
-    const auto permissions = server.session->agent()->access->now();
+    const auto permissions = session->agent()->access->now();
     const policy::Action reading = policy::describe_read({}, *path);
     policy::Hearing nobody;
     nobody.rules_only = true;

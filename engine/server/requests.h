@@ -12,6 +12,15 @@
 // The requests of a client, one function each. They run one after another; only prompts go on by themselves.
 namespace zelk::server {
 
+// A session that is closed because the client went on with another one. A prompt opens it again as it was.
+struct ReplacedSession {
+    std::shared_ptr<const rpc::Frame> opened_by;
+    PermissionMode mode{};
+    ModelChoice model;
+    std::map<std::string, std::string> servers_told;
+    std::shared_ptr<sessions::OpenSession> store;  // of one that had no turn: nothing of it is on disk
+};
+
 struct ServerState {
     const config::LaunchFlags& flags;  // of the command line
     Client& client;
@@ -26,7 +35,10 @@ struct ServerState {
     std::vector<Notice> notices;  // for the first session
     OtherModels others;
     EndingServers ending;
-    std::unique_ptr<ActiveSession> session, before;  // before: the last one, until the client has its answer
+    // The open ones: that which the client began to work with last, and those whose turns still run.
+    std::string newest;
+    std::map<std::string, std::unique_ptr<ActiveSession>, std::less<>> sessions;
+    std::map<std::string, ReplacedSession, std::less<>> replaced;
 };
 
 struct Reply {
@@ -58,10 +70,13 @@ Answer change_tides(ServerState& server, RequestQueue::Incoming& request);
 void cancel_request(ServerState& server, const rpc::Frame& notification);
 void cancel_turn(ServerState& server, const rpc::Frame& notification);
 
-// Whether the request names the session that is open.
-std::expected<void, rpc::ErrorBody> check_session(const ServerState& server, json::Value params);
+// The session that the request names, where it is open.
+using Named = std::expected<ActiveSession*, rpc::ErrorBody>;
+Named check_session(const ServerState& server, json::Value params);
+// The same for who works with it: one that was replaced is opened again.
+Named reopen_session(ServerState& server, json::Value params, const Cancel& cancel);
 
 // Tells the client something beside the conversation: as a notice, or as the agent's words.
-void say(ServerState& server, std::string_view text, bool warning = false);
+void say(ServerState& server, const ActiveSession& session, std::string_view text, bool warning = false);
 
 }  // namespace zelk::server

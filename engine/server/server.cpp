@@ -6,6 +6,7 @@
 
 #include "base/trace/trace.h"
 #include "engine/agent/turn/turn_hooks.h"
+#include "engine/server/open_sessions.h"
 #include "engine/server/prompt.h"
 #include "engine/server/requests.h"
 
@@ -72,7 +73,7 @@ private:
     Answer handle(RequestQueue::Incoming& incoming) {
         std::string_view name = incoming.frame.method;
         if (name != "initialize" && !state_.abilities) return refuse(errors::not_initialized);
-        const bool busy = state_.session && state_.session->busy();
+        const bool busy = any_busy(state_);
         auto method = std::ranges::find(kMethods, name, &Method::name);
         // These were never requests, or are spoken by embedders of another kind.
         const bool never = name == "$/cancel_request" || name.starts_with("libzelk/");
@@ -96,18 +97,22 @@ private:
             trace("acp", "notification {} passed over", frame.method.substr(0, 64));
     }
 
-    // Whether everything could be ended in good order. Else a turn goes on while the process ends around it:
-    // what it did is on disk, and the next start can go on with it.
+    // Whether everything could be ended in good order. Else turns go on while the process ends around them:
+    // what they did is on disk, and the next start can go on with them.
     bool leave() {
-        ActiveSession* session = state_.session.get();
-        if (session && session->busy() && !session->prompt->cancelled()) {
+        const bool in_turn = std::ranges::any_of(state_.sessions, [](const auto& one) {
+            return one.second->busy() && !one.second->prompt->cancelled();
+        });
+        for (const auto& [id, session] : state_.sessions) {
+            session->ends_by_exit = true;
+            if (in_turn) agent::end_hooks(*session->agent(), "exit", agent::hooks_end_by());
+        }
+        if (in_turn) {
             trace("acp", "the client left during a turn");
-            agent::end_hooks(*session->agent(), "exit", agent::hooks_end_by());
             sessions::OpenSession::close_all(Deadline::in_ms(1250));
             return false;
         }
-        if (session) session->ends_by_exit = true;
-        state_.session.reset();
+        state_.sessions.clear();
         return true;
     }
 

@@ -35,7 +35,7 @@ ActiveSession::~ActiveSession() {
                      ends_by_exit ? agent::hooks_end_by() : Deadline::in_ms(kHooksMs));
     if (const auto team = session->team) team->end();
     const auto store = agent()->store;
-    if (!store) return;
+    if (!store || !store->saved()) return;  // who has it may go on with it
     if (auto closed = store->close(); !closed) trace("acp", "not closed: {}", closed.error().name);
 }
 

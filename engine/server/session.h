@@ -22,8 +22,7 @@ struct OtherModels {
     std::map<ProviderKind, Listed> by_provider;
 };
 
-// The session that this process serves, with all that belongs to it: there is one at a time, or none. The
-// requests' thread owns it.
+// A session that this process has open, with all that belongs to it. The requests' thread owns it.
 struct ActiveSession {
     ActiveSession(Client& client, const ClientAbilities& abilities, const OtherModels& others,
                   agent::AgentSession agent);
@@ -39,6 +38,7 @@ struct ActiveSession {
     // As the provider lists it, else as it's known without a list.
     providers::ModelInfo model_info(std::string_view model) const;
 
+    std::shared_ptr<const rpc::Frame> opened_by;  // the last request that said how it is to be
     ClientHost host;
     agent::Worker worker;                      // of each prompt; between them it rests
     std::atomic<bool> broken_off{};            // the last turn, with its process: it may be gone on with

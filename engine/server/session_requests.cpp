@@ -4,6 +4,7 @@
 #include "base/json/writer.h"
 #include "base/sync/date.h"
 #include "base/text/cut.h"
+#include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_setup.h"
 #include "engine/config/directory_command.h"
@@ -14,6 +15,7 @@
 #include "engine/server/failures.h"
 #include "engine/server/history_pages.h"
 #include "engine/server/model_list.h"
+#include "engine/server/open_sessions.h"
 #include "engine/server/option_checks.h"
 #include "engine/server/options.h"
 #include "engine/server/plain_text.h"
@@ -62,17 +64,33 @@ std::expected<void, rpc::ErrorBody> check_settings(const ServerState& server, co
     return {};
 }
 
-// Opens a new session, or the stored one that is asked for, which has a system prompt of its own.
+// From the disk; one that had no turn yet only this process knows.
+Result<agent::StoredSession> find_stored(ServerState& server, const std::string& id,
+                                         const std::string& folder) {
+    const auto replaced = server.replaced.find(id);
+    if (replaced == server.replaced.end() || !replaced->second.store)
+        return agent::open_stored_session(
+            {.kind = sessions::SessionSelector::Kind::by_id,
+             .id = id,
+             .workspace = folder,
+             .host = Surface::acp},
+            [&](std::string_view text) { server.notices.push_back({std::string(text)}); });
+    agent::StoredSession stored{.store = replaced->second.store, .loaded = {}};
+    stored.loaded = TRY(stored.store->load());
+    if (stored.loaded.workspace != folder)
+        TRY(stored.store->set(SessionSettingKey::workspace,
+                              json::quoted(to_valid_utf8(folder), json::Writer::Style::store)));
+    return stored;
+}
+
+// Opens a new session, or goes on with a stored one, which has a system prompt of its own.
 Result<std::unique_ptr<ActiveSession>> open(ServerState& server, const std::string& folder,
-                                            std::optional<sessions::SessionSelector> resume,
+                                            std::optional<agent::StoredSession> stored,
                                             std::string system_prompt, const Cancel& cancel,
                                             sessions::LoadedSession* loaded = nullptr) {
     agent::SessionRequest request{.surface = Surface::acp, .overrides = server.flags.overrides};
-    if (resume) {
-        request.stored = TRY(agent::open_stored_session(
-            *resume, [&](std::string_view text) { server.notices.push_back({std::string(text)}); }));
-        system_prompt = TRY(stored_system_prompt(*request.stored->store));
-    }
+    if (stored) system_prompt = TRY(stored_system_prompt(*stored->store));
+    request.stored = std::move(stored);
     request.settings = TRY(config::ActiveSettings::load(
         {.workspace = folder, .flags = server.flags, .set = {}, .rules = config::environment_rules()}));
     if (!system_prompt.empty()) request.system_texts.push_back(std::move(system_prompt));
@@ -117,46 +135,44 @@ void write_hooks_version(json::Writer& out, const Wishes& wishes) {
 }
 
 // What every client hears once it knows the session. Its servers start now, beside what follows.
-void welcome(ServerState& server) {
-    const std::string& id = server.session->id();
-    (void)server.client.update(id, server.commands.announcement());
+void welcome(ServerState& server, ActiveSession& session) {
+    (void)server.client.update(session.id(), server.commands.announcement());
     if (server.abilities->notices)
-        for (const auto& notice : server.notices) say(server, notice.text, notice.warning);
+        for (const auto& notice : server.notices) say(server, session, notice.text, notice.warning);
     server.notices.clear();
-    list_models(server);
-    start_servers(server);
-    end_session(server, std::move(server.before));
+    list_models(server, session);
+    start_servers(server, session);
+    close_replaced(server);
 }
 
 // A session's updates in few big writes.
 class Replayer {
 public:
-    explicit Replayer(ServerState& server) : server_(server) {}
-    ~Replayer() { (void)server_.client.write(lines_); }
+    Replayer(Client& client, const agent::AgentSession& agent) : client_(client), agent_(agent) {}
+    ~Replayer() { (void)client_.write(lines_); }
 
     void turn(const Turn& turn, bool broken_off) {
-        const auto agent = server_.session->agent();
-        replay_turn(turn, broken_off, *agent, [&](std::string update, std::string_view) {
+        replay_turn(turn, broken_off, agent_, [&](std::string update, std::string_view) {
             lines_ +=
-                rpc::notification_line("session/update", update_params(agent->setup.session_id, update));
+                rpc::notification_line("session/update", update_params(agent_.setup.session_id, update));
             if (lines_.size() < kWrittenAtOnce) return;
-            (void)server_.client.write(lines_);
+            (void)client_.write(lines_);
             lines_.clear();
         });
     }
 
 private:
-    ServerState& server_;
+    Client& client_;
+    const agent::AgentSession& agent_;
     std::string lines_;
 };
 
 // The whole conversation, also what compactions have taken from the agent. Answers
 // whether the log is damaged.
-bool replay_all(ServerState& server) {
-    ActiveSession& session = *server.session;
+bool replay_all(Client& client, const ActiveSession& session) {
     const auto agent = session.agent();
     const History& history = agent->dialogue.history;
-    Replayer replayer(server);
+    Replayer replayer(client, *agent);
     const bool whole = std::ranges::none_of(
         history, [](const auto& entry) { return std::holds_alternative<CompactedSummary>(*entry); });
     if (whole) {
@@ -168,7 +184,7 @@ bool replay_all(ServerState& server) {
     if (!log) return true;
     sessions::LogReader lines(log->file.get(), 0, log->end);
     auto blob = [&](std::string_view digest) -> Result<std::string> {
-        return std::string(*TRY(session.agent()->store->read_blob(digest)));
+        return std::string(*TRY(agent->store->read_blob(digest)));
     };
     auto read = sessions::rebuild_conversation(lines, blob, [&](sessions::StoredEntry entry) -> Result<void> {
         if (auto* turn = std::get_if<Turn>(&entry.entry)) replayer.turn(*turn, entry.broken_off);
@@ -179,8 +195,7 @@ bool replay_all(ServerState& server) {
 }
 
 // Only the newest part; the client asks for the rest when somebody scrolls there.
-HistoryPage replay_newest(ServerState& server) {
-    ActiveSession& session = *server.session;
+HistoryPage replay_newest(Client& client, const ActiveSession& session) {
     HistoryPage page = newest_page(*session.agent());
     std::string lines;
     for (const std::string& update : page.updates) lines += rpc::notification_line("session/update", update);
@@ -188,25 +203,25 @@ HistoryPage replay_newest(ServerState& server) {
         rpc::notification_line("session/update", R"({"sessionId":)" + json::quoted(session.id()) +
                                                      R"(,"update":{"sessionUpdate":"session_info_update"},)"
                                                      R"("_meta":{"zelk":{"historyNewestEnd":true}}})");
-    (void)server.client.write(lines);
+    (void)client.write(lines);
     return page;
 }
 
 // What was found while the session was opened, for a client that takes no notices: nobody else would tell.
-void tell_findings(ServerState& server, size_t first) {
+void tell_findings(ServerState& server, const ActiveSession& session, size_t first) {
     if (server.abilities->notices) return;  // it hears of them with the others
-    for (size_t i = first; i < server.notices.size(); ++i) say(server, server.notices[i].text);
+    for (size_t i = first; i < server.notices.size(); ++i) say(server, session, server.notices[i].text);
     server.notices.resize(std::min(first, server.notices.size()));
 }
 
 // Prompts that the last process had accepted and never came to.
-void tell_undelivered(ServerState& server, const std::vector<UserContent>& inputs) {
+void tell_undelivered(Client& client, const ActiveSession& session, const std::vector<UserContent>& inputs) {
     if (inputs.empty()) return;
     std::string text = agent::undelivered_text(inputs.size()) + ":";
     for (const UserContent& input : inputs) text += "\n\n" + input.text;
-    (void)server.client.update(server.session->id(), agent_chunk(new_message_id(), text));
+    (void)client.update(session.id(), agent_chunk(new_message_id(), text));
     for (const UserContent& input : inputs)
-        if (auto done = server.session->agent()->store->withdraw_input(input.input_id); !done)
+        if (auto done = session.agent()->store->withdraw_input(input.input_id); !done)
             trace("acp", "an undelivered prompt stays: {}", done.error().name);
 }
 
@@ -218,53 +233,66 @@ rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
     return body;
 }
 
-Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay) {
-    json::Value params = request.frame.params;
-    TRY(read_hooks(params));
-    if (!params) return refuse(errors::missing_params);
-    if (!params["sessionId"].is(json::Kind::string)) return refuse(errors::missing_session_id);
-    const std::string id(params["sessionId"].text());
+enum class How { with_replay, without, unasked };  // unasked: the client knows it as open
+
+// `request`: says how the session is to be.
+Answer reopen(ServerState& server, const std::string& id, std::shared_ptr<const rpc::Frame> request, How how,
+              const Cancel& cancel) {
+    const json::Value params = request->params;
+    const bool replay = how == How::with_replay;
     SessionFolder folder = TRY(read_folder(params, server.folder));
     TRY(check_settings(server, folder.path));
     Wishes wishes = TRY(read_wishes(server, params));
 
     sessions::LoadedSession loaded;
-    ActiveSession* active = server.session.get();
-    const bool same = active && active->id() == id;
     const size_t notices = server.notices.size();
-    if (same) active->stop();
-    if (!same || active->agent()->setup.workspace_root != folder.path) {
-        if (same) end_session(server, std::move(server.session));  // it holds the session's lock
-        sessions::SessionSelector selector{.kind = sessions::SessionSelector::Kind::by_id,
-                                           .id = id,
-                                           .workspace = folder.path,
-                                           .host = Surface::acp};
-        auto opened = open(server, folder.path, std::move(selector), {}, request.cancel, &loaded);
+    ActiveSession* active = find_session(server, id);
+    if (active) active->stop();
+    if (active && active->agent()->setup.workspace_root != folder.path) {
+        replace_session(server, id);  // it holds the session's lock
+        active = nullptr;
+    }
+    if (!active) {
+        auto stored = find_stored(server, id, folder.path);
+        auto opened = stored ? open(server, folder.path, *std::move(stored), {}, cancel, &loaded)
+                             : std::unexpected(std::move(stored).error());
         if (!opened && folder.gone && opened.error() == "SessionNotFound")
             return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
         if (!opened) return refuse(load_failure(id, opened.error()));
-        server.before = std::exchange(server.session, std::move(*opened));
+        active = opened->get();
+        if (auto before = server.replaced.extract(id)) {
+            active->agent()->access->set_mode(before.mapped().mode);
+            active->worker.choose({.model = before.mapped().model, .credential = {}});
+            active->servers_told = std::move(before.mapped().servers_told);
+        }
+        server.sessions[id] = *std::move(opened);
     }
+    server.newest = id;
 
-    ActiveSession& session = *server.session;
+    ActiveSession& session = *active;
+    session.opened_by = std::move(request);
     session.host.record(wishes.records);
     session.agent()->workshop.servers->choose(std::move(wishes.servers));
     const bool pages = replay && (params["historyPages"].boolean().value_or(false) ||
                                   zelk_meta(params, "historyPages").boolean().value_or(false));
     HistoryPage history;
     if (pages)
-        history = replay_newest(server);
+        history = replay_newest(server.client, session);
     else if (replay)
-        history.damaged = replay_all(server);
+        history.damaged = replay_all(server.client, session);
     if (folder.gone)
         (void)server.client.update(
             id, agent_chunk(new_message_id(),
                             agent::folder_gone_text(*folder.gone, session.agent()->setup.workspace_root)));
-    if (replay) tell_findings(server, notices);
-    tell_undelivered(server, loaded.open_inputs);
-    (void)server.client.update(id, session.info());
-
-    await_choices(server, session, request.cancel);
+    if (replay) tell_findings(server, session, notices);
+    tell_undelivered(server.client, session, loaded.open_inputs);
+    if (how == How::unasked) {
+        server.notices.resize(notices);  // the client knows them
+        update_models(server, session, cancel, 0);
+    } else {
+        (void)server.client.update(id, session.info());
+        await_choices(server, session, cancel);
+    }
     std::string result;
     json::Writer writer(result);
     writer.begin_object();
@@ -277,21 +305,39 @@ Answer reopen(ServerState& server, RequestQueue::Incoming& request, bool replay)
         writer.end_object().end_object();
     }
     writer.end_object();
-    return Reply{.result = std::move(result), .then = [&server] { welcome(server); }};
+    return Reply{.result = std::move(result), .then = [&server, &session] { welcome(server, session); }};
+}
+
+Answer reopen_as_asked(ServerState& server, RequestQueue::Incoming& request, How how) {
+    const json::Value params = request.frame.params;
+    TRY(read_hooks(params));
+    if (!params) return refuse(errors::missing_params);
+    if (!params["sessionId"].is(json::Kind::string)) return refuse(errors::missing_session_id);
+    const std::string id(params["sessionId"].text());
+    return reopen(server, id, std::make_shared<rpc::Frame>(std::move(request.frame)), how, request.cancel);
 }
 
 }  // namespace
 
-std::expected<void, rpc::ErrorBody> check_session(const ServerState& server, json::Value params) {
-    if (!server.session) return refuse(errors::no_session_to_cancel);
-    std::string_view id = params["sessionId"].text();
+Named check_session(const ServerState& server, json::Value params) {
+    if (server.sessions.empty()) return refuse(errors::no_session_to_cancel);
+    const std::string_view id = params["sessionId"].text();
     if (id.empty()) return refuse(errors::missing_session_id);
-    if (id != server.session->id()) return refuse(errors::session_not_active);
-    return {};
+    if (ActiveSession* session = find_session(server, id)) return session;
+    return refuse(errors::session_not_active);
 }
 
-void say(ServerState& server, std::string_view text, bool warning) {
-    const std::string& id = server.session->id();
+Named reopen_session(ServerState& server, json::Value params, const Cancel& cancel) {
+    const std::string id(params["sessionId"].text());
+    if (const auto replaced = server.replaced.find(id); replaced != server.replaced.end()) {
+        const Reply reply = TRY(reopen(server, id, replaced->second.opened_by, How::unasked, cancel));
+        reply.then();
+    }
+    return check_session(server, params);
+}
+
+void say(ServerState& server, const ActiveSession& session, std::string_view text, bool warning) {
+    const std::string& id = session.id();
     if (!server.abilities->notices)
         (void)server.client.update(id, agent_chunk(new_message_id(), without_escapes(text)));
     else if (const std::string title = notice_text(text); !title.empty())
@@ -359,10 +405,10 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     TRY(check_settings(server, folder.path));
     Wishes wishes = TRY(read_wishes(server, params));
 
-    if (server.session) server.session->stop();
     auto opened = open(server, folder.path, std::nullopt, system_prompt.value_or(""), request.cancel);
     if (!opened) return refuse(describe(opened.error()));
     ActiveSession& session = **opened;
+    session.opened_by = std::make_shared<rpc::Frame>(std::move(request.frame));
     if (system_prompt) {
         auto saved = session.agent()->store->set(SessionSettingKey::client_prompt,
                                                  json::quoted(*system_prompt, json::Writer::Style::store));
@@ -370,7 +416,8 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     }
     session.host.record(wishes.records);
     session.agent()->workshop.servers->choose(std::move(wishes.servers));
-    server.before = std::exchange(server.session, std::move(*opened));
+    server.newest = session.id();
+    server.sessions[server.newest] = *std::move(opened);
 
     await_choices(server, session, request.cancel);
     std::string result;
@@ -383,14 +430,14 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
         writer.end_object().end_object();
     }
     writer.end_object();
-    return Reply{.result = std::move(result), .then = [&server] { welcome(server); }};
+    return Reply{.result = std::move(result), .then = [&server, &session] { welcome(server, session); }};
 }
 
 Answer load_session(ServerState& server, RequestQueue::Incoming& request) {
-    return reopen(server, request, true);
+    return reopen_as_asked(server, request, How::with_replay);
 }
 Answer resume_session(ServerState& server, RequestQueue::Incoming& request) {
-    return reopen(server, request, false);
+    return reopen_as_asked(server, request, How::without);
 }
 
 Answer close_session(ServerState& server, RequestQueue::Incoming& request) {
@@ -398,8 +445,10 @@ Answer close_session(ServerState& server, RequestQueue::Incoming& request) {
     if (!params) return refuse(errors::missing_params);
     std::string_view id = params["sessionId"].text();
     if (id.empty()) return refuse(errors::missing_session_id);
-    if (!server.session || server.session->id() != id) return refuse(errors::session_not_active);
-    end_session(server, std::move(server.session));
+    if (find_session(server, id))
+        end_session(server, id);
+    else if (server.replaced.erase(std::string(id)) == 0)
+        return refuse(errors::session_not_active);
     return Reply{.result = "{}"};
 }
 
@@ -450,9 +499,9 @@ Answer session_history(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     auto cursor = read_cursor(params["cursor"]);
     if (!params["sessionId"].is(json::Kind::string) || !cursor) return refuse(errors::invalid_history);
-    if (!server.session || server.session->id() != params["sessionId"].text())
-        return refuse(errors::session_not_loaded);
-    HistoryPage page = page_before(*cursor, *server.session->agent());
+    const ActiveSession* session = find_session(server, params["sessionId"].text());
+    if (!session) return refuse(errors::session_not_loaded);
+    HistoryPage page = page_before(*cursor, *session->agent());
     std::string result;
     json::Writer out(result);
     out.begin_object().key("updates").begin_array();
@@ -471,10 +520,10 @@ Answer rename_session(ServerState& server, RequestQueue::Incoming& request) {
     const std::string title(trim(params["title"].text()));
     if (!params["sessionId"].is(json::Kind::string) || title.empty()) return refuse(errors::invalid_rename);
     if (const auto fault = fault_of_title(title)) return refuse({rpc::kInvalidParams, std::string(*fault)});
-    if (!server.session || server.session->id() != params["sessionId"].text())
-        return refuse(errors::session_not_loaded);
-    auto renamed = server.session->agent()->store->set(SessionSettingKey::title,
-                                                       json::quoted(title, json::Writer::Style::store));
+    const ActiveSession* session = find_session(server, params["sessionId"].text());
+    if (!session) return refuse(errors::session_not_loaded);
+    auto renamed = session->agent()->store->set(SessionSettingKey::title,
+                                                json::quoted(title, json::Writer::Style::store));
     if (!renamed) return refuse(errors::not_renamable);
     return Reply{.result = "{}"};
 }

@@ -4,6 +4,7 @@
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "engine/server/open_sessions.h"
 #include "engine/tools/mcp/folder_servers.h"
 
 namespace zelk::server {
@@ -32,40 +33,31 @@ std::string why_not(const mcp::ServerState& state) {
     return over ? mcp::server_unavailable(state, true) : std::string();
 }
 
-void tell_trouble(ServerState& server) {
-    ActiveSession& session = *server.session;
+void tell_trouble(ServerState& server, ActiveSession& session) {
     for (const mcp::ServerState& state : session.agent()->workshop.servers->states()) {
         if (state.status.phase == mcp::ServerPhase::ready) session.servers_told.erase(state.entry.name);
         const std::string why = why_not(state);
         if (why.empty()) continue;
         std::string& told = session.servers_told[state.entry.name];
-        if (told != why) say(server, told = why, true);
+        if (told != why) say(server, session, told = why, true);
     }
 }
 
 }  // namespace
 
-void start_servers(ServerState& server) {
-    ActiveSession& session = *server.session;
+void start_servers(ServerState& server, ActiveSession& session) {
     const auto servers = session.agent()->workshop.servers;
     session.servers_watch = servers->watch([&server, id = session.id()] {
         server.queue.post([&server, id] {
-            if (server.session && server.session->id() == id) tell_trouble(server);
+            if (ActiveSession* open = find_session(server, id)) tell_trouble(server, *open);
         });
     });
-    if (const std::string notice = servers->refresh(); !notice.empty()) say(server, notice, true);
+    if (const std::string notice = servers->refresh(); !notice.empty()) say(server, session, notice, true);
     if (const auto catalog = servers->catalog())
         for (const mcp::ServerState& state : servers->states())
             if (state.entry.held == mcp::Held::no && state.entry.source == mcp::Source::client)
                 catalog->servers().wake(state.entry.name);
-    tell_trouble(server);
-}
-
-void end_session(ServerState& server, std::unique_ptr<ActiveSession> session) {
-    if (!session) return;
-    auto servers = session->agent()->workshop.servers;
-    session.reset();
-    server.ending.wait_for(std::move(servers));
+    tell_trouble(server, session);
 }
 
 }  // namespace zelk::server

@@ -3,6 +3,7 @@
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
 #include "engine/agent/session_title.h"
+#include "engine/server/open_sessions.h"
 #include "engine/server/prompt_input.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/log/record.h"
@@ -12,8 +13,8 @@ namespace {
 
 void take(ServerState& server, const std::string& session_id, const std::string& first_prompt,
           const std::string& title) {
-    ActiveSession* session = server.session.get();
-    if (!session || session->id() != session_id) return;
+    ActiveSession* session = find_session(server, session_id);
+    if (!session) return;
     auto stored = agent::store_suggested_title(*session->agent()->store, first_prompt, title);
     if (!stored) return trace("acp", "the title isn't stored: {}", stored.error().name);
     if (*stored) (void)server.client.update(session_id, session_info(title, wall_ms()));
@@ -21,8 +22,7 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 
 }  // namespace
 
-void name_session(ServerState& server, json::Value prompt) {
-    ActiveSession& session = *server.session;
+void name_session(ServerState& server, ActiveSession& session, json::Value prompt) {
     if (session.naming.running()) return;
     auto text = read_text_blocks(prompt);
     if (!text || !agent::wants_title(*session.agent(), *text)) return;

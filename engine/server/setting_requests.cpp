@@ -11,6 +11,7 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/server/failures.h"
 #include "engine/server/model_list.h"
+#include "engine/server/open_sessions.h"
 #include "engine/server/option_checks.h"
 #include "engine/server/options.h"
 #include "engine/server/requests.h"
@@ -218,9 +219,9 @@ Checked change_option(ActiveSession& session, std::string_view id, std::string_v
 Answer set_mode(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     if (!params) return refuse(errors::missing_params);
-    TRY(check_session(server, params));
+    ActiveSession* session = TRY(reopen_session(server, params, request.cancel));
     if (!params["modeId"].is(json::Kind::string)) return refuse(errors::missing_mode_id);
-    TRY(change_mode(*server.session, params["modeId"].text(), request.cancel));
+    TRY(change_mode(*session, params["modeId"].text(), request.cancel));
     return Reply{.result = "null"};
 }
 
@@ -228,15 +229,15 @@ Answer set_config_option(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params, id = params["configId"], value = params["value"];
     // The model can't change under a turn, unless that waits for one; how it may act can.
     const bool is_model = id.text() == "model" || id.text() == "provider";
-    const bool waits = server.session && server.session->host.waits_for_model();
-    if (server.session && server.session->busy() && id.text() != "mode" && !(is_model && waits))
+    if (const ActiveSession* open = find_session(server, params["sessionId"].text());
+        open && open->busy() && id.text() != "mode" && !(is_model && open->host.waits_for_model()))
         return refuse(errors::prompt_in_progress);
     if (!params) return refuse(errors::missing_params);
     if (!params.is(json::Kind::object)) return refuse(errors::params_no_object);
-    TRY(check_session(server, params));
+    ActiveSession* named = TRY(reopen_session(server, params, request.cancel));
     if (!id.is(json::Kind::string)) return refuse(errors::missing_config_id);
     if (!value.is(json::Kind::string)) return refuse(errors::missing_value);
-    ActiveSession& session = *server.session;
+    ActiveSession& session = *named;
     // A turn that waits for another model doesn't wait for the list of the provider that fails it.
     const bool lists = id.text() != "mode" && !session.busy();
     if (lists && id.text() != "provider") update_models(server, session, request.cancel);
@@ -244,7 +245,7 @@ Answer set_config_option(ServerState& server, RequestQueue::Incoming& request) {
     if (lists) await_choices(server, session, request.cancel);
     session.options = config_options(session);
     return Reply{.result = R"({"configOptions":)" + session.options + "}",
-                 .then = [&server] { list_models(server); }};
+                 .then = [&server, &session] { list_models(server, session); }};
 }
 
 }  // namespace zelk::server

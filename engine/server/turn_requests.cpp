@@ -2,6 +2,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/subagents/team.h"
 #include "engine/server/failures.h"
+#include "engine/server/open_sessions.h"
 #include "engine/server/prompt.h"
 #include "engine/server/prompt_input.h"
 #include "engine/server/requests.h"
@@ -16,13 +17,17 @@ constexpr size_t kMostSteeringBytes = 65536;
 Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     if (!params) return refuse(errors::missing_params);
-    TRY(check_session(server, params));
-    ActiveSession& session = *server.session;
+    const Named named = reopen_session(server, params, request.cancel);
+    if (!named && request.cancel.requested()) return Reply{.result = R"({"stopReason":"cancelled"})"};
+    if (!named) return refuse(named.error());
+    ActiveSession& session = **named;
     session.prompt.reset();  // answered already: it ends now
-    if (!server.commands.find(params)) name_session(server, params["prompt"]);
+    if (!server.commands.find(params)) name_session(server, session, params["prompt"]);
     session.host.expect_other_model(zelk_meta(params, "hasOtherModel").boolean().value_or(false));
-    session.prompt =
-        std::make_unique<Prompt>(server.client, session, server.commands, std::move(request.frame));
+    server.newest = session.id();
+    server.queue.keep();
+    session.prompt = std::make_unique<Prompt>(server.client, session, server.commands, std::move(request),
+                                              [&server] { close_replaced(server); });
     if (auto started = session.prompt->start(); !started) {
         session.prompt.reset();
         return refuse(describe(started.error()));
@@ -33,10 +38,10 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
 }  // namespace
 
 Answer prompt(ServerState& server, RequestQueue::Incoming& request) {
-    if (!server.session || !server.session->busy()) return begin_prompt(server, request);
     json::Value params = request.frame.params;
+    const ActiveSession* session = find_session(server, params["sessionId"].text());
+    if (!session || !session->busy()) return begin_prompt(server, request);
     if (!zelk_meta(params, "steer").boolean().value_or(false)) return refuse(errors::prompt_in_progress);
-    TRY(check_session(server, params));
     auto text = read_text_blocks(params["prompt"]);
     if (!text) return refuse(errors::steering_text_only);
     if (const auto command = server.commands.read(*text);
@@ -46,7 +51,7 @@ Answer prompt(ServerState& server, RequestQueue::Incoming& request) {
     if (text->size() > kMostSteeringBytes) return refuse(errors::steering_too_long);
     sessions::Mail mail{.ref = rpc::id_json(request.frame.id), .this_turn = true};
     mail.content.text = std::move(*text);
-    const auto agent = server.session->agent();
+    const auto agent = session->agent();
     auto posted = agent->inbox->post(mail);
     if (!posted && posted.error() == "TurnOver") {
         // The turn ended at this moment: the words begin the next one. While subagents still work, it belongs
@@ -61,26 +66,31 @@ Answer prompt(ServerState& server, RequestQueue::Incoming& request) {
 
 Answer cancel_session(ServerState& server, RequestQueue::Incoming& request) {
     if (!request.frame.params) return refuse(errors::missing_params);
-    TRY(check_session(server, request.frame.params));
-    if (server.session->busy()) server.session->prompt->cancel();
+    const json::Value params = request.frame.params;
+    if (server.replaced.contains(params["sessionId"].text()))
+        return Reply{.result = "null"};  // it does nothing
+    ActiveSession* session = TRY(check_session(server, params));
+    if (session->busy()) session->prompt->cancel();
     return Reply{.result = "null"};
 }
 
 void cancel_turn(ServerState& server, const rpc::Frame& notification) {
-    if (!check_session(server, notification.params))
-        return trace("acp", "session/cancel names another session");
-    if (server.session->busy()) server.session->prompt->cancel();
+    ActiveSession* session = find_session(server, notification.params["sessionId"].text());
+    if (!session) return trace("acp", "session/cancel names no open session");
+    if (session->busy()) session->prompt->cancel();
 }
 
 void cancel_request(ServerState& server, const rpc::Frame& notification) {
     const rpc::Id id = request_id(notification.params["requestId"]);
-    if (id.kind == rpc::Id::Kind::absent || !server.session || !server.session->busy()) return;
-    Prompt& prompt = *server.session->prompt;
-    if (prompt.request() == id) return prompt.cancel();
-    sessions::Inbox& inbox = *server.session->agent()->inbox;
-    for (const sessions::Mail& mail : inbox.waiting())
-        if (mail.ref == rpc::id_json(id) && inbox.take_back(mail.number))
-            (void)server.client.reply(id, steering_result("cancelled", true));
+    if (id.kind == rpc::Id::Kind::absent) return;
+    for (const auto& [session_id, session] : server.sessions) {
+        if (!session->busy()) continue;
+        if (session->prompt->request() == id) return session->prompt->cancel();
+        sessions::Inbox& inbox = *session->agent()->inbox;
+        for (const sessions::Mail& mail : inbox.waiting())
+            if (mail.ref == rpc::id_json(id) && inbox.take_back(mail.number))
+                (void)server.client.reply(id, steering_result("cancelled", true));
+    }
 }
 
 }  // namespace zelk::server

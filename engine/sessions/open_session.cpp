@@ -130,6 +130,7 @@ public:
         std::erase(all_open().sessions, this);
     }
     const std::string& id() const override;
+    bool saved() const override { return session_->saved(); }
     Result<LoadedSession> load() override;
     Result<History> read_history() override;
     Result<void> save() override;

@@ -57,6 +57,7 @@ public:
     // A program keeps the record (host_session.h). Nothing can be put into files, and no call runs that the
     // program must know of and doesn't.
     virtual bool kept_by_host() const { return false; }
+    virtual bool saved() const { return true; }  // no: it had no turn yet, or found no room
     virtual Result<LoadedSession> load() = 0;
     // The history of load(), with what came since, while no turn is open. SessionPersistenceUnavailable: it
     // isn't all on disk.
