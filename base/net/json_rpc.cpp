@@ -55,21 +55,8 @@ std::optional<Id> read_id(json::Value value) {
     return {};
 }
 
-Id answered_by(json::Value root) {
-    return root["method"].text().empty() ? read_id(root["id"]).value_or(Id()) : Id();
-}
-
-std::unexpected<BadFrame> invalid(json::Value root) {
-    return std::unexpected(
-        BadFrame{"InvalidRequest", error_line({}, {kInvalidRequest, "Parse error"}), answered_by(root)});
-}
-
-std::unexpected<BadFrame> no_json(std::string_view line) {
-    Outline outline;
-    outline.add(line);
-    const auto members = json::Document::parse(outline.text());
-    return std::unexpected(BadFrame{"ParseError", error_line({}, {kParseError, "Parse error"}),
-                                    members ? answered_by(members->root()) : Id()});
+std::unexpected<BadFrame> invalid() {
+    return std::unexpected(BadFrame{"InvalidRequest", error_line({}, {kInvalidRequest, "Parse error"})});
 }
 
 // Only a frame with a method is a request whose sender waits; an answer gets no answer with its id.
@@ -84,8 +71,58 @@ std::unexpected<BadFrame> too_deep(json::Value root) {
         auto read = read_id(root["id"]);
         if (read && read->kind != Id::Kind::null) id = std::move(*read);
     }
-    return std::unexpected(BadFrame{
-        "NestingTooDeep", error_line(id, {kInvalidRequest, "Frame nests too deeply"}), answered_by(root)});
+    return std::unexpected(
+        BadFrame{"NestingTooDeep", error_line(id, {kInvalidRequest, "Frame nests too deeply"})});
+}
+
+std::expected<Frame, BadFrame> read_whole(const std::string& line) {
+    // The frame itself is one level above its members.
+    auto document = json::Document::parse(line, {.max_depth = kMaxNesting + 1});
+    bool deep = !document && document.error() == "TooDeep";
+    if (deep) {
+        document = json::Document::parse(line, {.max_depth = kMaxSalvagedNesting});
+        if (!document && document.error() == "TooDeep") return too_deep({});
+    }
+    if (!document)
+        return std::unexpected(BadFrame{"ParseError", error_line({}, {kParseError, "Parse error"})});
+
+    Frame frame{.document = std::move(*document)};
+    json::Value root = frame.document.root();
+    if (!root.is(json::Kind::object)) return invalid();
+    auto id = read_id(root["id"]);
+    json::Value method = root["method"];
+    if (!id || (method && !method.is(json::Kind::string))) return invalid();
+    frame.id = std::move(*id);
+    frame.method = method.text();
+    frame.params = root["params"];
+    frame.result = root["result"];
+    frame.error = root["error"];
+    for (json::Value member : {frame.params, frame.result, frame.error})
+        if (deep && nests_deeper(member, kMaxNesting)) return too_deep(root);
+
+    bool answers = frame.result || frame.error;
+    if (frame.result && frame.error) return invalid();
+    if (frame.method.empty() ? !answers || frame.id.kind == Id::Kind::absent : answers) return invalid();
+    return frame;
+}
+
+// Past a value, however deep it is; the text's end when it is cut off there.
+size_t skip_value(std::string_view text, size_t at) {
+    size_t depth = 0;
+    for (; at < text.size(); ++at) {
+        const char c = text[at];
+        if (c == '"') {
+            for (++at; at < text.size() && text[at] != '"'; ++at)
+                if (text[at] == '\\') ++at;
+        } else if (c == '[' || c == '{') {
+            ++depth;
+        } else if (depth == 0 && (c == ',' || c == '}')) {
+            return at;
+        } else if ((c == ']' || c == '}') && --depth == 0) {
+            return at + 1;
+        }
+    }
+    return text.size();
 }
 
 }  // namespace
@@ -128,33 +165,33 @@ std::string request_line(const Id& id, std::string_view method, std::string_view
     return line += "}\n";
 }
 
-std::expected<Frame, BadFrame> read_frame(std::string line) {
-    // The frame itself is one level above its members.
-    auto document = json::Document::parse(line, {.max_depth = kMaxNesting + 1});
-    bool deep = !document && document.error() == "TooDeep";
-    if (deep) {
-        document = json::Document::parse(line, {.max_depth = kMaxSalvagedNesting});
-        if (!document && document.error() == "TooDeep") return too_deep({});
+Salvaged salvage(std::string_view broken) {
+    auto skip_space = [&](size_t at) {
+        return std::min(broken.find_first_not_of(" \t\r\n", at), broken.size());
+    };
+    Salvaged found;
+    size_t at = skip_space(0), ids = 0;
+    if (at == broken.size() || broken[at] != '{') return found;
+    while ((at = skip_space(at + 1)) < broken.size() && broken[at] == '"') {
+        const size_t end = broken.find('"', at + 1);
+        const size_t colon = end == broken.npos ? broken.size() : skip_space(end + 1);
+        if (colon == broken.size() || broken[colon] != ':') break;
+        const std::string_view key = broken.substr(at + 1, end - at - 1);
+        const size_t begin = skip_space(colon + 1), after = skip_value(broken, begin);
+        found.asks |= key == "method";
+        if (key == "id" && ++ids == 1)
+            if (const auto id = json::Document::parse(std::string(broken.substr(begin, after - begin))))
+                found.id = read_id(id->root()).value_or(Id());
+        at = skip_space(after);
+        if (at == broken.size() || broken[at] != ',') break;
     }
-    if (!document) return no_json(line);
+    if (ids > 1) found.id = {};
+    return found;
+}
 
-    Frame frame{.document = std::move(*document)};
-    json::Value root = frame.document.root();
-    if (!root.is(json::Kind::object)) return invalid(root);
-    auto id = read_id(root["id"]);
-    json::Value method = root["method"];
-    if (!id || (method && !method.is(json::Kind::string))) return invalid(root);
-    frame.id = std::move(*id);
-    frame.method = method.text();
-    frame.params = root["params"];
-    frame.result = root["result"];
-    frame.error = root["error"];
-    for (json::Value member : {frame.params, frame.result, frame.error})
-        if (deep && nests_deeper(member, kMaxNesting)) return too_deep(root);
-
-    bool answers = frame.result || frame.error;
-    if (frame.result && frame.error) return invalid(root);
-    if (frame.method.empty() ? !answers || frame.id.kind == Id::Kind::absent : answers) return invalid(root);
+std::expected<Frame, BadFrame> read_frame(std::string line) {
+    auto frame = read_whole(line);
+    if (!frame) frame.error().salvaged = salvage(line);
     return frame;
 }
 

@@ -57,11 +57,19 @@ struct Frame {
     bool is_answer() const { return method.empty(); }
 };
 
+// What a text that is no frame, or not even JSON, was to be, as far as it can be told: a request or
+// notification, else an answer. Two ids are none.
+struct Salvaged {
+    Id id;
+    bool asks{};
+};
+Salvaged salvage(std::string_view broken);
+
 // Why a line is no frame, and what its sender is told; nothing where it was a notification.
 struct BadFrame {
     std::string_view why;  // ParseError, InvalidRequest, NestingTooDeep
     std::string answer;
-    Id answered = {};  // our request that it was to answer: who waits for that hears nothing more
+    Salvaged salvaged = {};  // who waits for an answer like this hears nothing more
 };
 std::expected<Frame, BadFrame> read_frame(std::string line);
 

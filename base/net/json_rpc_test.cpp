@@ -74,8 +74,8 @@ TEST(JsonRpc, AnswersWhatIsNoFrame) {
     for (const std::string& line :
          {std::string(R"({"id":5})"), std::string(R"({"id":5,"result":1,"error":null})"),
           std::string(R"({"id":5,"result":{"text":"\x"}})"), nested(R"({"id":5,"result":)", 257)})
-        EXPECT_EQ(read_frame(line).error().answered, Id(5)) << line;
-    EXPECT_EQ(read_frame(R"({"id":5,"method":"m","result":1})").error().answered, Id());
+        EXPECT_EQ(read_frame(line).error().salvaged.id, Id(5)) << line;
+    EXPECT_TRUE(read_frame(R"({"id":5,"method":"m","result":1})").error().salvaged.asks);
     EXPECT_TRUE(read_frame(nested(R"({"id":9,"method":"m","params":)", 256)));
     EXPECT_TRUE(read_frame(nested(R"({"id":9,"method":"m","ignored":)", 300)));
     auto notification = read_frame(nested(R"({"method":"m","params":)", 257));
@@ -119,10 +119,9 @@ TEST(JsonRpc, KnowsWhatItPassesOver) {
         std::jthread other([&] { EXPECT_TRUE(LineWriter(out.get()).write(c.line + "\nnext\n")); });
         LineReader reader(in.get(), 1000);
         ASSERT_EQ(reader.next({}, {}).error(), "LineTooLong");
-        const auto frame = read_frame(reader.passed_over());
-        ASSERT_TRUE(frame) << reader.passed_over().substr(0, 200);
-        EXPECT_EQ(frame->id, c.id);
-        EXPECT_EQ(frame->is_answer(), c.is_answer);
+        const Salvaged salvaged = salvage(reader.passed_over());
+        EXPECT_EQ(salvaged.id, c.id) << reader.passed_over().substr(0, 200);
+        EXPECT_EQ(salvaged.asks, !c.is_answer);
         EXPECT_EQ(reader.next({}, {}).value(), "next");
     }
 }

@@ -58,13 +58,18 @@ void RequestQueue::read() {
         auto line = lines.next({}, stop_);
         if (!line && line.error() != "LineTooLong") break;
         if (!line) {
-            refuse_long(lines.passed_over());
+            const rpc::Salvaged passed_over = rpc::salvage(lines.passed_over());
+            if (passed_over.asks || passed_over.id.kind == rpc::Id::Kind::absent)
+                push(rpc::error_line(passed_over.id, errors::frame_too_large), 0);
+            else
+                client_.fail_request(passed_over.id, errors::frame_too_large);
             continue;
         }
         const size_t bytes = line->size();
         auto frame = rpc::read_frame(std::move(*line));
         if (!frame) {
-            client_.fail_request(frame.error().answered, errors::invalid_answer);
+            if (const rpc::Salvaged& salvaged = frame.error().salvaged; !salvaged.asks)
+                client_.fail_request(salvaged.id, errors::invalid_answer);
             if (!frame.error().answer.empty()) push(std::move(frame.error().answer), 0);
         } else if (frame->is_answer()) {
             client_.deliver(std::move(*frame));
@@ -77,15 +82,6 @@ void RequestQueue::read() {
     std::lock_guard lock(mutex_);
     ended_ = true;
     changed_.notify_all();
-}
-
-void RequestQueue::refuse_long(const std::string& outline) {
-    const auto frame = rpc::read_frame(outline);
-    const bool is_answer = frame ? frame->is_answer() : frame.error().answered.kind != rpc::Id::Kind::absent;
-    if (is_answer)
-        client_.fail_request(frame ? frame->id : frame.error().answered, errors::frame_too_large);
-    else
-        push(rpc::error_line(frame ? frame->id : rpc::Id(), errors::frame_too_large), 0);
 }
 
 // The notification is handled in its turn as well: what it names may be a prompt that runs by then.

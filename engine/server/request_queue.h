@@ -42,7 +42,6 @@ private:
     using Item = std::variant<rpc::Frame, std::string, std::function<void()>>;  // the text: an answer
     void read();
     void push(Item item, size_t bytes);
-    void refuse_long(const std::string& outline);
     void take_back(const rpc::Frame& notification);
 
     const int input_;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "base/text/ascii.h"
+#include "base/net/json_rpc.h"
 #include "base/text/utf8.h"
 #include "base/version.h"
 
@@ -25,25 +25,6 @@ std::string on_one_line(std::string_view json) {
     std::string text(json);
     std::ranges::replace_if(text, [](char c) { return c == '\n' || c == '\r'; }, ' ');
     return text;
-}
-
-// Past a value, however deep it is; the text's end when it is cut off there.
-size_t skip_value(std::string_view text, size_t at) {
-    size_t depth = 0;
-    for (; at < text.size(); ++at) {
-        const char c = text[at];
-        if (c == '"') {
-            for (++at; at < text.size() && text[at] != '"'; ++at)
-                if (text[at] == '\\') ++at;
-        } else if (c == '[' || c == '{') {
-            ++depth;
-        } else if (depth == 0 && (c == ',' || c == '}')) {
-            return at;
-        } else if ((c == ']' || c == '}') && --depth == 0) {
-            return at + 1;
-        }
-    }
-    return text.size();
 }
 
 }  // namespace
@@ -99,33 +80,10 @@ std::expected<Message, std::string_view> read_message(json::Document&& document)
 }
 
 std::optional<uint64_t> answered_by(std::string_view broken) {
-    auto skip_space = [&](size_t at) {
-        while (at < broken.size() && is_white_space(static_cast<unsigned char>(broken[at]))) ++at;
-        return at;
-    };
-    std::optional<uint64_t> id;
-    size_t at = skip_space(0);
-    if (at == broken.size() || broken[at] != '{') return std::nullopt;
-    while ((at = skip_space(at + 1)) < broken.size() && broken[at] == '"') {
-        const size_t end = broken.find('"', at + 1);
-        if (end == std::string_view::npos) break;
-        const std::string_view key = broken.substr(at + 1, end - at - 1);
-        const size_t colon = skip_space(end + 1);
-        if (colon >= broken.size() || broken[colon] != ':') break;
-        const size_t begin = skip_space(colon + 1), after = skip_value(broken, begin);
-        std::string_view value = broken.substr(begin, after - begin);
-        while (!value.empty() && is_white_space(static_cast<unsigned char>(value.back())))
-            value.remove_suffix(1);
-        if (key == "method" || (key == "id" && id)) return std::nullopt;
-        if (key == "id") {
-            if (value.size() >= 2 && value[0] == '"') value = value.substr(1, value.size() - 2);
-            id = read_number(value);
-            if (!id) return std::nullopt;
-        }
-        at = skip_space(after);
-        if (at >= broken.size() || broken[at] != ',') break;
-    }
-    return id;
+    const rpc::Salvaged salvaged = rpc::salvage(broken);
+    if (salvaged.asks) return std::nullopt;
+    const rpc::Id& id = salvaged.id;
+    return read_number(id.kind == rpc::Id::Kind::integer ? std::to_string(id.number) : id.text);
 }
 
 std::string excerpt(std::string_view text, size_t bytes) {
