@@ -71,6 +71,11 @@ bool has_character(std::string_view name) {
                                 [](const std::string& layer) { return file_of(layer).empty(); });
 }
 
+std::string small_character(std::string name) {
+    const std::string small = name + "-small";
+    return has_character(small) ? small : name;
+}
+
 std::vector<CharacterPack> load_character(std::string_view name) {
     std::vector<CharacterPack> packs;
     for (const std::string& layer : character_layers(name)) {

@@ -18,7 +18,8 @@ std::optional<CharacterPack> read_character_pack(std::string_view bytes);
 // The packs behind a name such as "scout-idle", from the back to the front. What is worn has packs of its
 // own: "fur-red+cap-idle" is "fur-red-idle" with "cap-idle" over it.
 std::vector<std::string> character_layers(std::string_view name);
-bool has_character(std::string_view name);  // all of them are carried
+bool has_character(std::string_view name);      // all of them are carried
+std::string small_character(std::string name);  // the same in smaller pictures, where there are some
 // Empty when one is missing, or doesn't keep step with the others.
 std::vector<CharacterPack> load_character(std::string_view name);
 

@@ -1,9 +1,7 @@
 #pragma once
 #include <string>
-#include <vector>
 
 #include "ui/element.h"
-#include "ui/paint/image.h"
 #include "ui/state/cx.h"
 
 namespace zelk::app {
@@ -19,8 +17,5 @@ ui::Element sprite(const Sprite& sprite, const ui::Context& cx);
 
 // The same, standing on that point of what it is placed in.
 ui::Element standing(const Sprite& sprite, float x, float y, const ui::Context& cx);
-
-// Its first picture, in layers; empty where there is none. Decodes them: to be kept.
-std::vector<ui::Image> character_picture(const std::string& name, float size);
 
 }  // namespace zelk::app

@@ -5,6 +5,7 @@
 #include "app/assets/assets.h"
 #include "app/characters/character_pack.h"
 #include "ui/application.h"
+#include "ui/window/window.h"
 
 namespace zelk::app {
 namespace {
@@ -38,6 +39,28 @@ TEST(Characters, AreCarriedWithEveryPicture) {
     EXPECT_EQ(character_layers("fur-red+cap-idle"), (std::vector<std::string>{"fur-red-idle", "cap-idle"}));
     EXPECT_TRUE(load_character("scout-idle+nothing-idle").empty());
     EXPECT_TRUE(load_character("scout-idle+maker-work").empty());
+}
+
+TEST(Sprite, IsSharpInTheLargestSizeThatItShows) {
+    auto application = *ui::Application::start({.headless = true, .asset = asset});
+    application->set_motion(false);
+    std::vector<float> sizes{60};
+    auto window = application->open({}, [&](const ui::Context& cx) {
+        ui::Element all = ui::row();
+        for (float size : sizes)
+            all.add(sprite({.id = "zelk", .name = "zelk-idle", .then = {}, .size = size}, cx));
+        return all;
+    });
+    const auto shows = [&](int pixels) {
+        return window->wait_for([&] {
+            const auto& drawn = window->tree().children[0].children;
+            return !drawn.empty() && drawn[0].shows<ui::Picture>()->image.width() == pixels;
+        });
+    };
+    EXPECT_TRUE(shows(60));
+    sizes = {80, 120};
+    ui::redraw();
+    EXPECT_TRUE(shows(120));
 }
 
 }  // namespace

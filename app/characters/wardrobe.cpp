@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "app/characters/film.h"
 #include "app/characters/looks.h"
 #include "app/characters/sprite.h"
 #include "base/crypto/random.h"
@@ -32,8 +33,7 @@ Element picture_of(const std::string& look, float size, const ui::Context& cx) {
     if (!pictures->making.contains(look))
         pictures->making[look] = ui::run_in_background(
             [look, weak = std::weak_ptr(pictures)](const Cancel&) -> std::function<void()> {
-                ui::Image picture = ui::Image::layered(character_picture(look + "-idle", kPixels), kPixels);
-                return [look, weak, picture = std::move(picture)] {
+                return [look, weak, picture = character_picture(look + "-idle", kPixels)] {
                     if (const auto all = weak.lock()) all->made[look] = picture;
                     ui::redraw();
                 };

@@ -99,7 +99,7 @@ struct CrewMemory {
     ui::Task jump_ends;
     size_t shown_messages = 60;
     ui::Scroll feed, legs, stage, past, people, editor;
-    std::map<std::string, std::vector<ui::Image>> portraits;  // that were decoded, by name
+    std::map<std::string, ui::Image> portraits;  // that were decoded, by name
     bool follows = true;  // a wish: the newest message comes into view, and stays there
 
     ui::Task tick, looking_around;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/characters/character_pack.h"
+#include "app/characters/film.h"
 #include "app/characters/sprite.h"
 #include "app/crew/crew_chat.h"
 #include "app/crew/crew_files.h"
@@ -82,11 +83,10 @@ Element crew_link(std::string id, std::string label, const Theme& theme) {
 }
 
 Element portrait(CrewMemory& crew, const std::string& character, float size) {
+    constexpr int kPixels = 240;  // of the largest, on a fine screen
     auto [kept, is_new] = crew.portraits.try_emplace(character);
-    if (is_new) kept->second = character_picture(character, 170);
-    Element box = ui::row().size(size, size).rigid();
-    for (const ui::Image& layer : kept->second) box.add(ui::picture(layer).absolute(0, 0).size(size, size));
-    return box;
+    if (is_new) kept->second = character_picture(character, kPixels);
+    return ui::row().size(size, size).rigid().child(ui::picture(kept->second).size(size, size));
 }
 
 Element teammate_figure(MainWindow& window, Cx& cx, const background::CrewTeammate& teammate, FigurePose pose,

@@ -1,17 +1,15 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "app/pets/tick.h"
 #include "ui/paint/image.h"
 #include "ui/state/cx.h"
-#include "ui/style.h"
 
 namespace zelk::app {
 
-// What a pet on the desktop plays. Each picture is made once, at the size that it shows in; while it stands
-// still, nothing happens.
+// What a pet on the desktop plays. While it stands still, nothing happens.
 class PetAnimation {
 public:
     PetAnimation();
@@ -29,12 +27,11 @@ public:
     // for each picture.
     void play(const Scene& scene, const ui::Context& shown_in, std::function<void()> hop);
     const ui::Image& shown() const;
-    const std::vector<ui::Box>& visible_parts() const;  // of it, in its pixels
-    bool other_sleep_mark() const;                      // "zz", not "z"
+    bool other_sleep_mark() const;  // "zz", not "z"
 
 private:
     struct State;
-    const std::shared_ptr<State> state_;
+    const std::unique_ptr<State> state_;
 };
 
 }  // namespace zelk::app

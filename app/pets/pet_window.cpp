@@ -5,6 +5,7 @@
 #include "app/pets/place.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "ui/paint/outline.h"
 #include "ui/window/window.h"
 
 namespace zelk::app {
@@ -57,7 +58,7 @@ void cut_out(PetWindow& window, const ui::Box& at, bool sleeps) {
     window.cut = cut;
     const float wide = at.width / static_cast<float>(picture.width()),
                 tall = at.height / static_cast<float>(picture.height());
-    std::vector<ui::Box> parts = window.animation.visible_parts();
+    std::vector<ui::Box> parts = ui::visible_parts(picture);
     for (ui::Box& part : parts)
         part = {at.x + part.x * wide, at.y + part.y * tall, part.width * wide, part.height * tall};
     if (sleeps) parts.push_back(sleep_mark(window.size));
