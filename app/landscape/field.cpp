@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <numbers>
+
+#include "ui/paint/blend.h"
 
 namespace zelk::app {
 namespace {
@@ -37,9 +40,10 @@ FieldPoint landscape_field(float x, float height) {
     return {shade, glow, smooth((1 - height) / 0.19f) * cover * notch, cover};
 }
 
-std::string landscape_pixels(int phase, bool dark) {
+std::string landscape_pixels(int phase, bool dark, ui::Colour ground) {
     constexpr std::array<std::array<float, 3>, 4> kColours{
         {{30, 63, 216}, {246, 248, 255}, {165, 216, 255}, {56, 189, 248}}};
+    const ui::Pixel below = ui::premultiplied(ground);
     const float strongest = dark ? 219 : 126, drift = static_cast<float>(phase) * kRound / kLandscapePictures;
     std::string pixels(size_t(kWidth) * kHeight * 4, '\0');
     for (int y = 0; y < kHeight; ++y)
@@ -54,24 +58,31 @@ std::string landscape_pixels(int phase, bool dark) {
             const size_t band = std::min(static_cast<size_t>(place), size_t(2));
             const float cover = at.cover * ((x + y) % 2 ? 0.82f : 1.0f),
                         alpha = std::clamp(cover * strongest, 0.0f, 255.0f);
-            char* out = &pixels[size_t(y * kWidth + x) * 4];
+            ui::Pixel pixel = static_cast<ui::Pixel>(alpha) << 24;
             for (size_t channel = 0; channel < 3; ++channel) {
                 const float from = kColours[band][channel], to = kColours[band + 1][channel];
                 const float value = std::clamp(
                     from + (to - from) * (place - static_cast<float>(band)) + jitter, 0.0f, 255.0f);
-                out[2 - channel] = static_cast<char>(static_cast<uint8_t>(value * alpha / 255));
+                pixel |= static_cast<ui::Pixel>(value * alpha / 255) << (16 - 8 * channel);
             }
-            out[3] = static_cast<char>(static_cast<uint8_t>(alpha));
+            pixel = ui::over(pixel, below);
+            std::memcpy(&pixels[size_t(y * kWidth + x) * 4], &pixel, sizeof pixel);
         }
     return pixels;
 }
 
 ui::Image landscape_between(std::string_view from, std::string_view to, float share) {
-    std::string pixels(from);
-    const int part = static_cast<int>(share * 256);
-    for (size_t i = 0; i < pixels.size() && i < to.size(); ++i) {
-        const int a = static_cast<uint8_t>(from[i]), b = static_cast<uint8_t>(to[i]);
-        pixels[i] = static_cast<char>(a + (b - a) * part / 256);
+    constexpr ui::Pixel kEven = 0xff00ff;  // two parts of a pixel at once, with room between them
+    const auto part = static_cast<ui::Pixel>(share * 256);
+    std::string pixels(std::min(from.size(), to.size()), '\0');
+    for (size_t i = 0; i + sizeof(ui::Pixel) <= pixels.size(); i += sizeof(ui::Pixel)) {
+        ui::Pixel a, b;
+        std::memcpy(&a, &from[i], sizeof a);
+        std::memcpy(&b, &to[i], sizeof b);
+        const ui::Pixel even = (a & kEven) * (256 - part) + (b & kEven) * part;
+        const ui::Pixel odd = (a >> 8 & kEven) * (256 - part) + (b >> 8 & kEven) * part;
+        const ui::Pixel mixed = (even >> 8 & kEven) | (odd & ~kEven);
+        std::memcpy(&pixels[i], &mixed, sizeof mixed);
     }
     return ui::Image::from_bgra(kWidth, kHeight, pixels);
 }

@@ -20,7 +20,8 @@ struct FieldPoint {
 FieldPoint landscape_field(float x, float height);  // x: -1 to 1
 
 constexpr int kLandscapePictures = 12;  // of one round
-std::string landscape_pixels(int phase, bool dark);
+// On that ground; an invisible one shows through.
+std::string landscape_pixels(int phase, bool dark, ui::Colour ground);
 ui::Image landscape_between(std::string_view from, std::string_view to, float share);
 
 // Where the pointer was, and how many seconds ago.

@@ -34,6 +34,7 @@ struct Memory {
     ui::Image picture;  // of this moment
     float place = -1;   // …in the round
     bool dark = false;
+    ui::Colour ground;
     ui::Task drawing, next;
 };
 
@@ -43,16 +44,17 @@ std::optional<PointerMark> read(const std::optional<Mark>& mark, Clock::time_poi
 }
 
 // All at once, beside the window; until then there are only the characters.
-void draw_pictures(const std::shared_ptr<Memory>& memory, bool dark) {
-    if (memory->drawing && memory->dark == dark) return;
+void draw_pictures(const std::shared_ptr<Memory>& memory, bool dark, ui::Colour ground) {
+    if (memory->drawing && memory->dark == dark && memory->ground == ground) return;
     memory->dark = dark;
+    memory->ground = ground;
     memory->pictures = {};
     memory->picture = {};
     memory->drawing = ui::run_in_background(
-        [dark, weak = std::weak_ptr(memory)](const Cancel& stop) -> std::function<void()> {
+        [dark, ground, weak = std::weak_ptr(memory)](const Cancel& stop) -> std::function<void()> {
             auto made = std::make_shared<std::array<std::string, kLandscapePictures>>();
             for (int i = 0; i < kLandscapePictures && !stop.requested(); ++i)
-                (*made)[size_t(i)] = landscape_pixels(i, dark);
+                (*made)[size_t(i)] = landscape_pixels(i, dark, ground);
             return [weak, made] {
                 if (const auto own = weak.lock()) own->pictures = std::move(*made), own->place = -1;
                 ui::redraw();
@@ -117,7 +119,8 @@ ui::Element landscape(const LandscapeOptions& options, const ui::Context& cx) {
                              .moves = options.moves,
                              .hover = read(memory->hover, now),
                              .press = read(memory->press, now)};
-    draw_pictures(memory, theme.dark);
+    // Blending the whole page three times a second would cost as much as all else.
+    draw_pictures(memory, theme.dark, options.over_picture ? ui::Colour() : theme.bg);
     renew_rows(*memory, options, time);
     memory->next = options.moves ? ui::after(time.plays() ? kPlaying : kDrifting, ui::redraw) : ui::Task();
 

@@ -30,18 +30,19 @@ std::string engine_values(const background::AppStore& store) {
 
 }  // namespace
 
-void dress_canvas(MainWindow& window, Cx& cx, ui::Element& canvas, bool beside_sidebar) {
-    if (!window.store) return;
+bool dress_canvas(MainWindow& window, Cx& cx, ui::Element& canvas, bool beside_sidebar) {
+    if (!window.store) return false;
     const ui::Theme& theme = cx.theme();
     const bool round = beside_sidebar && (window.store->flag("rounded_canvas") || window.store->flag("blur"));
     const ui::Corners corners = round ? ui::Corners(kCorner, 0, 0, kCorner) : ui::Corners();
     canvas = std::move(canvas).radius(corners);
     const std::string path = background_image(*window.store);
-    if (path.empty()) return;
+    if (path.empty()) return false;
     const ui::Image image = picture_of(window, cx, path, kLongestPicture);
-    if (!image) return;
+    if (!image) return true;  // it comes
     canvas.add(ui::picture(image, ui::Fit::cover).absolute(0, 0, 0, 0).radius(corners));
     canvas.add(ui::row().absolute(0, 0, 0, 0).radius(corners).fill(theme.bg.faded(0.78f)));
+    return true;
 }
 
 void take_settings(MainWindow& window) {

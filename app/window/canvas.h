@@ -5,7 +5,8 @@
 namespace zelk::app {
 
 // The surface that the pages lie on: its corners beside the sidebar, and the person's picture behind them.
-void dress_canvas(MainWindow& window, Cx& cx, ui::Element& canvas, bool beside_sidebar);
+// False: there is none.
+bool dress_canvas(MainWindow& window, Cx& cx, ui::Element& canvas, bool beside_sidebar);
 
 // Takes over what the settings say of colours, language, motion and providers: once at the start, and when
 // another window has changed some.

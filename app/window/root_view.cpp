@@ -195,7 +195,7 @@ Element frame(Cx& cx, bool loose) {
 }
 
 // Behind a new task. It moves while somebody looks, and nothing lies over it.
-void add_horizon(MainWindow& window, Cx& cx, Element& main) {
+void add_horizon(MainWindow& window, Cx& cx, Element& main, bool over_picture) {
     const auto screen = cx.window();
     const auto place = screen ? screen->box_of("main") : std::nullopt;
     if (!place || !window.store->flag("dither_backdrop")) return;
@@ -206,7 +206,8 @@ void add_horizon(MainWindow& window, Cx& cx, Element& main) {
     main.add(landscape({.width = place->width,
                         .height = (low ? 0.5f : 1) * place->height,
                         .corners = main.look.radius,
-                        .moves = moves},
+                        .moves = moves,
+                        .over_picture = over_picture},
                        cx));
 }
 
@@ -238,8 +239,8 @@ Element root_view(MainWindow& window, Cx& cx) {
     Element page = page_of(window.app.page_over.kind).view(window, cx);  // may open the sidebar
     const float panel = panel_share(window, cx);
     const float sidebar = window.memory.of<SidebarMemory>().panel.share(cx);
-    dress_canvas(window, cx, main, sidebar > 0);
-    if (empty && window.app.page_over.kind == Page::Kind::task) add_horizon(window, cx, main);
+    const bool has_picture = dress_canvas(window, cx, main, sidebar > 0);
+    if (empty && window.app.page_over.kind == Page::Kind::task) add_horizon(window, cx, main, has_picture);
     main.add(title_bar(window, cx, panel == 0));
     if (auto strip = find_strip(window, cx)) main.add(*std::move(strip));
     main.add(std::move(page));

@@ -56,6 +56,31 @@ int blend_parts(Pixel* row, int count, Pixel colour, const uint8_t* coverage) {
     return i;
 }
 
+// Most pictures are opaque nearly everywhere, or nothing at all.
+int blend_four(Pixel* row, int count, const Pixel* pixels) {
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        const Pixel* p = pixels + i;
+        if ((p[0] & p[1] & p[2] & p[3]) >> 24 == 255) {
+            std::memcpy(row + i, p, 4 * sizeof(Pixel));
+            continue;
+        }
+        if ((p[0] | p[1] | p[2] | p[3]) >> 24 == 0) continue;
+        Parts top, below;
+        std::memcpy(&top, p, sizeof top);
+        std::memcpy(&below, row + i, sizeof below);
+        const Parts opacity = top >> 8;
+        const Parts rest = 255 - Parts{opacity[1], opacity[1], opacity[3], opacity[3],
+                                       opacity[5], opacity[5], opacity[7], opacity[7]};
+        Parts even = (below & 0xff) * rest, odd = (below >> 8) * rest;
+        even = (even + (even >> 8) + 0x80) >> 8;
+        odd = (odd + (odd >> 8) + 0x80) & 0xff00;
+        const Parts mixed = top + (even | odd);
+        std::memcpy(row + i, &mixed, sizeof mixed);
+    }
+    return i;
+}
+
 }  // namespace
 
 void blend_colour(Pixel* row, int count, Pixel colour, const uint8_t* coverage) {
@@ -75,7 +100,7 @@ void blend_colour(Pixel* row, int count, Pixel colour, const uint8_t* coverage) 
 }
 
 void blend_pixels(Pixel* row, int count, const Pixel* pixels, const uint8_t* coverage) {
-    for (int i = 0; i < count; i++) {
+    for (int i = coverage ? 0 : blend_four(row, count, pixels); i < count; i++) {
         Pixel top = coverage ? times(pixels[i], coverage[i]) : pixels[i];
         uint32_t opacity = top >> 24;
         if (opacity == 255)

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <random>
 
+#include "ui/paint/blend.h"
 #include "ui/paint/image_qt.h"
 #include "ui/paint/painter.h"
 #include "ui/paint/raster_qt.h"
@@ -149,6 +150,22 @@ Canvas any_frame(std::mt19937& chance, const Canvas& before) {
 }
 
 // Frame by frame only the changes are painted; nobody must be able to tell.
+TEST(Paint, PixelsAreBlendedAlikeOneByOneAndManyAtOnce) {
+    std::mt19937 random(5);
+    std::vector<Pixel> top(200), together(top.size());
+    for (size_t i = 0; i < top.size(); ++i) {
+        const uint8_t opacities[] = {0, 255, static_cast<uint8_t>(random())};
+        const auto part = [&] { return static_cast<uint8_t>(random()); };
+        // Most stand beside others of their kind.
+        top[i] = premultiplied({part(), part(), part(), opacities[i / 10 % 3]});
+        together[i] = premultiplied({part(), part(), part(), i % 2 ? part() : uint8_t(255)});
+    }
+    std::vector<Pixel> alone = together;
+    blend_pixels(together.data(), static_cast<int>(top.size()) - 1, top.data(), nullptr);
+    for (size_t i = 0; i + 1 < top.size(); ++i) blend_pixels(&alone[i], 1, &top[i], nullptr);
+    EXPECT_EQ(together, alone);
+}
+
 TEST(Paint, PaintedChangesMakeTheWholeFrame) {
     std::mt19937 chance(7);
     for (float scale : {1.0f, 1.25f, 2.0f}) {
