@@ -7,6 +7,7 @@
 #include "app/window/open_window.h"
 #include "background/providers/provider_repairs.h"
 #include "base/files/home.h"
+#include "base/process/heap.h"
 #include "ui/application.h"
 #include "ui/input/text_input.h"
 
@@ -15,6 +16,7 @@ namespace zelk::app {
 constexpr int kStartAgain = -1;  // as the version that was just installed
 
 int window_main(int, char**) {
+    give_back_what_is_freed();
     use_carried_fonts();
     auto application = ui::Application::start({.asset = asset});
     if (!application) {

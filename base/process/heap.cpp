@@ -23,6 +23,8 @@ void set_limits(size_t block, size_t free_at_end) {
 
 }  // namespace
 
+void give_back_what_is_freed() { set_limits(128 << 10, 128 << 10); }
+
 HeapGrowth::HeapGrowth(size_t bytes) : large_(bytes >= kLeast) {
     if (!large_) return;
     bytes = std::min(bytes, kMost);
@@ -42,7 +44,7 @@ HeapGrowth::HeapGrowth(size_t bytes) : large_(bytes >= kLeast) {
 }
 
 HeapGrowth::~HeapGrowth() {
-    if (large_) set_limits(4 << 20, 8 << 20);
+    if (large_) give_back_what_is_freed();
 }
 
 void give_back_free_memory() { (void)::malloc_trim(0); }

@@ -3,6 +3,10 @@
 
 namespace zelk {
 
+// For a process that stays open. Else the C library raises its own limits once a large block was freed, and
+// each thread's heap may keep 64 MiB that nobody uses.
+void give_back_what_is_freed();
+
 // While it lives, many small values of about so many bytes in all are made. The heap takes them from large
 // pages: the first touch of a page costs more than filling it. What isn't used costs no memory.
 class HeapGrowth {

@@ -11,6 +11,7 @@
 
 #include "base/files/resolve_path.h"
 #include "base/process/crash_record.h"
+#include "base/process/heap.h"
 #include "base/sync/deadline.h"
 #include "base/sync/input_loop.h"
 #include "base/test_switches.h"
@@ -334,6 +335,7 @@ private:
 }  // namespace
 
 Result<int> run_interactive(const config::LaunchOptions& launch) {
+    give_back_what_is_freed();
     std::string workspace = TRY(current_folder());
     auto settings = TRY(config::ActiveSettings::load(
         {.workspace = std::move(workspace), .flags = launch.flags, .set = {}, .rules = {}}));
