@@ -66,13 +66,14 @@ std::string file_text(const Folio& folio) {
     return written ? json::pretty(written->root()) : std::string();
 }
 
-// A slug that nobody has, or the folio of this title.
-std::string free_slug(const Folder& folder, std::string_view title) {
+// A slug that nobody has; where it may be replaced, that of the folio of this title.
+std::string free_slug(const Folder& folder, std::string_view title, bool replaces = false) {
     const std::string slug = folio_slug(title);
     std::string name = slug;
     for (int n = 2;; ++n) {
         const auto taken = read_folio(folder, name + ".json");
-        if (taken ? taken->title == title : !folder.exists(name + ".json").value_or(false)) return name;
+        if (taken ? replaces && taken->title == title : !folder.exists(name + ".json").value_or(false))
+            return name;
         const std::string number = "-" + std::to_string(n);
         name = slug.substr(0, kLongestSlug - number.size()) + number;
     }
@@ -142,20 +143,37 @@ std::string folio_slug(std::string_view text) {
 
 namespace {
 
+// The version of a folio that a person saved. This file lies beside the folio's own, which other programs
+// read as it is.
+std::string edit_mark(std::string_view id) { return std::string(id) + ".edited"; }
+
+bool is_persons(const Folder& folder, const Folio& folio) {
+    const auto version = read_file(folder, edit_mark(folio.id), 100);
+    return version && *version == std::to_string(folio.version);
+}
+
 // The folder is locked. The folio is there under its id, or new.
-Result<Folio> write_folio(const Folder& folder, Folio folio) {
+Result<Folio> write_folio(const Folder& folder, Folio folio, bool by_person) {
     folio.updated_ms = static_cast<uint64_t>(std::max<int64_t>(wall_ms(), 0));
     folio.version = 1;
     if (const auto before = read_folio(folder, folio.id + ".json"))
         folio.version = before->version + (before->version < std::numeric_limits<uint32_t>::max());
+    if (by_person) TRY(replace_file(folder, edit_mark(folio.id), std::to_string(folio.version)));
     TRY(replace_file(folder, folio.id + ".json", file_text(folio)));
     return folio;
 }
 
+// What a person made of a folio, as one of its own: "Plan (v2)".
+Result<Folio> keep_beside(const Folder& folder, Folio folio, uint32_t version) {
+    folio.title += " (v" + std::to_string(version) + ")";
+    folio.id = free_slug(folder, folio.title);
+    return write_folio(folder, std::move(folio), true);
+}
+
 }  // namespace
 
-Result<Folio> save_folio(std::string_view scope, std::string_view id, std::string_view title,
-                         std::string_view kind, std::string_view content) {
+Result<SavedFolio> save_folio(std::string_view scope, std::string_view id, std::string_view title,
+                              std::string_view kind, std::string_view content) {
     const Folder folder = TRY(Folder::open(folder_of(scope), Folder::Mode::any, true));
     const FileLock lock = TRY(FileLock::take(folder, kLock, Deadline::in_ms(kLockMs)));
     Folio folio{.id = folio_slug(id),
@@ -165,20 +183,24 @@ Result<Folio> save_folio(std::string_view scope, std::string_view id, std::strin
     if (folio.kind.empty()) folio.kind = "markdown";
     // An id of which nothing is left names none.
     const bool is_named = folio.id != "folio" || trim(id) == "folio";
-    if (!is_named) folio.id = free_slug(folder, folio.title);
+    if (!is_named) folio.id = free_slug(folder, folio.title, true);
     if (folio.title.empty()) folio.title = folio.id;
-    return write_folio(folder, std::move(folio));
+    std::optional<Folio> before = read_folio(folder, folio.id + ".json");
+    if (before && (before->content == content || !is_persons(folder, *before))) before.reset();
+    if (before) before = TRY(keep_beside(folder, *std::move(before), before->version));
+    return SavedFolio {
+        TRY(write_folio(folder, std::move(folio), false))
+        , std::move(before)
+    };
 }
 
 Result<Folio> save_edited_folio(std::string_view scope, Folio edited) {
     const Folder folder = TRY(Folder::open(folder_of(scope), Folder::Mode::any, true));
     const FileLock lock = TRY(FileLock::take(folder, kLock, Deadline::in_ms(kLockMs)));
     const auto now = read_folio(folder, edited.id + ".json");
-    if (now && now->version != edited.version) {
-        edited.title += " (v" + std::to_string(now->version + 1) + ")";
-        edited.id = free_slug(folder, edited.title);
-    }
-    return write_folio(folder, std::move(edited));
+    if (now && now->version != edited.version)
+        return keep_beside(folder, std::move(edited), now->version + 1);
+    return write_folio(folder, std::move(edited), true);
 }
 
 std::vector<Folio> list_folios(std::string_view scope) {
@@ -196,8 +218,11 @@ std::vector<Folio> list_folios(std::string_view scope) {
 }
 
 void delete_folio(std::string_view scope, std::string_view id) {
-    if (const auto folder = Folder::open(folder_of(scope)))
-        (void)folder->remove_file(folio_slug(id) + ".json");
+    const auto folder = Folder::open(folder_of(scope));
+    if (!folder) return;
+    const std::string slug = folio_slug(id);
+    (void)folder->remove_file(slug + ".json");
+    (void)folder->remove_file(edit_mark(slug));
 }
 
 void delete_folios(std::string_view scope) {

@@ -21,10 +21,13 @@ struct Folio {
 // "Release notes!" reads release-notes; "folio" where nothing is left.
 std::string folio_slug(std::string_view text);
 
+struct SavedFolio : Folio {
+    std::optional<Folio> kept{};  // what a person had made of the one before: a folio of its own now
+};
 // `scope` is the task's id. With the id of one that is there it is changed; else it is a new one, which
 // replaces only one of the same title.
-Result<Folio> save_folio(std::string_view scope, std::string_view id, std::string_view title,
-                         std::string_view kind, std::string_view content);
+Result<SavedFolio> save_folio(std::string_view scope, std::string_view id, std::string_view title,
+                              std::string_view kind, std::string_view content);
 // What a person made of the version that it names. Where another was written meanwhile, both stay.
 Result<Folio> save_edited_folio(std::string_view scope, Folio edited);
 std::vector<Folio> list_folios(std::string_view scope);  // the newest first

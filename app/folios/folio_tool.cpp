@@ -25,7 +25,11 @@ ClientAnswer run(const ClientCall& call, const Cancel&) {
         if (!saved)
             return {.text = "Failed to save folio: " + error_reason(saved.error().name), .failed = true};
         show(call, saved->id);
-        return {.text = "Folio '" + saved->title + "' saved (id: " + saved->id + ")."};
+        std::string told = "Folio '" + saved->title + "' saved (id: " + saved->id + ").";
+        if (saved->kept)
+            told += " The user had edited it. Their version is kept as '" + saved->kept->title +
+                    "' (id: " + saved->kept->id + ").";
+        return {.text = std::move(told)};
     }
     if (action == "delete") {
         delete_folio(call.thread_id, id);

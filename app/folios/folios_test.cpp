@@ -1,8 +1,11 @@
+#include <algorithm>
+
 #include "app/folios/folios_tab.h"
 #include "app/panel/panel.h"
 #include "app/window/window_test.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
+#include "base/text/cut.h"
 
 namespace zelk::app {
 namespace {
@@ -38,6 +41,39 @@ TEST_F(FolioStore, ANewFolioReplacesOnlyOneOfItsTitle) {
     delete_folio("t-1", "Release notes");
     EXPECT_EQ(list_folios("t-1").size(), 6U);
     EXPECT_TRUE(list_folios("t-2").empty());
+}
+
+TEST_F(FolioStore, WhatAPersonMadeOfAFolioStays) {
+    auto edit = [&](std::string_view text) {
+        for (Folio& folio : list_folios("t-1"))
+            if (folio.id == "plan") {
+                folio.content = text;
+                (void)save_edited_folio("t-1", folio);
+            }
+    };
+    auto texts = [&] {
+        std::vector<std::string> all;
+        for (const Folio& folio : list_folios("t-1")) all.push_back(folio.title + ": " + folio.content);
+        std::ranges::sort(all);
+        return join(all, ", ");
+    };
+    save("plan", "Plan", "a");
+    edit("mine");
+    copy_folios("t-1", "t-2");
+    save("plan", "Plan", "b");
+    save("plan", "Plan", "c");
+    EXPECT_EQ(texts(), "Plan (v2): mine, Plan: c");
+    save("", "Plan (v5)", "d");
+    edit("mine, too");
+    save("plan", "Plan", "e");
+    edit("same");
+    save("plan", "Plan", "same");
+    EXPECT_EQ(texts(), "Plan (v2): mine, Plan (v5): d, Plan (v5): mine, too, Plan: same");
+    edit("let go");
+    delete_folio("t-1", "plan");
+    for (int i = 0; i < 12; ++i) save("plan", "Plan", std::to_string(i));
+    EXPECT_EQ(list_folios("t-1").size(), 4U) << "an old edit isn't one of the new folio";
+    EXPECT_TRUE(save_folio("t-2", "plan", "Plan", "html", "b")->kept) << "a copied task knows it, too";
 }
 
 TEST_F(FolioStore, AFileThatAPersonWentOnWithIsNotReplaced) {
@@ -187,6 +223,17 @@ TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
     ASSERT_TRUE(window->click("fl-save-edit"));
     EXPECT_TRUE(sees("fl-body", "Still Mine"));
     EXPECT_EQ(list_folios(task).size(), 2U);
+    // The agent's next version doesn't take the place of a person's, and the agent hears of it.
+    model.add(
+        {.calls = {{"folio", R"({"action":"update","id":"notes-v3","title":"Notes","content":"New"})"}}});
+    model.add({.text = "It is new."});
+    main.update([](MainWindow& in, Cx&) { in.app.focus_composer = true; });
+    say("write it anew");
+    ASSERT_TRUE(sees("transcript", "It is new."));
+    EXPECT_EQ(model.requests().back().results,
+              std::vector<std::string>{"Folio 'Notes' saved (id: notes-v3). The user had edited it. Their "
+                                       "version is kept as 'Notes (v3) (v1)' (id: notes-v3-v1)."});
+    EXPECT_EQ(list_folios(task).size(), 3U);
     // Another task has its own.
     window->key("ctrl-n");
     EXPECT_TRUE(sees("fl-empty", "No folios yet"));
