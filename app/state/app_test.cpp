@@ -253,6 +253,11 @@ TEST_F(Window, ATurnWithAPictureCanBeTakenBackTheNextTime) {
     select_thread(*app, id);
     EXPECT_TRUE(until([&] { return current_thread(*app) && shown().checkpoints.contains(0); }))
         << transcript();
+    const SentMessage sent = split_message(std::get<UserMessage>(shown().items[0]).text);
+    EXPECT_EQ(sent.text, "as here");
+    write_again(*app, sent);
+    ASSERT_EQ(app->composer.attached_paths.size(), 1u) << transcript();
+    EXPECT_EQ(QImage(QString::fromStdString(app->composer.attached_paths[0])).width(), 8);
     close();
 }
 

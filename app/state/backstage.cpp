@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "app/state/engine_events.h"
+#include "app/state/sent_pictures.h"
 #include "base/files/home.h"
 #include "base/files/watch.h"
 
@@ -67,6 +68,8 @@ Backstage::~Backstage() {
 
 background::EngineConnection::Events Backstage::events() const {
     return [door = door](background::EngineConnection& from, background::EngineEvent event) {
+        if (event.kind == background::EngineEvent::Kind::notification)
+            keep_sent_picture(event.message.root());  // before it is shown
         door->push([id = from.id(), event = std::move(event)](App& app) mutable {
             handle_engine_event(app, id, std::move(event));
         });

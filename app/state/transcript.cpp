@@ -5,9 +5,11 @@
 
 #include "app/state/desktop_actions.h"
 #include "app/state/prompt_content.h"
+#include "app/state/sent_pictures.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "engine/conversation/image.h"
 
 namespace zelk::app {
 namespace {
@@ -90,15 +92,29 @@ const UserMessage* last_user_message(const ThreadState& thread) {
 
 bool same_message(std::string_view a, std::string_view b) { return a.empty() || b.empty() || a == b; }
 
-void take_user_chunk(ThreadState& thread, json::Value update) {
-    if (update["content"]["type"].text() ==
-        "image") {  // as a file that went along: nobody knows its path now
-        const auto* before = thread.items.empty() ? nullptr : std::get_if<UserMessage>(&thread.items.back());
-        const bool goes_on = before && same_message(before->message_id, update["messageId"].text());
-        return append_chunk(thread, Speaker::user,
-                            (goes_on && !before->text.empty() ? "\n📎 " : "📎 ") + translate("Image"),
-                            update["messageId"].text());
+// The engine's text has a line "[Image #1]" where the window's prompt had a picture. In what was written in a
+// terminal such words may stand amid a sentence, and stay.
+void take_picture(ThreadState& thread, json::Value update) {
+    const std::string_view id = update["messageId"].text();
+    const std::string path = sent_picture_path(thread.id, update["content"]);
+    const std::string shown = path.empty() ? "📎 " + translate("Image") : "![Image](" + path + ")";
+    auto* before = thread.items.empty() ? nullptr : std::get_if<UserMessage>(&thread.items.back());
+    if (!before || !same_message(before->message_id, id) || before->text.empty())
+        return append_chunk(thread, Speaker::user, shown, id);
+    std::vector<std::string> lines;
+    bool is_placed = false;
+    for (std::string_view line : split(before->text, '\n')) {
+        const bool is_place =
+            !is_placed && !line.empty() && conversation::read_image_label(line).size == line.size();
+        is_placed |= is_place;
+        lines.emplace_back(is_place ? std::string_view(shown) : line);
     }
+    if (!is_placed) lines.push_back(shown);
+    before->text = join(lines, "\n");
+}
+
+void take_user_chunk(ThreadState& thread, json::Value update) {
+    if (update["content"]["type"].text() == "image") return take_picture(thread, update);
     std::string_view text = block_text(update["content"]);
     if (text.starts_with(kFilesChanged)) {  // a note that went before the person's words
         if (size_t end = text.find(kReminderEnd, kFilesChanged.size()); end != text.npos) {

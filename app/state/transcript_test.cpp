@@ -50,7 +50,7 @@ TEST(Transcript, NamesThePicturesOfAnEarlierMessage) {
     ThreadState thread;
     const std::string_view image =
         R"({"sessionUpdate":"user_message_chunk","messageId":"a","content":{"type":"image","data":"AA=="}})";
-    take(thread, chunk("user_message_chunk", "what is this?", "a"));
+    take(thread, chunk("user_message_chunk", R"(what is this?\n[Image #1])", "a"));
     take(thread, image);
     take(thread, chunk("agent_message_chunk", "A cat.", "b"));
     take(thread, image);

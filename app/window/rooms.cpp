@@ -6,6 +6,7 @@
 #include "app/desktop_control/overlay.h"
 #include "app/folios/folio_store.h"
 #include "app/state/backstage.h"
+#include "app/state/sent_pictures.h"
 #include "app/voice/voice.h"
 
 namespace zelk::app {
@@ -24,6 +25,7 @@ constexpr Room kRooms[] = {
      .task_closes = [](const std::string& id) { TaskPages::of_window().close(id); }},
     {.task_deleted = [](const std::string& id) { delete_folios(id); },
      .task_copied = [](const std::string& from, const std::string& to) { copy_folios(from, to); }},
+    {.task_deleted = delete_sent_pictures},
 };
 
 }  // namespace
