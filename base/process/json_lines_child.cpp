@@ -36,7 +36,7 @@ struct JsonLinesChild::State {
     std::string outgoing;
     std::map<uint64_t, std::optional<json::Document>> replies;  // a place for each who waits
     uint64_t last_id = 0;
-    bool stopping = false, ended = false;
+    bool stopping = false, ended = false, input_ends = false;
     milliseconds before_term{}, before_kill{};
 
     // The thread's own from here on.
@@ -69,6 +69,8 @@ void JsonLinesChild::State::work() {
                 next_step = Deadline::in(before_term);
             } else if (stopping && step == Step::running && next_step.never()) {
                 next_step = Deadline::in(before_term);  // it may never read the rest
+            } else if (input_ends && sending.empty()) {
+                child.in().reset();
             }
         }
         std::array<pollfd, 5> waits{{{sending.empty() ? -1 : child.in().get(), POLLOUT, 0},
@@ -107,7 +109,8 @@ void JsonLinesChild::State::write() {
     if (written < 0 && errno != EINTR && errno != EAGAIN) {
         sending.clear();
         child.in().reset();
-        if (step == Step::running) kill("it closed its input");
+        std::lock_guard lock(mutex);
+        if (step == Step::running && !input_ends) kill("it closed its input");
     }
 }
 
@@ -199,7 +202,7 @@ JsonLinesChild::~JsonLinesChild() { stop(); }
 Result<void> JsonLinesChild::send(std::string_view message) {
     {
         std::lock_guard lock(state_->mutex);
-        if (state_->ended || state_->stopping) return fail("EndOfStream");
+        if (state_->ended || state_->stopping || state_->input_ends) return fail("EndOfStream");
         // One message is taken whatever its size; more only while the child keeps reading.
         size_t queued = state_->outgoing.size();
         if (queued != 0 && queued + message.size() + 1 > state_->limits.line) return fail("WouldBlock");
@@ -231,6 +234,14 @@ Result<json::Document> JsonLinesChild::ask(uint64_t id, std::string_view request
 uint64_t JsonLinesChild::next_id() {
     std::lock_guard lock(state_->mutex);
     return ++state_->last_id;
+}
+
+void JsonLinesChild::end_input() {
+    {
+        std::lock_guard lock(state_->mutex);
+        state_->input_ends = true;
+    }
+    eventfd_write(state_->wake.get(), 1);
 }
 
 ChildEnd JsonLinesChild::stop(milliseconds before_term, milliseconds before_kill) {

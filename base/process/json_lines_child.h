@@ -39,6 +39,10 @@ public:
                                const Cancel& cancel = Cancel::never());
     uint64_t next_id();
 
+    // For a child that works once it has read all: nothing more is sent, but for what was sent before. It may
+    // leave some of that unread.
+    void end_input();
+
     // Ends its input, then TERM, then KILL, each when the time before it has passed. What was sent before
     // still goes out.
     ChildEnd stop(std::chrono::milliseconds before_term = std::chrono::milliseconds(1500),

@@ -58,5 +58,19 @@ TEST(JsonLinesChild, ItsEndEndsEveryWait) {
     EXPECT_EQ(reason.get_future().get(), "it sent a line that is too long");
 }
 
+TEST(JsonLinesChild, ItsInputEndsOnceAllIsThere) {
+    const std::string long_text(1 << 20, 'x');  // more than a pipe holds
+    for (auto [script, status] : {std::pair{"test $(wc -c) = 1048577 && exit 3", 3},
+                                  {"exec <&-; sleep .1; exit 4", 4}}) {  // it may go without reading
+        std::promise<ChildEnd> ended;
+        auto child = JsonLinesChild::start(
+            bash(script), {.ended = [&](ChildEnd end, const std::string&) { ended.set_value(end); }}, {});
+        ASSERT_TRUE(child && (*child)->send(long_text));
+        (*child)->end_input();
+        EXPECT_EQ((*child)->send("more").error(), "EndOfStream");
+        EXPECT_EQ(ended.get_future().get().value, status) << script;
+    }
+}
+
 }  // namespace
 }  // namespace zelk
