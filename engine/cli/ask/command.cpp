@@ -44,8 +44,9 @@ Result<int> report(const Invocation& invocation, AskMode mode, const Error& erro
     bool usage = error == "InvalidAskArgs" || error == "MissingPrompt";
     int status = usage || error == "UnavailableReasoningEffort" ? 2 : 1;
     if (is_json(mode)) {
-        TRY(write_out(
-            result_line({.exit_code = status, .error = std::string(error.name)}, mode == AskMode::events)));
+        AskResult result{.exit_code = status, .error = std::string(error.name)};
+        result.notices.push_back({"system", ask_error_text(error), true});
+        TRY(write_out(result_line(result, mode == AskMode::events)));
     } else {
         std::string lines = "zelk ask: " + ask_error_text(error) + "\n";
         if (usage) lines += usage_line(invocation.command);

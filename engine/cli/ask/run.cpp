@@ -281,9 +281,11 @@ private:
                          .recovery = host.recovery};
         if (!end.delivered) result.error = end.error ? end.error->name : end.finish_reason;
         bool blocked = end.error && *end.error == "NonInteractivePermissionRequired";
-        if (failed && !blocked && end.outcome == TurnEnd::Outcome::failed) note(failure_line(host, end));
+        std::string why;  // told to people at once, to programs as the last notice
+        if (failed && !blocked && end.outcome == TurnEnd::Outcome::failed)
+            note(why = failure_line(host, end));
         if (end.save_error) {  // the answer is there, but nobody can go on from it
-            note("this turn can't be saved: " + failure_text(*end.save_error));
+            note(why = "this turn can't be saved: " + failure_text(*end.save_error));
             result.exit_code = 1;
             if (result.error.empty()) result.error = end.save_error->name;
         }
@@ -301,6 +303,7 @@ private:
         result.partial = result.exit_code != 0 && output_.has_answered() && result.final_output.empty();
         result.output = output_.take_answer();
         result.notices = std::move(output_.notices);
+        if (!why.empty()) result.notices.push_back({"system", why, true});
         result.notices_dropped = output_.notices_dropped;
         output_.finish();
         return result;
