@@ -1,18 +1,25 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <deque>
 #include <mutex>
 
+#include "background/crew/relay_leg.h"
+#include "background/remote/remote_settings.h"
 #include "background/telegram/bot.h"
+#include "base/net/http_client.h"
 #include "base/net/http_server.h"
 #include "base/sync/deadline.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "tests/free_port.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
@@ -112,6 +119,82 @@ TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
         zelk.run({"telegram-send", "all", "done", "--file", zelk.home / "work/chart.png"}, known).end.value,
         0);
     EXPECT_TRUE(was_asked(R"("text":"all done")"));
+}
+
+// Who works with nobody in front of it says how it ended, whether it was texted, asked from a phone, or is
+// one leg of a relay.
+TEST_F(TelegramBotTest, AnEndIsToldAsItWas) {
+    using namespace background;
+    const test::Program zelk;
+    test::ModelServer tiny([](const test::ModelRequest& request) {
+        return request.prompt.contains("break it")
+                   ? test::ModelAnswer{.status = 400, .error_code = "no_such_thing"}
+                   : test::tiny_model(request);
+    });
+    test::use_model(zelk.home, tiny.url("/v1"), R"("session_titles":false,"permission_mode":"ask",)");
+    const std::string real = std::getenv("ZELK_PROGRAM"),
+                      engine = zelk.home.write("engine",
+                                               "#!/bin/sh\ncat > prompt.$$\n"
+                                               "grep -q 'go away' prompt.$$ && kill -9 $$\n"
+                                               "exec " +
+                                                   real + " \"$@\" < prompt.$$\n");
+    ::chmod(engine.c_str(), 0700);
+    const test::TempEnvironment home("HOME", zelk.home.path().c_str()), state("ZELK_HOME", nullptr),
+        program("ZELK_BIN", engine.c_str());
+
+    Command command = zelk.command(
+        {"telegram"}, {"ZELK_TELEGRAM_TOKEN=1:abc", "ZELK_TELEGRAM_OWNER=7", "ZELK_BIN=" + engine,
+                       "ZELK_TEST_TELEGRAM_ORIGIN=http://127.0.0.1:" + std::to_string(telegram->port())});
+    zelk.home.write("work/a.txt", "");
+    command.cwd = zelk.home / "work";
+    const Child bot = *Child::start(command);
+
+    const std::unique_ptr<AppStore> store = AppStore::open(zelk.home / ".zelk");
+    ASSERT_TRUE(store->set_flag("remote_control", true));
+    const std::string passkey = *create_passkey(), port = std::to_string(test::free_port());
+    const Child server =
+        *Child::start(zelk.command({"remote-serve", "--port", port}, {"ZELK_BIN=" + engine}));
+    const auto ask_phone = [&](std::string_view prompt) {
+        const std::string body = fmt::format(R"({{"prompt":"{}"}})", prompt);
+        http::Request request{.method = "POST",
+                              .url = *Url::parse("http://127.0.0.1:" + port + "/api/task"),
+                              .headers = {{"Authorization", "Bearer " + passkey}},
+                              .body = body};
+        return http::Client().send(request, Cancel::never()).value_or(http::Response()).body;
+    };
+    ASSERT_TRUE(test::until([&] { return !ask_phone("").empty(); }));
+
+    FolderClaims claims;
+    CrewRelay relay{.id = "relay-1", .cwd = zelk.home / "work"};
+    relay.mates = {{.id = "crew:maker", .name = "Maker", .kind = RoleKind::maker}};
+    relay.step = RelayStep{};
+
+    struct Case {
+        std::string prompt, bot, phone, relay;
+    };
+    for (const Case& c :
+         {Case{"hello", R"("text":"You said: hello)", R"({"ok":true,"reply":"You said: hello)", ""},
+          Case{"run touch x",
+               R"("text":"I'll do that.\n\nNot done: touch x was blocked, and can't be allowed )"
+               R"(from here.")",
+               R"({"ok":false,"error":"Not done: touch x was blocked, and can't be allowed from here."})",
+               "Your permission mode wants your approval for: touch x. A relay can't stop to ask, so do that "
+               "step in a task or change the mode."},
+          Case{"break it", R"("text":"Ran into an error: API request failed)",
+               R"({"ok":false,"error":"API request failed)", "API request failed"},
+          Case{"go away", R"("text":"Ran into an error: The engine stopped without a reason.")",
+               R"({"ok":false,"error":"The engine stopped without a reason."})",
+               "The engine stopped without a reason."}}) {
+        text(c.prompt);
+        EXPECT_TRUE(was_asked(c.bot)) << c.prompt << " was answered: " << asked.back();
+        const std::string reply = ask_phone(c.prompt);
+        EXPECT_TRUE(reply.starts_with(c.phone)) << reply;
+        relay.goal = c.prompt;
+        const RelayLeg leg = run_relay_leg(relay, "", *store, claims, Cancel());
+        EXPECT_TRUE(leg.problem.starts_with(c.relay)) << leg.problem;
+        EXPECT_EQ(leg.state, c.relay.empty() ? LegVerdict::passed : LegVerdict::failed) << c.prompt;
+    }
+    EXPECT_NE(::access((zelk.home / "work/x").c_str(), F_OK), 0);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "app/crew/relay_run.h"
 #include "app/state/page.h"
 #include "app/state/projects.h"
+#include "background/crew/baton.h"
 #include "base/contains.h"
 #include "base/files/file.h"
 #include "base/sync/deadline.h"
@@ -135,21 +136,21 @@ void post_answer(MainWindow& window, Cx& cx, const CrewAsk& ask, background::Cha
     show_next_written(window, cx);
 }
 
-void take_answer(MainWindow& window, Cx& cx, const background::TeammateRun& run) {
+void take_answer(MainWindow& window, Cx& cx, const background::RunEnd& run) {
     CrewMemory& crew = crew_of(window);
     if (!crew.answer) return;
     const CrewAsk ask = std::move(crew.answer->ask);
     crew.answer.reset();
     const background::CrewTeammate* teammate = crew.teammate(ask.teammate);
     background::ChatAnswer answer =
-        background::read_chat_answer(run.text, teammate ? teammate->name : std::string());
+        background::read_chat_answer(run.last, teammate ? teammate->name : std::string());
+    const std::string problem = background::problem_of(run, true);
     if (ask.notice) {
         std::string text;
         for (const std::string& bubble : answer.bubbles) text += (text.empty() ? "" : "\n\n") + bubble;
-        tell(window, cx, *ask.notice,
-             run.error.empty() && !text.empty() ? std::move(text) : ask.notice->text);
-    } else if (!run.error.empty()) {
-        crew.failure = {ask, run.error};
+        tell(window, cx, *ask.notice, problem.empty() && !text.empty() ? std::move(text) : ask.notice->text);
+    } else if (!problem.empty()) {
+        crew.failure = {ask, problem};
     } else if (answer.bubbles.empty() && !answer.reaction && !answer.task) {
         crew.failure = {ask, translate("The answer was empty.")};
     } else {

@@ -4,8 +4,7 @@
 
 #include <algorithm>
 
-#include "background/engine/launch.h"
-#include "base/error_words.h"
+#include "background/engine/unattended_run.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
@@ -15,7 +14,6 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
-#include "base/text/utf8.h"
 
 namespace zelk::app {
 namespace {
@@ -32,29 +30,20 @@ std::string_view local_model(std::string_view model) {
 
 GlideReply ask_engine_once(const background::AppStore& store, const GlideQuestion& question,
                            const Cancel& cancel) {
+    using background::RunEnd;
     // What the screen shows may tell the model to run something: nobody is there to allow it.
-    std::vector<std::string> words{"ask", "--no-save", "--ask", "--effort",
-                                   question.thinking ? "high" : "low"};
-    std::ranges::move(background::model_words(question.model), std::back_inserter(words));
-    if (!question.picture.empty()) words.insert(words.end(), {"--image", question.picture});
-    words.emplace_back("--");
-    words.push_back(glide_prompt(interface_language(), question.thinking) + "\n\n" +
-                    glide_conversation(question.recent, question.text));
-    Command command = background::engine_command(store, words);
+    background::RunOrder order{.prompt = glide_prompt(interface_language(), question.thinking) + "\n\n" +
+                                         glide_conversation(question.recent, question.text),
+                               .model = question.model,
+                               .effort = question.thinking ? "high" : "low",
+                               .permission_mode = "ask"};
+    if (!question.picture.empty()) order.images = {question.picture};
     // No project's rules and files are meant.
     const auto folder = Folder::open(state_path("internal/glide"), Folder::Mode::any, true);
-    if (const auto path = folder ? folder->path() : fail("FileNotFound")) command.cwd = *path;
-    const auto done = run(std::move(command), {}, cancel);
-    if (!done) return {"Could not reach engine: " + error_notice(done.error().name), {}};
-    if (done->end.ok()) {
-        const std::string answer = to_valid_utf8(done->out);
-        return trim(answer).empty() ? GlideReply{"Done.", {}} : read_glide_reply(answer);
-    }
-    const std::string why = to_valid_utf8(done->err);
-    if (!trim(why).empty()) return {std::string(trim(why)), {}};
-    return {fmt::format("Engine exited with status {}{}",
-                        done->end.kind == ChildEnd::Kind::exited ? "" : "signal: ", done->end.value),
-            {}};
+    if (const auto path = folder ? folder->path() : fail("FileNotFound")) order.folder = *path;
+    const RunEnd run = background::run_unattended(order, store, cancel);
+    if (run.how != RunEnd::How::done) return {background::unfinished_words(run), {}};
+    return run.last.empty() ? GlideReply{"Done.", {}} : read_glide_reply(run.last);
 }
 
 GlideReply ask_local_server(const GlideQuestion& question, const Cancel& cancel) {

@@ -182,16 +182,16 @@ Baton without_block(std::string_view answer) {
             .files = {}};
 }
 
-void judge(RelayLeg& leg, RoleKind kind, const TeammateRun& run, const Baton& baton) {
+void judge(RelayLeg& leg, RoleKind kind, const RunEnd& run, const Baton& baton) {
     auto says = [&](LegVerdict verdict, std::string problem = {}) {
         leg.state = verdict;
         leg.problem = std::move(problem);
     };
-    if (run.stopped) return says(LegVerdict::stopped);
+    if (run.how == RunEnd::How::stopped) return says(LegVerdict::stopped);
     const bool ran_something = std::ranges::any_of(
         run.tools, [](const RunToolStep& tool) { return tool.name == "shell" && tool.ok; });
-    if (!run.error.empty())
-        says(LegVerdict::failed, run.error);
+    if (run.how != RunEnd::How::done)
+        says(LegVerdict::failed, problem_of(run, !role_of(kind).writes));
     else if (baton.status == Status::pass && kind == RoleKind::tester && !ran_something)
         says(LegVerdict::no_verdict, translate("It said the work passes, but ran no check."));
     else if (baton.status == Status::pass)
@@ -210,9 +210,19 @@ void judge(RelayLeg& leg, RoleKind kind, const TeammateRun& run, const Baton& ba
 
 }  // namespace
 
+std::string problem_of(const RunEnd& run, bool read_only) {
+    if (run.how != RunEnd::How::blocked) return run.why;
+    return translate(read_only
+                         ? "This teammate may only read, and tried: {action}. It was blocked, so nothing "
+                           "changed."_t
+                         : "Your permission mode wants your approval for: {action}. A relay can't stop to "
+                           "ask, so do that step in a task or change the mode."_t,
+                     {{"action", run.why}});
+}
+
 RelayLeg leg_from_run(EndedLeg ended) {
-    const auto read = read_baton(ended.run.text);
-    const Baton baton = read ? *read : without_block(ended.run.text);
+    const auto read = read_baton(ended.run.last);
+    const Baton baton = read ? *read : without_block(ended.run.last);
     RelayLeg leg{.mate = ended.step.mate,
                  .pass = ended.step.pass,
                  .ms = ended.ms,

@@ -1,6 +1,5 @@
 #pragma once
 #include "background/crew/relay.h"
-#include "background/crew/teammate_run.h"
 
 namespace zelk::background {
 
@@ -8,10 +7,13 @@ namespace zelk::background {
 struct EndedLeg {
     RelayStep step;
     RoleKind kind{};
-    TeammateRun run;
+    RunEnd run;
     std::vector<std::string> changed_files;
     uint64_t ms{};
 };
 RelayLeg leg_from_run(EndedLeg ended);
+
+// Why a teammate didn't finish, as the crew's pages tell it; empty: they did, or were stopped.
+std::string problem_of(const RunEnd& run, bool read_only);
 
 }  // namespace zelk::background

@@ -7,7 +7,6 @@
 #include "background/crew/relay.h"
 #include "background/crew/relay_leg.h"
 #include "background/crew/talk.h"
-#include "background/crew/teammate_run.h"
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
 #include "background/crew/work_tree.h"
@@ -58,15 +57,14 @@ TEST(Baton, IsReadHoweverModelsWriteIt) {
               keeper, passed, "n", ""},
           Case{"```baton\n{\"status\":\"pass\",\"note\":\"say ```x``` then\"}\n```", scout, passed,
                "say '''x''' then", ""}}) {
-        const RelayLeg leg = leg_from_run({.kind = c.kind, .run = {.text = c.answer}});
+        const RelayLeg leg = leg_from_run({.kind = c.kind, .run = {.last = c.answer}});
         EXPECT_EQ(leg.state, c.state) << c.answer;
         EXPECT_EQ(leg.note, c.note) << c.answer;
         EXPECT_EQ(leg.problem, c.problem) << c.answer;
         EXPECT_EQ(leg.files, c.files) << c.answer;
     }
-    EXPECT_EQ(
-        leg_from_run({.run = {.text = "```baton\nstatus: pass", .error = "gone", .stopped = true}}).state,
-        stopped);
+    EXPECT_EQ(leg_from_run({.run = {.how = RunEnd::How::stopped, .last = "```baton\nstatus: pass"}}).state,
+              stopped);
 }
 
 CrewRelay relay_of(std::vector<RoleKind> kinds) {
@@ -118,20 +116,6 @@ TEST(Relay, GoesBackToTheMakerOnceForEachWhoBlocks) {
     EXPECT_EQ(go(blocked, "no maker"), "no maker");
     relay = relay_of({maker});
     EXPECT_EQ(go(passed), "end");
-}
-
-TEST(TeammateRun, SaysWhyItFailed) {
-    struct Case {
-        std::string_view failure, output, words;
-    };
-    for (const Case& c :
-         {Case{"ContentTooLarge", "Reading notes.txt\nzelk ask: content too large\n", "content too large"},
-          Case{"", "Segmentation fault\n", "Segmentation fault"},
-          Case{"UnknownConfiguredProvider", "", "unknown configured provider"},
-          Case{"", "", "The engine stopped without a reason."},
-          Case{"NonInteractivePermissionRequired", "Reading a\nzelk ask: blocked action: Running ls\n",
-               "This teammate may only read, and tried: Running ls. It was blocked, so nothing changed."}})
-        EXPECT_EQ(describe_run_failure(c.failure, c.output, true), c.words);
 }
 
 TEST(CrewTalk, IsForWhoIsNamedOrFits) {

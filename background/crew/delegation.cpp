@@ -6,9 +6,10 @@
 #include <mutex>
 #include <set>
 
+#include "background/crew/baton.h"
 #include "background/crew/conversation.h"
+#include "background/crew/folder_claims.h"
 #include "background/crew/talk.h"
-#include "background/crew/teammate_run.h"
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
 #include "background/engine/engine_files.h"
@@ -177,43 +178,45 @@ std::string stricter_mode(std::string_view task_mode) {
     return std::string(of_task ? config::permission_mode_word(*of_task) : "");
 }
 
-TeammateRun carry_out(const CrewTeammate& teammate, std::string_view task, const DelegatingTask& place,
-                      const AppStore& store, const Cancel& stop) {
-    TeammateOrder order{.folder = folder_for(teammate, place.folder),
-                        .prompt = task_prompt(teammate, task),
-                        .model = teammate.model,
-                        .read_only = is_character(teammate) && !role_of(role_kind(teammate)).writes,
-                        .permission_mode = stricter_mode(place.permission_mode),
-                        .helps = place.session};
+RunEnd carry_out(const CrewTeammate& teammate, std::string_view task, const DelegatingTask& place,
+                 bool read_only, const AppStore& store, const Cancel& stop) {
+    const RunOrder order{.folder = folder_for(teammate, place.folder),
+                         .prompt = task_prompt(teammate, task),
+                         .model = teammate.model.value_or(""),
+                         .permission_mode = stricter_mode(place.permission_mode),
+                         .helps = place.session,
+                         .read_only = read_only};
     std::optional<FolderClaims::Claim> claim;
-    if (!order.read_only) {
+    if (!read_only) {
         auto taken = FolderClaims::of_process().take(order.folder, stop);
-        if (!taken) return {.stopped = true};
+        if (!taken) return {.how = RunEnd::How::stopped};
         claim.emplace(*std::move(taken));
     }
-    return run_teammate(order, store, stop);
+    return run_unattended(order, store, stop);
 }
 
 std::string run_task(const CrewTeammate& teammate, const std::string& task, const DelegatingTask& place,
                      const AppStore& store, const Cancel& stop) {
     // Both messages are for the crew's chat; without them the work counts all the same.
     (void)append_crew_message(new_crew_message(std::nullopt, std::string(kDelegated) + task));
-    TeammateRun run = carry_out(teammate, task, place, store, stop);
-    if (run.stopped) run.error = "It was stopped.";
+    const bool read_only = is_character(teammate) && !role_of(role_kind(teammate)).writes;
+    const RunEnd run = carry_out(teammate, task, place, read_only, store, stop);
+    const bool ok = run.how == RunEnd::How::done;
     std::string text;
     json::Writer out(text);
     out.begin_object().member("agent_id", teammate.id).member("agent", teammate.name);
-    out.member("role", teammate.role).member("ok", run.error.empty());
-    if (run.error.empty()) {
-        (void)append_crew_message(new_crew_message(teammate.id, run.text));
+    out.member("role", teammate.role).member("ok", ok);
+    if (ok) {
+        (void)append_crew_message(new_crew_message(teammate.id, run.last));
         std::set<std::string> tools;
         for (const RunToolStep& tool : run.tools) tools.insert(tool.name);
         out.key("tools_used").begin_array();
         for (const std::string& tool : tools) out.value(tool);
-        out.end_array().member("result", run.text);
+        out.end_array().member("result", run.last);
     } else {
-        out.member("error",
-                   fmt::format("{} could not finish that: {}\n\n{}", teammate.name, run.error, run.text));
+        const std::string why =
+            run.how == RunEnd::How::stopped ? "It was stopped." : problem_of(run, read_only);
+        out.member("error", fmt::format("{} could not finish that: {}\n\n{}", teammate.name, why, run.last));
     }
     out.end_object();
     return text;

@@ -11,7 +11,7 @@ namespace zelk::background {
 
 struct DelegatingTask {
     std::string folder, permission_mode;  // the mode's word: its teammates may do no more
-    std::string session;                  // its own: what they do is part of it
+    std::string session{};                // its own: what they do is part of it
 };
 // The answer to a call of the tool `crew_delegate`, as JSON. Errors carry a sentence for the agent. Ends with
 // `stop`, and all teammates with it.

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "background/crew/roles.h"
+#include "background/engine/unattended_run.h"
 #include "base/error.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
@@ -27,10 +28,6 @@ struct RelayStep {
     bool operator==(const RelayStep&) const = default;
 };
 enum class LegVerdict : uint8_t { passed, no_verdict, blocked, failed, stopped };
-struct RunToolStep {
-    std::string name, detail;
-    bool ok{};
-};
 struct RelayLeg {
     size_t mate{};
     RelayPass pass{};

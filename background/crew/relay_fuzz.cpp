@@ -10,8 +10,8 @@ using namespace zelk::background;
 
 // What a model said at the end of its leg. The files that it names lie in the folder of the work.
 static RelayLeg leg_of(const RelayStep& step, std::string answer) {
-    TeammateRun run;
-    run.text = std::move(answer);
+    RunEnd run;
+    run.last = std::move(answer);
     RelayLeg leg = leg_from_run({.step = step, .kind = RoleKind::tester, .run = std::move(run)});
     require(leg.files.size() <= 40);
     for (const std::string& file : leg.files) {

@@ -81,7 +81,7 @@ private:
     std::string name_, path_;
 };
 
-std::vector<std::string> written_by_tools(const TeammateRun& run) {
+std::vector<std::string> written_by_tools(const RunEnd& run) {
     std::vector<std::string> files;
     for (const RunToolStep& tool : run.tools)
         if (tool.ok && (tool.name == "write_file" || tool.name == "edit_file") && !tool.detail.empty())
@@ -131,22 +131,25 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
     const RelayMate& mate = relay.mates[relay.step->mate];
     const bool writes = role_of(mate.kind).writes;
     EndedLeg ended{.step = *relay.step, .kind = mate.kind, .run = {}, .changed_files = {}};
-    auto over = [&](TeammateRun run) {
+    auto over = [&](RunEnd run) {
         ended.run = std::move(run);
         ended.ms = static_cast<uint64_t>(monotonic_ms() - began);
         return leg_from_run(std::move(ended));
     };
+    auto fail_leg = [&](std::string why) {
+        return over({.how = RunEnd::How::failed, .why = std::move(why)});
+    };
     const RunningRelay running(relay.id);
-    if (running.elsewhere()) return over({.error = translate("Another relay is running")});
+    if (running.elsewhere()) return fail_leg(translate("Another relay is running"));
     if (!is_folder(relay.cwd))
-        return over({.error = translate("The folder {path} isn't there any more.", {{"path", relay.cwd}})});
+        return fail_leg(translate("The folder {path} isn't there any more.", {{"path", relay.cwd}}));
 
     std::optional<FolderClaims::Claim> claim;
     if (writes) {
         auto taken = claims.take(relay.cwd, stop, [&] {
             if (watcher.waits_for_folder) watcher.waits_for_folder(true);
         });
-        if (!taken) return over({.stopped = true});
+        if (!taken) return over({.how = RunEnd::How::stopped});
         claim.emplace(*std::move(taken));
     }
     if (watcher.waits_for_folder) watcher.waits_for_folder(false);
@@ -158,13 +161,14 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
     const ReviewFile review(relay, reviews && before ? review_diff(before->root, files, stop) : "");
     const bool nothing_changed = checks(mate.kind) && has_maker_worked(relay) && before && files.empty();
 
-    TeammateOrder order{.folder = relay.cwd, .prompt = leg_prompt(relay, review.path(), nothing_changed)};
-    order.model = mate.model ? mate.model : std::optional(usual_model);
+    RunOrder order{.folder = relay.cwd,
+                   .prompt = leg_prompt(relay, review.path(), nothing_changed),
+                   .model = mate.model.value_or(usual_model)};
     order.read_only = !writes;
     order.readable = relay.attached;
     if (!review.path().empty()) order.readable.push_back(review.path());
     if (!relay.handoff || mate.kind == RoleKind::maker) order.images = relay.attached;
-    TeammateRun run = run_teammate(order, store, stop, watcher.activity);
+    RunEnd run = run_unattended(order, store, stop, watcher.activity);
     if (writes && before) {
         // Also of a stopped leg: what it changed is there.
         if (const auto after = snapshot_repo_state(relay.cwd, Cancel::never()))

@@ -2,8 +2,8 @@
 #include <functional>
 #include <string>
 
+#include "background/crew/folder_claims.h"
 #include "background/crew/relay.h"
-#include "background/crew/teammate_run.h"
 
 namespace zelk::background {
 

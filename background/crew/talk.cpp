@@ -452,7 +452,7 @@ std::string_view shown_text(const CrewMessage& message) {
     return is_delegated(message) ? text.substr(kDelegated.size()) : text;
 }
 
-TeammateOrder talk_order(const TalkJob& job) {
+RunOrder talk_order(const TalkJob& job) {
     return {.folder = job.folder.empty() ? desk() : job.folder,
             .prompt = job.notice ? notice_prompt(job) : message_prompt(job),
             .model = job.model,
@@ -460,13 +460,12 @@ TeammateOrder talk_order(const TalkJob& job) {
             .readable = job.message ? job.message->files : std::vector<std::string>(),
             .system = system_text(job),
             .read_only = true,
-            .permission_mode = {},
             .most_steps = 10};
 }
 
-TeammateRun run_crew_talk(const TalkJob& job, const AppStore& store, const Cancel& stop,
-                          const std::function<void(const ToolActivity&)>& on_activity) {
-    return run_teammate(talk_order(job), store, stop, on_activity);
+RunEnd run_crew_talk(const TalkJob& job, const AppStore& store, const Cancel& stop,
+                     const std::function<void(const ToolActivity&)>& on_activity) {
+    return run_unattended(talk_order(job), store, stop, on_activity);
 }
 
 ChatAnswer read_chat_answer(std::string_view text, std::string_view name) {

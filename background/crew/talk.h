@@ -8,7 +8,6 @@
 
 #include "background/crew/conversation.h"
 #include "background/crew/relay.h"
-#include "background/crew/teammate_run.h"
 #include "background/crew/teammates.h"
 
 // The crew's chat: who answers, what they know when they do, and when somebody may speak unasked.
@@ -35,9 +34,9 @@ struct TalkJob {
     std::string model;
 };
 // One answer, by a teammate who may only read. Blocks.
-TeammateRun run_crew_talk(const TalkJob& job, const AppStore& store, const Cancel& stop,
-                          const std::function<void(const ToolActivity&)>& on_activity);
-TeammateOrder talk_order(const TalkJob& job);  // what they read
+RunEnd run_crew_talk(const TalkJob& job, const AppStore& store, const Cancel& stop,
+                     const std::function<void(const ToolActivity&)>& on_activity);
+RunOrder talk_order(const TalkJob& job);  // what they read
 
 // An answer as messages: three at most.
 struct ChatAnswer {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "background/engine/launch.h"
+#include "background/engine/unattended_run.h"
 #include "background/remote/remote_lists.h"
 #include "background/remote/remote_settings.h"
 #include "background/telegram/owner_message.h"
@@ -15,12 +15,10 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/net/url.h"
-#include "base/process/child.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
-#include "base/text/utf8.h"
 #include "base/version.h"
 
 // Pages of ours that may ask from a browser.
@@ -230,19 +228,9 @@ Result<std::string> RemoteRoutes::work(const std::function<Result<std::string>()
 
 Result<std::string> RemoteRoutes::ask(const std::string& prompt, const std::string& folder,
                                       const Cancel& stop) {
-    Command command = engine_command(store_, {"ask"});
-    command.cwd = folder;
-    command.in = Command::Stream::pipe;  // a prompt may be longer than an argument
-    const auto run = zelk::run(std::move(command), {.out_bytes = 16 << 20}, stop, prompt);
-    if (!run) return fail(run.error().name, "Failed to run task: " + error_notice(run.error().name));
-    const std::string out = to_valid_utf8(run->out), err = to_valid_utf8(run->err);
-    if (run->end.ok()) return std::string(trim_white_space(out));
-    if (const auto reason = trim_white_space(err); !reason.empty())
-        return fail("TaskFailed", std::string(reason));
-    return fail("TaskFailed",
-                "Engine exited with status " +
-                    std::string(run->end.kind == ChildEnd::Kind::signaled ? "signal " : "exit status ") +
-                    std::to_string(run->end.value));
+    RunEnd run = run_unattended({.folder = folder, .prompt = prompt, .saved = true}, store_, stop);
+    if (run.how == RunEnd::How::done) return std::move(run.all);
+    return fail("TaskFailed", unfinished_words(run));
 }
 
 RemoteRoutes::Answer RemoteRoutes::start_task(const http::ServerRequest& request, const Cancel& stop) {

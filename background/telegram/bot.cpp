@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-#include "background/engine/launch.h"
+#include "background/engine/unattended_run.h"
 #include "background/store/app_store.h"
 #include "background/telegram/bot_api.h"
 #include "background/telegram/bot_settings.h"
@@ -19,12 +19,10 @@
 #include "base/files/resolve_path.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
-#include "base/process/child.h"
 #include "base/process/environment.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
-#include "base/text/utf8.h"
 
 namespace zelk::background {
 namespace {
@@ -263,30 +261,29 @@ private:
                         stop_);
         const int64_t now = wall_ms() / 1000;
         if (now - busy_until_ > kAtOnce) busy_from_ = now;
-        const std::string answer = ask(tagged.text);
-        send(answer);
-        for (const ReplyAttachment& file : find_reply_attachments(answer, folder_)) {
+        const RunEnd run = run_unattended({.folder = folder_,
+                                           .prompt = tagged.text,
+                                           .model = model_,
+                                           .permission_mode = config_.allow_all ? "full-access" : "ask",
+                                           .system = std::string(kPrompt),
+                                           .saved = true,
+                                           .command_seconds = 300},
+                                          *store_, stop_);
+        send(answer_of(run));
+        for (const ReplyAttachment& file : find_reply_attachments(run.all, folder_)) {
             act(file.is_picture ? "upload_photo" : "upload_document");
             (void)api_.send_file(config_.owner, file.path, file.is_picture, stop_);
         }
         busy_until_ = wall_ms() / 1000;
     }
 
-    std::string ask(const std::string& text) {
-        std::vector<std::string> words{"ask",        config_.allow_all ? "--full-access" : "--ask",
-                                       "--system",   std::string(kPrompt),
-                                       "--no-color", "--timeout",
-                                       "300"};
-        for (std::string& word : model_words(model_)) words.push_back(std::move(word));
-        words.insert(words.end(), {"--", text});
-        Command command = engine_command(*store_, words);
-        command.cwd = folder_;
-        const auto run = zelk::run(std::move(command), {}, stop_);
-        const std::string out = to_valid_utf8(run ? run->out : ""), err = to_valid_utf8(run ? run->err : "");
-        if (const auto answer = trim_white_space(out); !answer.empty()) return std::string(answer);
-        const std::string_view first = trim_white_space(err).substr(0, trim_white_space(err).find('\n'));
-        if (!first.empty()) return fmt::format("Ran into an error: {}", first);
-        return "Ran into a snag on that — check that your provider is connected in Zelk and try again.";
+    // The agent's words, then what kept it from its work.
+    static std::string answer_of(const RunEnd& run) {
+        std::string problem = unfinished_words(run);
+        if (run.how == RunEnd::How::failed) problem.insert(0, "Ran into an error: ");
+        if (run.all.empty() && problem.empty())
+            return "Ran into a snag on that — check that your provider is connected in Zelk and try again.";
+        return run.all + (run.all.empty() || problem.empty() ? "" : "\n\n") + problem;
     }
 
     void act(std::string_view action) {

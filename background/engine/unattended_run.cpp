@@ -1,11 +1,11 @@
-#include "background/crew/teammate_run.h"
+#include "background/engine/unattended_run.h"
 
-#include <stdlib.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <mutex>
 
 #include "background/engine/launch.h"
 #include "base/contains.h"
@@ -30,10 +30,27 @@ bool is_image(const std::string& path) {
            ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
-std::string last_word(json::Value event) {
-    std::string_view text = trim(event["final_output"].text());
-    if (text.empty()) text = trim(event["output"].text());
-    return std::string(text);
+// The prompt comes on standard input: it may be longer than an argument.
+Command command_of(const RunOrder& order, const AppStore& store) {
+    std::vector<std::string> words{"ask", "--stream-events"};
+    std::vector<std::pair<std::string, std::string>> set;
+    const std::string_view mode = order.read_only ? std::string_view("ask") : order.permission_mode;
+    if (!order.saved) words.emplace_back("--no-save");
+    if (!mode.empty()) set.emplace_back("ZELK_PERMISSION_MODE", mode);
+    if (order.read_only) set.emplace_back("ZELK_READ_ONLY", "1");
+    if (!order.helps.empty()) set.emplace_back("ZELK_HELPS_SESSION", order.helps);
+    if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", join(order.readable, "\n"));
+    if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
+    if (order.command_seconds > 0)
+        words.insert(words.end(), {"--timeout", std::to_string(order.command_seconds)});
+    for (std::string& word : model_words(order.model)) words.push_back(std::move(word));
+    if (!order.effort.empty()) words.insert(words.end(), {"--effort", order.effort});
+    if (order.system) words.insert(words.end(), {"--system", *order.system});
+    for (const std::string& image : order.images)
+        if (is_image(image)) words.insert(words.end(), {"--image", image});
+    Command command = engine_command(store, words, set);
+    command.cwd = order.folder;
+    return command;
 }
 
 // Why it failed, as the engine names it; nothing: it didn't.
@@ -44,6 +61,30 @@ std::optional<std::string> failure_of(json::Value event) {
     const json::Value auth = event["auth_failure"];
     if (auth && !auth.is(json::Kind::null)) return "auth";
     return std::string(error.value_or("error"));
+}
+
+// The action that nobody could allow, by the engine's own lines.
+std::string blocked_action(std::string_view error_output) {
+    constexpr std::string_view kBlocked = "zelk ask: blocked action: ";
+    for (const std::string_view line : split(error_output, '\n'))
+        if (line.starts_with(kBlocked))
+            return std::string(first_characters(trim(line.substr(kBlocked.size())), 200));
+    return translate("an action");
+}
+
+std::string failure_words(std::string_view failure, std::string_view told) {
+    constexpr std::string_view kBefore = "zelk ask: ";
+    if (failure == "auth")
+        return translate("The model provider refused the sign-in. Check it in Settings, Providers.");
+    std::string_view reason;  // what it said last on its own behalf; lines on its work stand before that
+    for (std::string_view line : split(told, '\n')) {
+        line = trim(line);
+        if (reason.empty() || line.starts_with(kBefore)) reason = line;
+    }
+    while (reason.starts_with(kBefore)) reason.remove_prefix(kBefore.size());
+    if (!reason.empty()) return std::string(first_characters(reason, 400));
+    const bool is_named = !failure.empty() && failure != "error";
+    return is_named ? error_notice(failure) : "The engine stopped without a reason.";
 }
 
 // What the run's events have said so far. The child's thread writes, ours waits.
@@ -59,14 +100,15 @@ public:
         std::lock_guard lock(mutex_);
         if (type == "turn_start") error_output_.clear();  // nothing in there kept it from its work
         if (type != "result") return;
-        run_.text = last_word(event.root());
+        run_.all = trim(event["output"].text());
+        run_.last = trim(event["final_output"].text());
+        if (run_.last.empty()) run_.last = run_.all;
+        if (run_.all.empty()) run_.all = run_.last;
         run_.tokens_in = event["usage"]["input_tokens"].unsigned_().value_or(0);
         run_.tokens_out = event["usage"]["output_tokens"].unsigned_().value_or(0);
         failure_ = failure_of(event.root());
-        const json::Value notices = event["notices"];
-        if (failure_ && error_output_.empty() &&
-            notices.size() > 0)  // it tells there what cut its turn short
-            error_output_ = notices[notices.size() - 1]["text"].text();
+        if (const json::Value notices = event["notices"]; notices.size() > 0)
+            last_notice_ = notices[notices.size() - 1]["text"].text();
         has_result_ = true;
     }
     void hear_error(std::string_view line) {
@@ -87,12 +129,16 @@ public:
         return wait_until(lock, changed_, {}, stop, [&] { return end_.has_value(); }).has_value();
     }
 
-    TeammateRun take(bool stopped, bool read_only) {
+    RunEnd take(bool stopped) {
+        using How = RunEnd::How;
         std::lock_guard lock(mutex_);
-        run_.stopped = stopped;
         const bool finished = has_result_ && !failure_ && end_ && end_->ok();
-        if (!stopped && !finished)
-            run_.error = describe_run_failure(failure_.value_or(""), error_output_, read_only);
+        const bool blocked = failure_ == "NonInteractivePermissionRequired";
+        run_.how = stopped ? How::stopped : finished ? How::done : blocked ? How::blocked : How::failed;
+        if (run_.how == How::blocked) run_.why = blocked_action(error_output_);
+        if (run_.how == How::failed)
+            run_.why =
+                failure_words(failure_.value_or(""), last_notice_.empty() ? error_output_ : last_notice_);
         return std::move(run_);
     }
 
@@ -122,121 +168,51 @@ private:
     const std::function<void(const ToolActivity&)>& on_activity_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    TeammateRun run_;
+    RunEnd run_;
     std::vector<std::pair<std::string, size_t>> pending_;
     std::optional<std::string> failure_;
     std::string error_output_;
+    std::string last_notice_;  // of the result: what cut its turn short
     std::optional<ChildEnd> end_;
     bool has_result_ = false;
     std::atomic<bool> has_begun_ = false;
 };
 
-bool overlap(std::string_view a, std::string_view b) {
-    if (a.size() > b.size()) std::swap(a, b);
-    return b.starts_with(a) && (a.size() == b.size() || a.ends_with('/') || b[a.size()] == '/');
-}
-
 }  // namespace
 
-Command teammate_command(const TeammateOrder& order, const AppStore& store) {
-    std::vector<std::string> words{"ask", "--no-save", "--stream-events"};
-    std::vector<std::pair<std::string, std::string>> set;
-    if (order.read_only) {
-        words.emplace_back("--ask");
-        set.emplace_back("ZELK_READ_ONLY", "1");
-    } else if (!order.permission_mode.empty()) {
-        set.emplace_back("ZELK_PERMISSION_MODE", order.permission_mode);
-    }
-    if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", join(order.readable, "\n"));
-    if (!order.helps.empty()) set.emplace_back("ZELK_HELPS_SESSION", order.helps);
-    if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
-    for (std::string& word : model_words(order.model.value_or(""))) words.push_back(std::move(word));
-    if (order.system) words.insert(words.end(), {"--system", *order.system});
-    for (const std::string& image : order.images)
-        if (is_image(image)) words.insert(words.end(), {"--image", image});
-    words.insert(words.end(), {"--", order.prompt});
-    Command command = engine_command(store, words, set);
-    command.cwd = order.folder;
-    return command;
-}
-
-TeammateRun run_teammate(const TeammateOrder& order, const AppStore& store, const Cancel& stop,
-                         const std::function<void(const ToolActivity&)>& on_activity) {
-    if (stop.requested()) return {.stopped = true};
+RunEnd run_unattended(const RunOrder& order, const AppStore& store, const Cancel& stop,
+                      const std::function<void(const ToolActivity&)>& on_activity) {
+    if (stop.requested()) return {.how = RunEnd::How::stopped};
     Listener listener(on_activity);
     auto child =
-        JsonLinesChild::start(teammate_command(order, store),
+        JsonLinesChild::start(command_of(order, store),
                               {.message = [&](json::Document event) { listener.hear(event); },
                                .error_line = [&](std::string_view line) { listener.hear_error(line); },
                                .other_line = [](std::string) {},
                                .ended = [&](ChildEnd end, const std::string&) { listener.hear_end(end); }},
                               {.line = 64 << 20});
     if (!child)
-        return {.error = translate("The engine could not start: {error}",
-                                   {{"error", error_notice(child.error().name)}})};
+        return {.how = RunEnd::How::failed,
+                .why = translate("The engine could not start: {error}",
+                                 {{"error", error_notice(child.error().name)}})};
+    (void)(*child)->send(order.prompt);  // one that is gone already has told why
+    (*child)->end_input();
     const bool stopped = !listener.wait_for_end(stop);
     (*child)->stop(kAtOnce, kGrace);
     child->reset();  // nobody calls the listener from here on
-    return listener.take(stopped, order.read_only);
+    return listener.take(stopped);
 }
 
-std::string describe_run_failure(std::string_view failure, std::string_view error_output, bool read_only) {
-    constexpr std::string_view kBlocked = "zelk ask: blocked action: ", kBefore = "zelk ask: ";
-    if (failure == "auth")
-        return translate("The model provider refused the sign-in. Check it in Settings, Providers.");
-    std::string_view reason;  // what it said last on its own behalf; lines on its work stand before that
-    std::string action = translate("an action");
-    for (std::string_view line : split(error_output, '\n')) {
-        line = trim(line);
-        if (reason.empty() || line.starts_with(kBefore)) reason = line;
-        if (!line.starts_with(kBlocked)) continue;
-        action = first_characters(line.substr(kBlocked.size()), 200);
-        break;
+std::string unfinished_words(const RunEnd& end) {
+    switch (end.how) {
+        case RunEnd::How::done: return {};
+        case RunEnd::How::blocked:
+            return translate("Not done: {action} was blocked, and can't be allowed from here.",
+                             {{"action", end.why}});
+        case RunEnd::How::failed: return end.why;
+        case RunEnd::How::stopped: break;
     }
-    if (failure == "NonInteractivePermissionRequired")
-        return translate(
-            read_only ? "This teammate may only read, and tried: {action}. It was blocked, so nothing "
-                        "changed."_t
-                      : "Your permission mode wants your approval for: {action}. A relay can't stop to "
-                        "ask, so do that step in a task or change the mode."_t,
-            {{"action", action}});
-    while (reason.starts_with(kBefore)) reason.remove_prefix(kBefore.size());
-    if (!reason.empty()) return std::string(first_characters(reason, 400));
-    const bool is_named = !failure.empty() && failure != "error";
-    return is_named ? error_notice(failure) : "The engine stopped without a reason.";
-}
-
-FolderClaims::Claim::~Claim() {
-    if (!claims_) return;
-    std::lock_guard lock(claims_->mutex_);
-    claims_->held_.erase(std::ranges::find(claims_->held_, path_));
-    claims_->changed_.notify_all();
-}
-
-FolderClaims& FolderClaims::of_process() {
-    static FolderClaims claims;
-    return claims;
-}
-
-Result<FolderClaims::Claim> FolderClaims::take(const std::string& folder, const Cancel& stop,
-                                               const std::function<void()>& waits) {
-    std::string path = folder;
-    if (char* real = ::realpath(folder.c_str(), nullptr)) {
-        path = real;
-        ::free(real);
-    }
-    std::unique_lock lock(mutex_);
-    auto is_free = [&] {
-        return std::ranges::none_of(held_, [&](const std::string& other) { return overlap(other, path); });
-    };
-    if (!is_free() && waits) {
-        lock.unlock();
-        waits();
-        lock.lock();
-    }
-    TRY(wait_until(lock, changed_, {}, stop, is_free));
-    held_.push_back(path);
-    return Claim(*this, std::move(path));
+    return translate("Task stopped");
 }
 
 }  // namespace zelk::background
