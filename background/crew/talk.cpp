@@ -456,9 +456,9 @@ RunOrder talk_order(const TalkJob& job) {
     return {.folder = job.folder.empty() ? desk() : job.folder,
             .prompt = job.notice ? notice_prompt(job) : message_prompt(job),
             .model = job.model,
+            .system = system_text(job),
             .images = job.message ? job.message->files : std::vector<std::string>(),
             .readable = job.message ? job.message->files : std::vector<std::string>(),
-            .system = system_text(job),
             .read_only = true,
             .most_steps = 10};
 }
