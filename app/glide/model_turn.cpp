@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "background/engine/unattended_run.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
