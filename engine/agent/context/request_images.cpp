@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 
 #include "base/contains.h"
 #include "base/crypto/hash.h"
@@ -27,6 +28,10 @@ constexpr uint64_t kMostEncoded = 5 << 20;  // of an image
 constexpr uint64_t kNoteBytes = 320;        // what a note in place of an image is counted with
 constexpr size_t kManyImages = 20;          // from then on they must be smaller
 constexpr size_t kBlockImages = 24;         // that go together, or a quarter of what a request may have
+
+// Why one of theirs wasn't sent, for the person.
+constexpr std::string_view kOddSize = "Images of that size can't be sent.",
+                           kTooMuch = "The request would be too large.";
 
 constexpr std::string_view kMediaTypes[] = {"image/png", "image/jpeg", "image/gif", "image/webp"};
 constexpr std::string_view kEndings[] = {".png", ".jpg", ".gif", ".webp"};
@@ -111,7 +116,7 @@ public:
         constexpr std::string_view kGone =
             " no longer in this session, which keeps only its newest images.]\n";
         for (UserMessage* user : users_) {
-            drop(*user, [&](ImageAttachment& image) -> std::string {
+            drop(*user, {}, [&](ImageAttachment& image) -> std::string {
                 if (image.bytes ||
                     (image.path.empty() && image.snapshot_path.empty() && !image.source_ref.empty()))
                     return {};
@@ -146,8 +151,10 @@ public:
                     "the model catalog, or the catalog is unavailable). It stays in this session and "
                     "can be sent again once support is confirmed; until then, ask the user to describe "
                     "it if you need it.";
+        const std::string_view told =
+            blind ? "This model takes no images." : "zelk doesn't know whether this model takes images.";
         for (UserMessage* user : users_)
-            drop(*user, [&](const ImageAttachment& image) {
+            drop(*user, told, [&](const ImageAttachment& image) {
                 return fmt::format("[Image #{} was not sent with this request: {}]\n", image.id, reason);
             });
         for (ToolResult* result : results_) {
@@ -172,7 +179,7 @@ public:
                    encoded_size(image) <= kMostEncoded && !file_ending(image.media_type).empty();
         };
         for (UserMessage* user : users_)
-            drop(*user, [&](const ImageAttachment& image) -> std::string {
+            drop(*user, kOddSize, [&](const ImageAttachment& image) -> std::string {
                 auto size = size_of(image);
                 if (fits(image, size)) return {};
                 std::string note = fmt::format("[Image #{} not sent: ", image.id);
@@ -223,7 +230,7 @@ public:
         auto is_refused = [&](uint64_t key) { return std::ranges::find(refused, key) != refused.end(); };
         size_t all = 0;
         for (UserMessage* user : users_)
-            drop(*user, [&](const ImageAttachment& image) -> std::string {
+            drop(*user, {}, [&](const ImageAttachment& image) -> std::string {
                 if (!is_refused(key_of(image))) return {};
                 ++all;
                 return fmt::format("[Image #{} not sent: the provider refused a request that carried it.]\n",
@@ -258,7 +265,7 @@ public:
         for (ModelMessage& message : draft_.request.messages) {
             if (gone == 0) break;
             if (auto* user = std::get_if<UserMessage>(&message))
-                drop(*user, [&](const ImageAttachment& image) -> std::string {
+                drop(*user, kTooMuch, [&](const ImageAttachment& image) -> std::string {
                     if (gone == 0) return {};
                     --gone;
                     std::string note = fmt::format(
@@ -290,22 +297,38 @@ public:
         return total;
     }
 
-    // What is gone from the request isn't loaded again for its next try.
+    // What is gone from the request isn't loaded again for its next try. Who sees an image beside their words
+    // takes it for sent: they hear once of each that isn't.
     void close() {
+        for (const auto& [why, images] : unsent_)
+            turn_.host.report(SessionText{SessionText::Kind::notice,
+                                          fmt::format("{} {} sent to the model. {}", count_of(images),
+                                                      images == 1 ? "wasn't" : "weren't", why),
+                                          {},
+                                          {}});
         for (ToolResult* result : results_)
             if (result->images.empty()) result->image_handle.clear();
     }
 
 private:
-    // Takes out the images for which there is a note.
-    static void drop(UserMessage& user, const auto& note_for) {
+    // Takes out the images for which there is a note. `why` is for the person; empty: they know.
+    void drop(UserMessage& user, std::string_view why, const auto& note_for) {
         std::string notes;
         std::erase_if(user.content.images, [&](ImageAttachment& image) {
             std::string note = note_for(image);
             notes += note;
+            if (!note.empty() && !why.empty() && is_news(image)) ++unsent_[why];
             return !note.empty();
         });
         if (!notes.empty()) user.content.text.insert(0, notes);
+    }
+
+    // It came with this prompt, and no model has had it.
+    bool is_news(const ImageAttachment& image) const {
+        ContextMemory& memory = context_memory(turn_.session);
+        return contains(turn_.order.prompt.images, image.id, &ImageAttachment::id) &&
+               !contains(memory.images.answered, key_of(image)) &&
+               memory.first_time("unsent image " + std::to_string(image.id));
     }
 
     // Together they stay within what a result may take, unless notes have made it longer already.
@@ -384,6 +407,7 @@ private:
     size_t limit_;
     std::vector<UserMessage*> users_;
     std::vector<ToolResult*> results_;
+    std::map<std::string_view, size_t> unsent_;  // how many, by the reason
 };
 
 // What is known without the network may not do.

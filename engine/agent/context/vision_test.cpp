@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/text/cut.h"
 #include "engine/agent/context/vision_evidence.h"
 #include "engine/conversation/image.h"
 #include "tests/scripted_turn.h"
@@ -161,6 +162,10 @@ TEST_F(Vision, SaysSoWhereNobodySees) {
     EXPECT_FALSE(offers(0));
     EXPECT_TRUE(
         last_of(0).contains("[Image #1 was not sent with this request: this model does not accept inline"));
+    const std::string told = "1 image wasn't sent to the model. This model takes no images.";
+    EXPECT_EQ(std::ranges::count(host.heard, told), 1) << join(host.heard, "\n");
+    run({look("{}"), {.text = "Still not."}});
+    EXPECT_EQ(std::ranges::count(host.heard, told), 1) << "once for each image";
 
     sees = true;
     ModelStep down;
