@@ -127,14 +127,15 @@ Result<bool> set_remote_password(std::string_view password) {
     if (password.empty()) return fail("EmptyPassword", "Password cannot be empty");
     const std::string salt = random_bytes(kSaltBytes), digest = password_digest(salt, password);
     bool paired = false;
-    TRY(change_settings([&](json::Editor& settings) -> Result<void> {
+    const auto saved = change_settings([&](json::Editor& settings) -> Result<void> {
         paired = settings.root()["passkey_hashes"].size() > 0;
         settings.remove({"session_secret"});
         settings.remove({"passkey_hashes"});
         TRY(settings.set({"password_salt"}, json::quoted(base64url(salt))));
         TRY(settings.set({"password_hash"}, json::quoted(base64url(digest))));
         return ensure_session_secret(settings);
-    }));
+    });
+    if (!saved) return std::unexpected(saved.error());
     return paired;
 }
 
