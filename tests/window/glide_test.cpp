@@ -3,6 +3,7 @@
 #include "app/settings/pages.h"
 #include "app/window/window_test.h"
 #include "tests/window/chat_sample.h"
+#include "ui/state/loop.h"
 #include "ui/window/scene.h"
 
 namespace zelk::app {
@@ -53,6 +54,7 @@ void find_targets(const Element& element, std::string name, Box seen, Box from,
 class Glide : public MainWindowTest, public testing::WithParamInterface<std::string> {};
 
 TEST_P(Glide, WhatIsInSightCanBePressedOverItsWholeHeight) {
+    const test::TempEnvironment no_market{"ZELK_TEST_MARKET_ORIGIN", "http://127.0.0.1:1"};
     open();
     main.update([](MainWindow& in, Cx& cx) {
         in.app.threads.clear();
@@ -60,6 +62,7 @@ TEST_P(Glide, WhatIsInSightCanBePressedOverItsWholeHeight) {
         cx.notify();
     });
     window->resize(1280, 2600);  // the whole conversation
+    EXPECT_TRUE(window->wait_for([] { return !ui::loop::work_is_out(); }));
     window->pass_time(std::chrono::seconds(1));
     std::vector<Target> targets;
     find_targets(window->tree(), "", {0, 0, window->width(), window->height()}, {}, {}, targets);

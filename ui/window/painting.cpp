@@ -26,13 +26,31 @@ public:
     Painting(Canvas& canvas, const Spots& spots, const PaintState& state)
         : canvas_(canvas), spots_(spots), state_(state) {}
 
-    void paint(int index, TextChange text) {
+    void paint_layer(int layer) {
+        paint(layer, {});
+        for (size_t i = 0; i < above_.size(); ++i) {
+            const auto [index, text] = above_[i];
+            int around = spots_[index].parent;
+            while (around != layer && !spots_[around].element->style.clip) around = spots_[around].parent;
+            const bool clips = spots_[around].element->style.clip;
+            if (clips) canvas_.add(Canvas::Clip{spots_[around].seen, {}});
+            paint(index, text, true);
+            if (clips) canvas_.add(Canvas::End{});
+        }
+    }
+
+private:
+    void paint(int index, TextChange text, bool above = false) {
         const Spot& spot = spots_[index];
         const Element& element = *spot.element;
         Look look = spot.look;
         if (element.text_style.colour.visible()) text.colour = {};
         if (element.more) change(index, look, text);
         if (!look.visible || look.opacity <= 0.004f) return;
+        if (!above && hangs_out(index)) {
+            above_.emplace_back(index, text);
+            return;
+        }
         if (element.style.clip && empty(spot.seen)) return;
 
         const bool group = look.opacity < 1 && !fades_alone(element, look);
@@ -50,7 +68,6 @@ public:
         if (group) canvas_.add(Canvas::End{});
     }
 
-private:
     static bool empty(const Box& box) { return box.width <= 0 || box.height <= 0; }
 
     // Nothing in it lies over something else of it: fading its colour does, and painters need no layer.
@@ -75,6 +92,13 @@ private:
             lay_over(more.group_hover);
         if (spots_[index].hovered) lay_over(more.hover);
         if (state_.dragged_over == spots_[index].id) lay_over(more.dragged_over);
+    }
+
+    // It shows with its group, but stands beside that: there it lies over everything, as it is hit.
+    bool hangs_out(int index) const {
+        if (spots_[index].look.visible) return false;
+        const int group = spots_.group_of(index);
+        return group >= 0 && !inside(spots_[index].box, spots_[group].box);
     }
 
     void paint_box(const Spot& spot, const Look& look, float faded) {
@@ -163,12 +187,13 @@ private:
     Canvas& canvas_;
     const Spots& spots_;
     const PaintState& state_;
+    std::vector<std::pair<int, TextChange>> above_;
 };
 
 }  // namespace
 
 void paint(Canvas& canvas, const Spots& spots, int spot, const PaintState& state) {
-    Painting(canvas, spots, state).paint(spot, {});
+    Painting(canvas, spots, state).paint_layer(spot);
 }
 
 }  // namespace zelk::ui

@@ -106,7 +106,8 @@ TEST_F(SceneTest, APopoverClosesByItsButtonAndByPressesOutside) {
 }
 
 // Buttons that come with the pointer hang below their row, where the next one begins.
-TEST_F(SceneTest, WhatShowsWithAHoveredGroupCanBeReached) {
+TEST_F(SceneTest, WhatShowsWithAHoveredGroupCanBeSeenAndReached) {
+    const Colour copy = rgb(0x0000ff), over = rgb(0xff0000);
     bool menu = false;
     open([&](const Context&) {
         Element list = column().gap(10);
@@ -120,6 +121,7 @@ TEST_F(SceneTest, WhatShowsWithAHoveredGroupCanBeReached) {
                          .child(row()
                                     .id("copy", i)
                                     .size(30, 28)
+                                    .fill(copy)
                                     .absolute(0, {}, {}, -28)
                                     .animate({.change = [](Look& look, float) { look.visible = false; }})
                                     .group_hover("row", {.visible = true})
@@ -130,6 +132,7 @@ TEST_F(SceneTest, WhatShowsWithAHoveredGroupCanBeReached) {
         return std::move(list).when(menu, [&] {
             return row()
                 .size(100, 30)
+                .fill(over)
                 .overlay({.of = Overlay::top_left, .shift = {0, 50}})
                 .on_click(says("menu"));
         });
@@ -139,11 +142,12 @@ TEST_F(SceneTest, WhatShowsWithAHoveredGroupCanBeReached) {
         float from, to;
         bool menu;
         std::string_view log;
+        Colour seen;
     };
-    for (const Case& c : {Case{"between the rows", 20, 45, false, "copied0 "},
-                          Case{"over the next row", 20, 65, false, "copied0 "},
-                          Case{"the pointer came from the next row", 85, 65, false, "row1 "},
-                          Case{"a menu lies above", 20, 65, true, "menu "}}) {
+    for (const Case& c : {Case{"between the rows", 20, 45, false, "copied0 ", copy},
+                          Case{"over the next row", 20, 65, false, "copied0 ", copy},
+                          Case{"the pointer came from the next row", 85, 65, false, "row1 ", kWhite},
+                          Case{"a menu lies above", 20, 65, true, "menu ", over}}) {
         menu = c.menu;
         redraw();
         log_.clear();
@@ -152,6 +156,13 @@ TEST_F(SceneTest, WhatShowsWithAHoveredGroupCanBeReached) {
             window_->move({10, y});
             redraw();  // the tree is another one with every move
         }
+        window_->tree();
+        Colour seen;
+        for (const Canvas::Command& command : window_->scene().frame().commands)
+            if (const auto* fill = std::get_if<Canvas::Fill>(&command);
+                fill && fill->box.contains({10, c.to}))
+                seen = fill->colour;
+        EXPECT_EQ(seen, c.seen) << c.why;
         click({10, c.to});
         EXPECT_EQ(log_, c.log) << c.why;
     }
