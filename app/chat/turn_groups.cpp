@@ -19,6 +19,11 @@ bool is_outcome(const ThreadState& thread, const TranscriptGroup& group) {
     return only<AgentMessage>(thread, group) || only<ErrorNotice>(thread, group);
 }
 
+bool is_warning(const ThreadState& thread, const TranscriptGroup& group) {
+    const auto* notice = only<Notice>(thread, group);
+    return notice && notice->severity == "warning";
+}
+
 bool says_something(const ToolCallItem& call) {
     return is_live(call) || call.status == "failed" || !call.diffs.empty() ||
            !trim(call.output_text).empty() || !trim(tool_call_subject(call)).empty();
@@ -87,15 +92,18 @@ TurnMarks mark_turns(const ThreadState& thread, const std::vector<TranscriptGrou
                 break;
         }
         if (reply == next && next > user + 1 && only<Notice>(thread, groups[next - 1])) reply = next - 1;
+        // What is wrong with the message itself stays beside it.
+        size_t work = user + 1;
+        while (work < reply && is_warning(thread, groups[work])) ++work;
         bool has_work = false;
         uint64_t thinking = 0;
-        for (size_t i = user + 1; i < reply; ++i) {
+        for (size_t i = work; i < reply; ++i) {
             has_work |= !is_outcome(thread, groups[i]);
             if (const Thought* thought = only<Thought>(thread, groups[i])) thinking += thought->elapsed_secs;
         }
         if (has_work)
-            marks.summaries[user + 1] = {reply, user_item,
-                                         known != thread.turn_durations.end() ? known->second : thinking};
+            marks.summaries[work] = {reply, user_item,
+                                     known != thread.turn_durations.end() ? known->second : thinking};
         else if (known != thread.turn_durations.end() && reply < next)
             marks.reply_durations[reply] = std::max<uint64_t>(known->second, 1);
         user = next;

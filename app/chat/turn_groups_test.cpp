@@ -61,6 +61,15 @@ TEST(TurnGroups, JoinCallsOfAKindAndFoldFinishedWork) {
     EXPECT_EQ(marks.summaries.at(1).end, 2u);
 }
 
+TEST(TurnGroups, AWarningAboutTheMessageStaysInSight) {
+    ThreadState thread;
+    thread.items = {UserMessage{"what is in it?"}, Notice{.severity = "warning", .title = "Not sent"},
+                    Thought{.text = "hm"}, AgentMessage{"I can't see it."}};
+    const TurnMarks marks = mark_turns(thread, group_items(thread, 0));
+    ASSERT_EQ(marks.summaries.size(), 1u);
+    EXPECT_EQ(marks.summaries.begin()->first, 2u);
+}
+
 TEST(TurnGroups, LongConversationsBeginLate) {
     ThreadState thread;
     thread.items.push_back(Notice{.title = "before all"});

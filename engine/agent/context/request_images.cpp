@@ -301,7 +301,7 @@ public:
     // takes it for sent: they hear once of each that isn't.
     void close() {
         for (const auto& [why, images] : unsent_)
-            turn_.host.report(SessionText{SessionText::Kind::notice,
+            turn_.host.report(SessionText{SessionText::Kind::attention,
                                           fmt::format("{} {} sent to the model. {}", count_of(images),
                                                       images == 1 ? "wasn't" : "weren't", why),
                                           {},
