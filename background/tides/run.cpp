@@ -288,7 +288,7 @@ Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& s
     Result<std::string> ended = converse(run, store, session, words, stop);
     if (!ended && ended.error() == kGaveWay) return ended;  // the next run tells how it went
     const std::string refused = words.refused();
-    (void)finish_tide(run.tide.id, session, ended.has_value());
+    (void)finish_tide(run.tide, session, ended.has_value());
     keep_last_event(run.tide, ended.has_value(), refused);
     if (wants_notifications(store)) {  // no window's texts are here, but the command line's
         const auto said = [&](std::string_view text) {

@@ -37,7 +37,7 @@ public:
         std::erase_if(going_on_, [](const GoingOn& one) { return one.ended->requested(); });
         const std::string id = run.tide.id;
         if (backoff_.holds(id, wall_ms())) {
-            (void)finish_tide(id, "", false);
+            (void)finish_tide(run.tide, "", false);
             return;
         }
         for (const GoingOn& one : going_on_)
@@ -60,7 +60,7 @@ public:
         if (thread)
             going_on_.push_back({id, stop, due_again, *std::move(thread), std::move(ended)});
         else
-            (void)finish_tide(id, "", false);
+            (void)finish_tide(shared->tide, "", false);
     }
 
 private:

@@ -219,9 +219,11 @@ Result<TideRun> start_tide(std::string_view id, int64_t now_ms) {
     return run;
 }
 
-Result<void> finish_tide(std::string_view id, std::string_view session, bool ok) {
+Result<void> finish_tide(const Tide& tide, std::string_view session, bool ok) {
     MonitorFileEdit edit = TRY(open_tides());
-    finish(*TRY(find(edit, id)), session, ok ? "ok" : kFailed);
+    Tide& stored = *TRY(find(edit, tide.id));
+    if (stored.last_run_ms != tide.last_run_ms) return {};
+    finish(stored, session, ok ? "ok" : kFailed);
     return save(edit);
 }
 

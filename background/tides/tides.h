@@ -43,6 +43,7 @@ struct DueTides {
 };
 Result<DueTides> take_due_tides(int64_t now_ms);  // each of them once, whoever else looks
 Result<TideRun> start_tide(std::string_view id, int64_t now_ms);
-Result<void> finish_tide(std::string_view id, std::string_view session, bool ok);
+// As it was when the run began. Of runs that overlap, the one that began last is told.
+Result<void> finish_tide(const Tide& tide, std::string_view session, bool ok);
 
 }  // namespace zelk::background

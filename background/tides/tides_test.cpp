@@ -74,8 +74,13 @@ TEST_F(Tides, AreKeptFoundDueOnceAndGoOnFromNow) {
     EXPECT_EQ(due->next_ms, kNow + 13 * kHour);
     EXPECT_TRUE(take_due_tides(kNow + 11 * kHour)->runs.empty());
     EXPECT_EQ(list_tides()->at(0).last_status, "running");
-    ASSERT_TRUE(finish_tide("tide-1", "session-7", true));
+    const Tide earlier = due->runs[0].tide, last = start_tide("tide-1", kNow + 12 * kHour)->tide;
+    ASSERT_TRUE(finish_tide(earlier, "session-6", false));
+    EXPECT_EQ(list_tides()->at(0).last_status, "running") << "the other run goes on";
+    ASSERT_TRUE(finish_tide(last, "session-7", true));
+    ASSERT_TRUE(finish_tide(earlier, "session-6", false));
     EXPECT_EQ(list_tides()->at(0).last_session, "session-7");
+    EXPECT_EQ(list_tides()->at(0).last_status, "ok");
 
     EXPECT_EQ(answer({.op = "remove", .id = "tide-1"}), R"({"removed":true})");
     EXPECT_TRUE(answer({.op = "create", .prompt = "next", .schedule = "1d"}).contains(R"("id":"tide-2")"))
