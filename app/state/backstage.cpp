@@ -81,18 +81,22 @@ void Backstage::when_store_changes(void (*show)(App&)) {
     if (!watch || store.changing_file().empty()) return;
     watch->add(store.changing_file());
     for (const char* shared : {"settings.json", "keys.json"}) watch->add(state_path(shared));
-    auto look = [this, show, watch = std::make_shared<FileWatch>(*std::move(watch))] {
+    const std::string tides = state_path("monitors/tides.json");
+    watch->add(tides);
+    auto look = [this, show, tides, watch = std::make_shared<FileWatch>(*std::move(watch))] {
         while (wait_for_fd(watch->fd(), POLLIN, Deadline(), stop_)) {
-            bool stored = false, shared = false;
+            bool stored = false, shared = false, planned = false;
             auto take = [&] {
                 for (const std::string& path : watch->changed())
-                    (path == store.changing_file() ? stored : shared) = true;
+                    (path == store.changing_file() ? stored : path == tides ? planned : shared) = true;
             };
             take();
-            if (!stored && !shared) continue;
             // A change can be read only a moment after its bytes came to the file.
-            while (wait_for_fd(watch->fd(), POLLIN, Deadline::in(kStoreRests), stop_)) take();
-            if (!stop_.requested() && (store.refresh() || shared)) door->push(show);
+            while ((stored || shared) && wait_for_fd(watch->fd(), POLLIN, Deadline::in(kStoreRests), stop_))
+                take();
+            if (stop_.requested()) break;
+            if (planned) tides_server.ensure(store);
+            if ((stored || shared) && (store.refresh() || shared)) door->push(show);
         }
     };
     if (auto thread = Thread::start("store-watch", std::move(look))) store_watch_ = *std::move(thread);

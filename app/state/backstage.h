@@ -99,7 +99,7 @@ struct Backstage {
     }
 
     // Each time that another process has written to the store, and the copy here knows it; also when the
-    // settings that engines read, or the keys, have changed.
+    // settings that engines read, or the keys, have changed. The first Tide from a shell gets its scheduler.
     void when_store_changes(void (*show)(App&));
 
 private:

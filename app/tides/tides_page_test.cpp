@@ -1,9 +1,11 @@
 #include "app/tides/tides_page.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "app/tides/tide_words.h"
 #include "app/window/window_test.h"
+#include "base/sync/deadline.h"
 
 namespace zelk::app {
 namespace {
@@ -69,6 +71,15 @@ TEST_F(TidesPage, MakesATideByItsFormOrInOneSentenceAndRemovesItWithASecondClick
     EXPECT_TRUE(window->wait_for([&] { return window->find("tide-tide-1") == nullptr; }));
     ASSERT_TRUE(window->click("tide-run-tide-2"));
     EXPECT_TRUE(sees("tide-error", "The Tide could not run")) << "also while no form is open";
+}
+
+TEST_F(TidesPage, TheFirstTideFromAShellIsServedAtOnce) {
+    const std::string engine = home.write("engine", "#!/bin/sh\necho \"$@\" > \"$0.told\"\n");
+    ::chmod(engine.c_str(), 0700);
+    const test::TempEnvironment teller{"ZELK_BIN", engine.c_str()};
+    ASSERT_TRUE(
+        background::run_tides_operation({.op = "create", .prompt = "x", .schedule = "1h"}, wall_ms()));
+    EXPECT_TRUE(window->wait_for([&] { return home.read("engine.told") == "tides serve --with-app\n"; }));
 }
 
 }  // namespace
