@@ -70,6 +70,7 @@ TEST_F(FirstModel, IsOfferedByACommandBehindThePromptThatCameBack) {
     ASSERT_TRUE(zelk->shows("hello/login")) << zelk->screen();
     zelk->type("\r");
     ASSERT_TRUE(zelk->shows("Credential source")) << zelk->screen();
+    EXPECT_TRUE(zelk->screen().contains("Model provider     not connected\n")) << zelk->screen();
     zelk->type("\x1b[27u");
     ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("Credential source"); }));
     zelk->type("!");
@@ -85,6 +86,18 @@ TEST_F(FirstModel, IsConnectedByACommand) {
     EXPECT_TRUE(login->shows("Connected LM Studio. New chats use it.")) << login->screen();
     EXPECT_EQ(login->wait_for_end(), 0);
     EXPECT_TRUE(zelk.run({"ask", "hello"}).out.contains("You said: hello"));
+}
+
+TEST_F(FirstModel, IsNamedInAnOldConversationOfAGatewayThatIsUnknownNow) {
+    zelk.run({"ask", "hello"}, {"ZELK_GATEWAY_BASE_URL=" + server.url(), "SORVANE_API_KEY=any"});
+    auto login = start({"login"});
+    ASSERT_TRUE(login->shows("4. Model server on this computer")) << login->screen();
+    login->type("4");
+    ASSERT_TRUE(login->shows("› LM Studio")) << login->screen();
+    login->type("studio\r");
+    ASSERT_EQ(login->wait_for_end(), 0);
+    auto session = start({"--resume", "last"});
+    EXPECT_TRUE(session->shows("  run /provider lmstudio · auto · ")) << session->screen();
 }
 
 TEST_F(FirstModel, IsAskedForAlsoWhereAKeyOfTheGatewayLies) {

@@ -53,14 +53,12 @@ std::string ready_key_text(bool in_terminal) {
 }
 
 std::string gateway_text(bool in_terminal, const config::Settings& settings, std::string_view conversation) {
-    const auto& provider = settings.provider;
-    const bool has_other = provider && provider->kind != ProviderKind::gateway;
-    if (has_other && !conversation.empty() && !knows_gateway(settings)) {
-        const std::string word = config::provider_word(*provider);
+    if (const std::string other = provider_to_go_on_with(ProviderKind::gateway, settings);
+        !other.empty() && !conversation.empty()) {
         return fmt::format(
             "This conversation used Brantel Sorvane, whose address this build of zelk doesn't know. Your "
             "provider is now {0}. To go on with it, {1} {0}.",
-            word,
+            other,
             in_terminal ? "type /provider" : fmt::format("run zelk --resume {} --provider", conversation));
     }
     if (!knows_gateway(settings))  // no key could help
@@ -98,6 +96,14 @@ ProviderKind provider_of(CredentialSource source) {
         case CredentialSource::configured: return ProviderKind::connection;
         default: return ProviderKind::gateway;
     }
+}
+
+std::string provider_to_go_on_with(ProviderKind used, const config::Settings& settings) {
+    const auto& chosen = settings.provider;
+    const bool has_other = chosen && chosen->kind != ProviderKind::gateway;
+    return used == ProviderKind::gateway && has_other && !knows_gateway(settings)
+               ? config::provider_word(*chosen)
+               : std::string();
 }
 
 std::string_view credential_label(CredentialSource source, const config::Settings& settings) {

@@ -12,6 +12,9 @@ namespace zelk::providers {
 
 ProviderKind provider_of(CredentialSource source);  // whose models it opens
 
+// The word of the one that a conversation may go on with, where this build can't reach the one that it used.
+std::string provider_to_go_on_with(ProviderKind used, const config::Settings& settings);
+
 // "SORVANE_API_KEY", "zelk login", "Codex subscription"…
 std::string_view credential_label(CredentialSource source, const config::Settings& settings);
 

@@ -119,16 +119,21 @@ std::string provider_name(const ProviderRef& provider) {
 }
 
 ListView setup_list(const AccountFacts& facts) {
-    return list_of({step("Connections", connected_word(facts.connected()), SetupStep::connections),
-                    step("Model provider", provider_name(facts.provider), SetupStep::provider),
-                    step("Brantel team",
-                         !facts.has(Source::zelk_login) ? "sign in to manage"
-                         : facts.has_team               ? "selected"
-                                                        : "choose a team",
-                         SetupStep::team),
-                    step("Credential source",
+    const bool reachable = facts.provider.kind != ProviderKind::gateway || facts.has_gateway;
+    std::vector<Item> items{
+        step("Connections", connected_word(facts.connected()), SetupStep::connections),
+        step("Model provider", reachable ? provider_name(facts.provider) : "not connected",
+             SetupStep::provider)};
+    if (facts.has_gateway)
+        items.push_back(step("Brantel team",
+                             !facts.has(Source::zelk_login) ? "sign in to manage"
+                             : facts.has_team               ? "selected"
+                                                            : "choose a team",
+                             SetupStep::team));
+    items.push_back(step("Credential source",
                          facts.in_use ? facts.names[static_cast<size_t>(*facts.in_use)] : "not connected",
-                         SetupStep::credential)});
+                         SetupStep::credential));
+    return list_of(std::move(items));
 }
 
 std::vector<ConnectStep> connect_steps() {

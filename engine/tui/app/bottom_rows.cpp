@@ -8,6 +8,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
+#include "engine/providers/auth/credential_texts.h"
 #include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -20,6 +21,15 @@
 #include "engine/tui/view/status_rows.h"
 
 namespace zelk::tui {
+namespace {
+
+// For a conversation whose provider takes nothing from us.
+std::string way_out(ProviderKind provider, const config::Settings& settings) {
+    const std::string other = providers::provider_to_go_on_with(provider, settings);
+    return other.empty() ? "/login" : "/provider " + other;
+}
+
+}  // namespace
 
 BottomRows::BottomRows(Face& face, const Cards& cards, const std::vector<std::unique_ptr<Feature>>& features)
     : face_(face),
@@ -92,22 +102,24 @@ Line BottomRows::footer(Footer::Armed armed, const Theme& theme) const {
     const ModelChoice& model = tab.model();
     const auto settings = face_.settings->now();
     const auto& segments = settings->settings.status_line;
-    return footer_row({.armed = armed,
-                       .signed_out = tab.models().offered().needs_sign_in,
-                       .mode = tab.is_open() ? tab.access()->now()->mode : settings->settings.permission_mode,
-                       .model = model.model,
-                       .effort = model.effort,
-                       .fast = model.fast_mode,
-                       .ultrafast = model.ultrafast_mode,
-                       .context_tokens = segments.context ? tab.context_use().tokens : 0,
-                       .context_window = tab.context_use().window,
-                       .folder = segments.workspace ? display_path(face_.workspace, home_folder()) : "",
-                       .branch = segments.workspace ? branch_.name() : "",
-                       .session_title = segments.session ? tab.title() : "",
-                       .news = news(),
-                       .errand = errand_news(face_),
-                       .alert = full_access_.text().empty() ? tab.prompt().alert() : full_access_.text()},
-                      face_.screen.size().columns, theme);
+    return footer_row(
+        {.armed = armed,
+         .signed_out =
+             tab.models().offered().needs_sign_in ? way_out(model.provider.kind, settings->settings) : "",
+         .mode = tab.is_open() ? tab.access()->now()->mode : settings->settings.permission_mode,
+         .model = model.model,
+         .effort = model.effort,
+         .fast = model.fast_mode,
+         .ultrafast = model.ultrafast_mode,
+         .context_tokens = segments.context ? tab.context_use().tokens : 0,
+         .context_window = tab.context_use().window,
+         .folder = segments.workspace ? display_path(face_.workspace, home_folder()) : "",
+         .branch = segments.workspace ? branch_.name() : "",
+         .session_title = segments.session ? tab.title() : "",
+         .news = news(),
+         .errand = errand_news(face_),
+         .alert = full_access_.text().empty() ? tab.prompt().alert() : full_access_.text()},
+        face_.screen.size().columns, theme);
 }
 
 }  // namespace zelk::tui

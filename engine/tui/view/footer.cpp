@@ -48,7 +48,7 @@ Line status(const Footer& footer, int columns, const Theme& theme) {
         if (!std::exchange(first, false)) append(line, kDot, theme.dim);
         append(line, part, style);
     };
-    if (footer.signed_out) add("run /login", theme.warning);
+    if (!footer.signed_out.empty()) add("run " + printable(footer.signed_out), theme.warning);
     const int before = line_width(line) + (first ? 0 : display_width(kDot));
     if (before + display_width(mode) + display_width(kDot) + display_width(model) <= columns)
         add(mode, footer.mode == PermissionMode::ask ? theme.dim : theme.permission_auto);

@@ -13,7 +13,7 @@ struct Theme;
 // The last row of the screen: how the agent works and where, or what a second press of a key does.
 struct Footer {
     enum class Armed { nothing, exit, clear, interrupt } armed{};
-    bool signed_out{};
+    std::string signed_out;  // the command that helps; empty: a turn can begin
     PermissionMode mode{};
     std::string model;  // empty: not known yet
     Effort effort;

@@ -44,7 +44,7 @@ TEST(Footer, ShowsWhatFits) {
 }
 
 TEST(Footer, BeginsWithTheSignInThatIsMissing) {
-    const Footer footer{.signed_out = true, .model = "openai/gpt-5.1", .effort = "auto"};
+    const Footer footer{.signed_out = "/login", .model = "openai/gpt-5.1", .effort = "auto"};
     for (auto [columns, text] :
          {std::pair{40, "  run /login · ask · gpt-5.1"}, std::pair{28, "  run /login · ask · gpt-5.1"},
           std::pair{27, "  run /login · gpt-5.1"}, std::pair{20, "  run /login"}}) {
