@@ -176,7 +176,11 @@ TEST(Program, ShowsAndChangesSettings) {
              {{"set", "provider", "x"},
               2,
               "",
-              "zelk config: can't change provider with x; use zelk provider <name>\n"}}) {
+              "zelk config: can't change provider with x; use zelk provider <name>\n"},
+             {{"set", "experimental.workspace_capture", "on"},
+              2,
+              "",
+              "zelk config: can't change experimental.workspace_capture with on; edit " + file + "\n"}}) {
         Words words = c.words;
         words.insert(words.begin(), "config");
         RunResult result = zelk.run(words);
@@ -191,17 +195,26 @@ TEST(Program, ShowsAndChangesSettings) {
 
 TEST(Program, SaysWhatIsWrongWithItsFiles) {
     test::Program zelk;
-    Command limited = zelk.command({"config", "set", "fast_mode", "on"});
-    limited.argv.insert(limited.argv.begin(), {"/bin/sh", "-c", "ulimit -f 0; exec \"$@\"", "sh"});
-    EXPECT_EQ(run(limited, {})->err,
+    auto run_on_full_disk = [&](Words words) {
+        Command limited = zelk.command(std::move(words));
+        limited.argv.insert(limited.argv.begin(), {"/bin/sh", "-c", "ulimit -f 0; exec \"$@\"", "sh"});
+        return run(limited, {})->err;
+    };
+    EXPECT_EQ(run_on_full_disk({"config", "set", "fast_mode", "on"}),
               "zelk config: failed to save ~/.zelk/settings.json: a file-size limit was reached\n");
+    EXPECT_EQ(run_on_full_disk({"mcp", "add", "notes", "--", "notes"}),
+              "Couldn't add notes to ~/.zelk/mcp.json: a file-size limit was reached.\n");
     zelk.home.write(".zelk/settings.json", "{\"effort\": 5}");
     EXPECT_EQ(
         zelk.run({"config", "set", "fast_mode", "on"}).err,
         "zelk config: failed to save ~/.zelk/settings.json: its value for effort can't be used; correct "
         "or remove it\n");
     zelk.home.write(".zelk/settings.json", "{\"provider\"");
-    EXPECT_EQ(zelk.run({"config"}).err, "zelk config: ~/.zelk/settings.json isn't valid JSON\n");
+    EXPECT_EQ(
+        zelk.run({"config"}).err,
+        "zelk config: ~/.zelk/settings.json isn't valid JSON; line 1, column 12: the text ends too early\n");
+    EXPECT_TRUE(zelk.run({"config", "set", "fast_mode", "on"})
+                    .err.ends_with("fix it or move it aside; line 1, column 12: the text ends too early\n"));
     EXPECT_TRUE(zelk.run({"models"}).err.starts_with("zelk: ~/.zelk/settings.json is ignored"));
     EXPECT_EQ(zelk.run({"session", "--id", "last"}).err, "zelk session: record not found\n");
     zelk.home.write(".zelk/sessions/v2/s1/log.jsonl", "{}\n{}\n");

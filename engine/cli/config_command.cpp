@@ -103,6 +103,18 @@ Result<Request> read_request(const Invocation& invocation) {
     return request;
 }
 
+// Where a file stops being JSON, as its reader tells it: "; line 3, column 1: a member's name is missing".
+std::string place_of_fault(bool in_project_file) {
+    const auto workspace = current_folder();
+    const auto loaded = config::load_settings(workspace.value_or(""), {.ignore_provider = true});
+    if (!loaded) return {};
+    for (const config::SettingsProblem& problem : loaded->problems)
+        if (problem.code == config::SettingsProblem::Code::unusable_file &&
+            problem.in_project_file == in_project_file && !problem.text.empty())
+            return "; " + problem.text;
+    return {};
+}
+
 Result<int> complain(const Request& request, const Error& error, int status) {
     if (request.json)
         TRY(write_out(json_error_line(request.command, error.text, error.name)));
@@ -206,8 +218,11 @@ Result<int> read(const Request& request) {
     auto sources = config::find_setting_sources(workspace, request.scope);
     if (!sources) {
         const Error& error = sources.error();
-        return complain(request,
-                        {error.name, fmt::format("{} {}", error.text, config::unreadable_reason(error))}, 1);
+        return complain(
+            request,
+            {error.name, fmt::format("{} {}{}", error.text, config::unreadable_reason(error),
+                                     place_of_fault(error.text != config::user_settings_label()))},
+            1);
     }
     if (sources->access_narrowed)
         TRY(write_err("zelk config: " +
@@ -247,8 +262,9 @@ std::string save_failure(const Error& error) {
         return fmt::format("failed to save {0}: shortcuts isn't an object; edit {0}",
                            config::user_settings_label());
     auto row = std::ranges::find(kRows, error.name, &Row::name);
-    return fmt::format("failed to save {}: {}", config::user_settings_label(),
-                       row == std::end(kRows) ? error_notice(error.name) : row->reason);
+    return fmt::format("failed to save {}: {}{}", config::user_settings_label(),
+                       row == std::end(kRows) ? error_notice(error.name) : row->reason,
+                       error == "InvalidSettingsFormat" ? place_of_fault(false) : "");
 }
 
 // Why a key can't be bound to that, or nothing.

@@ -16,7 +16,7 @@ std::string refusal(std::string_view key) {
     std::string_view first = key.substr(0, key.find('.'));
     if (first == "tool_placement")
         return "set tool_placement.<tool> to always or on_demand, for one of " + join(movable_tools(), ", ");
-    const SettingsKey* row = find_settings_key(first);
+    const SettingsKey* row = find_settings_key(find_setting(key) ? key : first);  // a switch, or its group
     const std::string_view text = row && !row->instead.empty() ? row->instead : "edit @";
     size_t file = text.find('@');
     if (file == text.npos) return std::string(text);

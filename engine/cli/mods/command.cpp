@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
@@ -108,11 +109,9 @@ Result<int> run_mod(const Invocation& invocation) {
         return interrupts->status_of(std::move(status));
     trace("mods", "the command failed: {}", status.error().name);
     const std::string_view error = status.error().name;
-    TRY(write_err(fmt::format("{}: {}\n", context.prefix(),
-                              error == "AccessDenied"  ? "permission denied"
-                              : error == "OutOfMemory" ? "out of memory"
-                              : error == "HomeNotSet"  ? "HOME is not set to an absolute path"
-                                                       : "something went wrong")));
+    TRY(write_err(
+        fmt::format("{}: {}\n", context.prefix(),
+                    error == "HomeNotSet" ? "HOME is not set to an absolute path" : error_notice(error))));
     return interrupts->status_of(1);
 }
 

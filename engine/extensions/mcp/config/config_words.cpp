@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -149,7 +150,7 @@ std::string words_for_config_error(std::string_view error) {
     };
     for (auto [name, words] : kWords)
         if (name == error) return std::string(words);
-    if (!error.starts_with("McpConfig")) return "something went wrong";
+    if (!error.starts_with("McpConfig")) return error_notice(error);
     const std::string file = config_file_label(Source::user);
     if (error == "McpConfigInvalidJson") return file + " isn't valid JSON";
     if (error == "McpConfigNotPlainFile") return file + " isn't a plain file; replace it with one";
