@@ -345,7 +345,7 @@ constexpr SubcommandSpec kConfig[] = {
 constexpr std::string_view kConfigNotes[] = {
     "Values come from .zelk.json, ~/.zelk/settings.json, and this workspace's override in it. When a key "
     "repeats, the last line is the one zelk uses.",
-    "Keys are dotted, such as status_line.context. A flag or an ZELK_* variable can override a value for one "
+    "Keys are dotted, such as status_line.context. A flag or a ZELK_* variable can override a value for one "
     "run; zelk status shows what a run uses.",
     "set and unset change plain preferences for every workspace, such as fast_mode, effort, theme, and "
     "status_line.context. Switches take true or false. Permission, model, provider, and account "
@@ -675,7 +675,7 @@ constexpr CommandSpec kCommands[] = {
      .hidden = true},
     {.name = "remote-serve",
      .usage = "remote-serve [--host <address>] [--port <n>] [--tunnel <tool>]",
-     .summary = "Let your phone drive this computer",
+     .summary = "Let your own programs drive this computer over HTTP",
      .run = run_remote_serve,
      .flags = kRemoteFlags,
      .notes = kRemoteNotes}};
