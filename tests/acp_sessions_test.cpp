@@ -40,9 +40,9 @@ struct AcpThreads : ::testing::Test {
         client.on_request = nullptr;
         return id;
     }
-    void answer(AcpClient& client) {
-        client.send(
-            rpc::result_line(question, R"({"outcome":{"outcome":"selected","optionId":"allow_once"}})"));
+    void answer(AcpClient& client, std::string_view option = "allow_once") {
+        client.send(rpc::result_line(
+            question, R"({"outcome":{"outcome":"selected","optionId":")" + std::string(option) + R"("}})"));
     }
 
     Program zelk;
@@ -97,6 +97,51 @@ TEST_F(AcpThreads, ASessionWithoutATurnComesBack) {
     EXPECT_TRUE(client.result("session/prompt", prompt(session, "who was Cicero?")).contains("end_turn"));
     EXPECT_EQ(model.requests().back().model, "other");
     EXPECT_TRUE(model.requests().back().http.body.contains("Speak Latin."));
+}
+
+// Whatever the person can do with a thread that isn't the last one works as if it were.
+TEST_F(AcpThreads, AThreadThatIsntTheLastOneIsStillThere) {
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    const std::string first = client.open_session();
+    const int64_t writing = begin_writing(client, first);
+    model.add({.text = "Written."});
+    answer(client, "allow_always");
+    (void)client.answer(writing);
+    auto leave_it = [&] { (void)client.new_session(); };
+
+    leave_it();
+    EXPECT_EQ(client.result("_zelk/session/rename", of(first, R"(,"title":"Errands")")), "{}");
+    leave_it();
+    constexpr std::string_view kStart = R"(,"cursor":{"offset":0,"seq":1,"part":0,"end":0,"endSeq":1})";
+    EXPECT_TRUE(client.result("_zelk/session/history", of(first, kStart)).contains(R"("damaged":false)"));
+    leave_it();
+    EXPECT_EQ(client.result("_zelk/read_permission", of(first, R"(,"path":"/etc/hosts")")),
+              R"({"decision":"ask"})");
+    leave_it();
+    // What was allowed for this session isn't asked again.
+    model.add({.calls = {{"write_file", R"({"content":"b","path":"a"})"}}});
+    model.add({.text = "Written again."});
+    client.on_request = [](const rpc::Frame&) -> std::string { throw std::runtime_error("asked again"); };
+    EXPECT_TRUE(client.result("session/prompt", prompt(first, "and b")).contains("end_turn"));
+}
+
+// It is named by a small model, which may take longer than the turn.
+TEST_F(AcpThreads, AThreadGetsItsTitleAlsoWhenAnotherBegins) {
+    std::promise<void> begun;
+    ModelServer titles([&](const ModelRequest& request) {
+        if (!request.system.starts_with("Generate a short title")) return ModelAnswer{.text = "Bought."};
+        begun.get_future().wait();
+        return ModelAnswer{.text = "Milk and bread"};
+    });
+    use_model(zelk.home, titles.url("/v1"), R"("session_titles":true,)");
+    AcpClient client(zelk.command({"acp"}));
+    const std::string first = client.open_session();
+    (void)client.result("session/prompt", prompt(first, "please buy some milk and bread"));
+    const std::string second = client.new_session();
+    (void)client.result("session/set_mode", mode(second, "ask"));  // by now it would be closed
+    begun.set_value();
+    client.wait_for(R"("title":"Milk and bread")");
+    EXPECT_TRUE(client.result("session/list", "{}").contains(R"("title":"Milk and bread")"));
 }
 
 // While a request waits for a provider that never tells its models, whatever runs can be stopped.

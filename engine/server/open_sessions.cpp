@@ -26,10 +26,12 @@ void replace_session(ServerState& server, std::string_view id) {
     ActiveSession& session = *find_session(server, id);
     {
         const auto agent = session.agent();
+        const auto permissions = agent->access->now();
         const bool had_turn = agent->store->saved() || agent->dialogue.begun();
         server.replaced[session.id()] = {.opened_by = session.opened_by,
-                                         .mode = agent->access->now()->mode,
+                                         .mode = permissions->mode,
                                          .model = agent->route.model,
+                                         .grants = permissions->grants,
                                          .servers_told = std::move(session.servers_told),
                                          .store = had_turn ? nullptr : agent->store};
     }
@@ -41,7 +43,8 @@ void close_replaced(ServerState& server) {
         std::vector<std::string> over;
         for (const auto& [id, session] : server.sessions)
             // Turns that found no room on the disk would be lost with it.
-            if (id != server.newest && !session->busy() && session->agent()->store->save())
+            if (id != server.newest && !session->busy() && !session->awaits_title &&
+                session->agent()->store->save())
                 over.push_back(id);
         for (const std::string& id : over) replace_session(server, id);
     });

@@ -10,7 +10,7 @@ namespace zelk::server {
 // knows by it which ones.
 Answer read_permission(ServerState& server, RequestQueue::Incoming& request) {
     const json::Value params = request.frame.params;
-    const ActiveSession* session = TRY(check_session(server, params));
+    const ActiveSession* session = TRY(reopen_session(server, params, request.cancel));
     const std::string_view named = params["path"].text();
     const auto path = resolve_path("/", named, {.reach = zelk::Reach::by_name, .may_be_missing = true});
     if (!named.starts_with('/') || !path) return refuse(errors::invalid_params);

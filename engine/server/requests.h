@@ -17,6 +17,7 @@ struct ReplacedSession {
     std::shared_ptr<const rpc::Frame> opened_by;
     PermissionMode mode{};
     ModelChoice model;
+    std::vector<policy::Grant> grants;  // by its person, for this session
     std::map<std::string, std::string> servers_told;
     std::shared_ptr<sessions::OpenSession> store;  // of one that had no turn: nothing of it is on disk
 };

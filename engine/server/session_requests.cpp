@@ -262,6 +262,7 @@ Answer reopen(ServerState& server, const std::string& id, std::shared_ptr<const 
         active = opened->get();
         if (auto before = server.replaced.extract(id)) {
             active->agent()->access->set_mode(before.mapped().mode);
+            active->agent()->access->grant(std::move(before.mapped().grants));
             active->worker.choose({.model = before.mapped().model, .credential = {}});
             active->servers_told = std::move(before.mapped().servers_told);
         }
@@ -315,6 +316,14 @@ Answer reopen_as_asked(ServerState& server, RequestQueue::Incoming& request, How
     if (!params["sessionId"].is(json::Kind::string)) return refuse(errors::missing_session_id);
     const std::string id(params["sessionId"].text());
     return reopen(server, id, std::make_shared<rpc::Frame>(std::move(request.frame)), how, request.cancel);
+}
+
+// For who wants what the session holds.
+Named loaded_session(ServerState& server, const RequestQueue::Incoming& request) {
+    const json::Value params = request.frame.params;
+    const std::string id(params["sessionId"].text());
+    if (!find_session(server, id) && !server.replaced.contains(id)) return refuse(errors::session_not_loaded);
+    return reopen_session(server, params, request.cancel);
 }
 
 }  // namespace
@@ -499,8 +508,7 @@ Answer session_history(ServerState& server, RequestQueue::Incoming& request) {
     json::Value params = request.frame.params;
     auto cursor = read_cursor(params["cursor"]);
     if (!params["sessionId"].is(json::Kind::string) || !cursor) return refuse(errors::invalid_history);
-    const ActiveSession* session = find_session(server, params["sessionId"].text());
-    if (!session) return refuse(errors::session_not_loaded);
+    const ActiveSession* session = TRY(loaded_session(server, request));
     HistoryPage page = page_before(*cursor, *session->agent());
     std::string result;
     json::Writer out(result);
@@ -520,8 +528,7 @@ Answer rename_session(ServerState& server, RequestQueue::Incoming& request) {
     const std::string title(trim(params["title"].text()));
     if (!params["sessionId"].is(json::Kind::string) || title.empty()) return refuse(errors::invalid_rename);
     if (const auto fault = fault_of_title(title)) return refuse({rpc::kInvalidParams, std::string(*fault)});
-    const ActiveSession* session = find_session(server, params["sessionId"].text());
-    if (!session) return refuse(errors::session_not_loaded);
+    const ActiveSession* session = TRY(loaded_session(server, request));
     auto renamed = session->agent()->store->set(SessionSettingKey::title,
                                                 json::quoted(title, json::Writer::Style::store));
     if (!renamed) return refuse(errors::not_renamable);

@@ -12,12 +12,15 @@ namespace zelk::server {
 namespace {
 
 void take(ServerState& server, const std::string& session_id, const std::string& first_prompt,
-          const std::string& title) {
+          const Result<std::string>& title) {
     ActiveSession* session = find_session(server, session_id);
     if (!session) return;
-    auto stored = agent::store_suggested_title(*session->agent()->store, first_prompt, title);
+    session->awaits_title = false;
+    close_replaced(server);
+    if (!title) return trace("acp", "no title: {}", title.error().name);
+    auto stored = agent::store_suggested_title(*session->agent()->store, first_prompt, *title);
     if (!stored) return trace("acp", "the title isn't stored: {}", stored.error().name);
-    if (*stored) (void)server.client.update(session_id, session_info(title, wall_ms()));
+    if (*stored) (void)server.client.update(session_id, session_info(*title, wall_ms()));
 }
 
 }  // namespace
@@ -32,11 +35,11 @@ void name_session(ServerState& server, ActiveSession& session, json::Value promp
                      agent::TitleRequest{.model = session.agent()->route.model, .text = std::move(*text)},
                  cancel = session.closing] {
         auto title = agent::suggest_title(*provider, settings->settings, request, cancel);
-        if (!title) return trace("acp", "no title: {}", title.error().name);
-        server.queue.post(
-            [&server, id, first, title = std::move(*title)] { take(server, id, first, title); });
+        server.queue.post([&server, id, first, title = std::move(title)] { take(server, id, first, title); });
     };
-    if (auto started = Thread::start("acp-title", std::move(work))) session.naming = std::move(*started);
+    auto started = Thread::start("acp-title", std::move(work));
+    session.awaits_title = started.has_value();
+    if (started) session.naming = std::move(*started);
 }
 
 }  // namespace zelk::server
