@@ -17,6 +17,7 @@
 #include "engine/tui/app/own_command.h"
 #include "engine/tui/app/setting_changes.h"
 #include "engine/tui/menus/slash_palette.h"
+#include "engine/tui/settings/setting_rows.h"
 #include "engine/tui/settings/sounds.h"
 
 namespace zelk::tui {
@@ -24,18 +25,6 @@ namespace {
 
 using agent::GuardedChange;
 using Tone = Notice::Tone;
-
-// How hooks know the settings that the session changes. What isn't here is nobody's to refuse.
-constexpr std::pair<std::string_view, std::string_view> kSettings[] = {
-    {"status_line.context", "statusline_context"},
-    {"status_line.session", "statusline_session"},
-    {"status_line.workspace", "statusline_workspace"},
-    {"slash_menu_categories", "slash_menu_categories"},
-    {"collapse_tool_calls", "collapse_tool_calls"},
-    {"message_background", "message_background"},
-    {"session_titles", "session_titles"},
-    {"prompt_history.enabled", "prompt_history"},
-    {"korv_session_rename", "korv_session_rename"}};
 
 std::string shown_value(std::string_view json) {
     if (json == "true" || json == "false") return json == "true" ? "on" : "off";
@@ -61,13 +50,13 @@ std::vector<GuardedChange> changes_of(const SettingChange& change, const AgentTa
                            : value_of("sound.turn_end") ? "on"
                                                         : "off"});
     for (const auto& [key, json] : change.values.values) {
-        const auto known =
-            std::ranges::find(kSettings, key, &std::pair<std::string_view, std::string_view>::first);
-        if (known == std::end(kSettings)) continue;
+        const auto rows = setting_rows();
+        const auto row = std::ranges::find(rows, key, &SettingRow::key);
+        if (row == rows.end()) continue;  // nobody's to refuse
         const std::string value = shown_value(json);
         const std::string before = value == "on" ? "off" : value == "off" ? "on" : "";
-        changes.push_back(
-            {GuardedChange::Kind::setting, "settings", std::string(known->second), before, value});
+        changes.push_back({GuardedChange::Kind::setting, "settings",
+                           std::string(row->hook_name.empty() ? row->key : row->hook_name), before, value});
     }
     if (change.model)
         for (GuardedChange& one : agent::changes_between(tab.model(), *change.model))

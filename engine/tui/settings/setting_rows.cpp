@@ -2,6 +2,7 @@
 
 #include "base/text/cut.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/setting_value.h"
 #include "engine/config/words.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -15,7 +16,6 @@ namespace zelk::tui {
 namespace {
 
 using Choices = std::vector<std::string>;
-using config::Settings;
 using std::string, std::string_view;
 
 constexpr string_view kInterface = "Interface", kAgent = "Agent", kNotifications = "Notifications",
@@ -58,17 +58,16 @@ constexpr string_view kModelName = "Model";
 
 constexpr SettingRow kRows[] = {
     {"Status line context", "Show context usage in the status line", kInterface, "status_line.context",
-     [](const Settings& settings) { return settings.status_line.context; }},
+     "statusline_context"},
     {"Status line session", "Show the session title in the status line", kInterface, "status_line.session",
-     [](const Settings& settings) { return settings.status_line.session; }},
+     "statusline_session"},
     {"Status line workspace", "Show the workspace path and Git branch in the status line", kInterface,
-     "status_line.workspace", [](const Settings& settings) { return settings.status_line.workspace; }},
+     "status_line.workspace", "statusline_workspace"},
     {"Slash menu categories", "Show categories and skill sources in slash-command results", kInterface,
-     "slash_menu_categories", [](const Settings& settings) { return settings.slash_menu_categories; }},
+     "slash_menu_categories"},
     {"Collapse tool calls", "Show only a summary for each group of tool calls", kInterface,
-     "collapse_tool_calls", [](const Settings& settings) { return settings.collapse_tool_calls; }},
-    {"Message background", "Fill the background behind your sent messages", kInterface, "message_background",
-     [](const Settings& settings) { return settings.message_background; }},
+     "collapse_tool_calls"},
+    {"Message background", "Fill the background behind your sent messages", kInterface, "message_background"},
     {.name = kModelName,
      .about = "Choose the model used for new turns",
      .group = kAgent,
@@ -100,8 +99,7 @@ constexpr SettingRow kRows[] = {
                             : choice == "auto" ? PermissionMode::auto_
                                                : PermissionMode::full_access);
          }},
-    {"Session titles", "Generate a short session title from the first prompt", kAgent, "session_titles",
-     [](const Settings& settings) { return settings.session_titles; }},
+    {"Session titles", "Generate a short session title from the first prompt", kAgent, "session_titles"},
     {.name = "Sound level",
      .about = "Choose off, on, or max sounds and terminal bells",
      .group = kNotifications,
@@ -109,23 +107,25 @@ constexpr SettingRow kRows[] = {
      .other_now = [](Face& face) { return string(sound_level(face)); },
      .other_choose = [](Face& face, const string& choice) { set_sound_level(face, choice); }},
     {"Prompt history", "Save accepted prompts and slash commands for composer history", kAdvanced,
-     "prompt_history.enabled", [](const Settings& settings) { return settings.prompt_history; }},
+     "prompt_history.enabled", "prompt_history"},
     {"Korv session names",
      "In a Korv tab, name the Korv session after the chat title when Korv lets agents rename sessions",
-     kAdvanced, "korv_session_rename", [](const Settings& settings) { return settings.korv_session_rename; }},
+     kAdvanced, "korv_session_rename"},
 };
 
 }  // namespace
 
-Choices SettingRow::choices(Face& face) const { return is_on ? Choices{"off", "on"} : other_choices(face); }
+Choices SettingRow::choices(Face& face) const {
+    return key.empty() ? other_choices(face) : Choices{"off", "on"};
+}
 
 string SettingRow::now(Face& face) const {
-    if (!is_on) return other_now(face);
-    return is_on(face.settings->now()->settings) ? "on" : "off";
+    if (key.empty()) return other_now(face);
+    return config::setting_value(face.settings->now()->settings, key) == "true" ? "on" : "off";
 }
 
 void SettingRow::choose(Face& face, const string& choice) const {
-    if (!is_on) return other_choose(face, choice);
+    if (key.empty()) return other_choose(face, choice);
     face.changes.request({.agent = face.agents.shown_id(),
                           .about = lower_ascii(name),
                           .values = config::UserChange().set(string(key), choice == "on"),

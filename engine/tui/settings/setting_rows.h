@@ -4,10 +4,6 @@
 #include <string_view>
 #include <vector>
 
-namespace zelk::config {
-struct Settings;
-}
-
 namespace zelk::tui {
 
 struct Face;
@@ -17,8 +13,7 @@ struct SettingRow {
     std::string_view name, about, group;
 
     // Of one that is on or off in the settings:
-    std::string_view key{};
-    bool (*is_on)(const config::Settings& settings) = nullptr;
+    std::string_view key{}, hook_name{};  // hook_name: as hooks know it, where that isn't its key
     // Of the others:
     std::vector<std::string> (*other_choices)(Face& face) = nullptr;
     std::string (*other_now)(Face& face) = nullptr;

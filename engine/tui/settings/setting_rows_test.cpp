@@ -3,19 +3,14 @@
 #include <gtest/gtest.h>
 
 #include "engine/config/key_table.h"
-#include "engine/config/typed_value.h"
 
 namespace zelk::tui {
 namespace {
 
-TEST(SettingRows, ChangeWhatTheyShow) {
+TEST(SettingRows, AreSwitchesOfTheSettings) {
     for (const SettingRow& row : setting_rows()) {
-        if (!row.is_on) continue;
-        for (const bool on : {false, true}) {
-            config::LoadedSettings loaded;
-            ASSERT_TRUE(config::apply_setting(row.key, on ? "true" : "false", loaded)) << row.key;
-            EXPECT_EQ(row.is_on(loaded.settings), on) << row.name;
-        }
+        const config::Setting* setting = config::find_setting(row.key);
+        EXPECT_TRUE(row.key.empty() || (setting && setting->is_switch())) << row.name;
     }
 }
 
