@@ -19,7 +19,6 @@ TEST(ProviderCatalogue, HasEachProviderOnceAndWhereItIs) {
         EXPECT_TRUE(ids.insert(known.id).second) << known.id;
         EXPECT_TRUE(known.id == "gateway" || Url::parse(known.base_url)) << known.id;
     }
-    EXPECT_EQ(ids.size(), 61u);
 }
 
 // A server that doesn't run is connected first: nothing can begin with it, and the next provider is used.

@@ -88,7 +88,7 @@ struct SettingsKey {
     bool no_longer_used() const { return kind == KeyKind::none; }
 };
 
-std::span<const SettingsKey> settings_keys();  // 59, in alphabetical order but for later renamings
+std::span<const SettingsKey> settings_keys();  // in alphabetical order but for later renamings
 const SettingsKey* find_settings_key(std::string_view name);
 
 // Each value that stands in the record, under its dotted key.
@@ -114,7 +114,7 @@ struct UnknownKey {
     std::vector<std::string_view> candidates;  // what could stand there
 };
 std::optional<UnknownKey> find_unknown_part(std::string_view dotted_key);
-std::vector<std::string_view> public_key_names();  // the 53 that do something
+std::vector<std::string_view> public_key_names();  // those that do something
 
 std::optional<std::string_view> placed_tool(std::string_view key);     // of tool_placement.<tool>
 std::optional<std::string_view> shortcut_chord(std::string_view key);  // of shortcuts.<chord>

@@ -124,14 +124,15 @@ TEST(SettingValue, IsWhatARunUses) {
           Case{"shortcuts.f5", ""}, Case{"shortcuts.Ctrl+K", {}}, Case{"shortcuts.", {}},
           Case{"permission", {}}, Case{"auto_compact_percent", "65"}})
         EXPECT_EQ(setting_value(settings, c.key), c.value) << c.key;
+    for (const std::string& tool : first_tools_on_demand())
+        EXPECT_TRUE(find_settings_key("tool_placement")->description.contains(tool)) << tool;
     // Whatever can be changed can be shown.
     for (const Setting& setting : all_settings())
         EXPECT_TRUE(!setting.is(kPreference) || setting_value(settings, setting.key)) << setting.key;
 }
 
 TEST(SettingsKeys, AnUnknownPartComesWithWhatCouldStandThere) {
-    EXPECT_EQ(settings_keys().size(), 59u);
-    EXPECT_EQ(find_unknown_part("trusted")->candidates.size(), 53u);
+    EXPECT_EQ(find_unknown_part("trusted")->candidates, public_key_names());
     EXPECT_EQ(find_unknown_part("theme.x")->parent, "theme");
     EXPECT_EQ(find_unknown_part("statusLine.x")->parent, "status_line");
     for (std::string_view good : {"sound.max", "experimental.mods", "providers.a.b", "theme"})
