@@ -20,7 +20,10 @@ ClientAnswer manage_memories(const ClientCall& call, const Cancel&) {
 
 }  // namespace
 
+// What all projects are told takes a yes, for these very words. An id doesn't say whose note it is.
 ClientTool memory_tool() {
+    using Kind = CallEffect::Kind;
+    const Texts all{"id", "scope", "category", "content", "tags", "enabled"};
     return {
         .definition =
             {.name = "memory_manage",
@@ -33,7 +36,12 @@ ClientTool memory_tool() {
                  R"("category":{"type":"string"},"content":{"type":"string"},"tags":{"type":"string"},)"
                  R"("query":{"type":"string"},"id":{"type":"integer"},"enabled":{"type":"boolean"},)"
                  R"("limit":{"type":"integer"}},"required":["action"]})"},
-        .effects = {{.kind = CallEffect::Kind::nothing}},
+        .effects = {{.when = {"action=update", "action=toggle", "action=delete"},
+                     .kind = Kind::other,
+                     .bound = all},
+                    {.when = {"!action", "action=list", "action=search", "!scope", "scope=project"},
+                     .kind = Kind::nothing},
+                    {.kind = Kind::other, .bound = all}},
         .preference = "memory_enabled",
         .run = manage_memories};
 }

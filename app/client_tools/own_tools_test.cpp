@@ -67,6 +67,33 @@ TEST_F(OwnTools, CommandsRunBesideTheWorkAndEndWithAllThatTheyStarted) {
     EXPECT_EQ(call("bg_task", "{}"), R"({"tasks":[]})");
 }
 
+// What all projects are told, or may be.
+TEST(OwnMemories, TakeAYesWhereTheyReachOtherProjects) {
+    const auto tool = std::ranges::find(client_tools(), "memory_manage",
+                                        [](const ClientTool& each) { return each.definition.name; });
+    struct Case {
+        std::string_view call;
+        bool asks;
+    };
+    for (const Case& c :
+         {Case{R"({"action":"add","content":"a"})", false},
+          Case{R"({"action":"add","scope":"project","content":"a"})", false},
+          Case{R"({"action":"add","scope":null,"content":"a"})", false},
+          Case{R"({"action":"add","scope":"global","content":"a"})", true},
+          Case{R"({"action":"add","scope":"","content":"a"})", true},
+          Case{R"({"action":"update","scope":"project","id":1,"content":"a"})", true},
+          Case{R"({"action":"toggle","id":1})", true}, Case{R"({"action":"delete","id":1})", true},
+          Case{R"({"action":"search","scope":"global","query":"a"})", false},
+          Case{R"({"scope":"global"})", false}}) {
+        const auto call = json::Document::parse(std::string(c.call));
+        const conversation::CallDeed deed = deeds_of(tool->effects, call->root())[0];
+        EXPECT_EQ(deed.kind == CallEffect::Kind::other, c.asks) << c.call;
+        if (c.asks && (*call)["content"]) {
+            EXPECT_TRUE(deed.bound.contains("content=\"a\"")) << c.call;
+        }
+    }
+}
+
 TEST_F(OwnTools, DocumentsAreWrittenInTheTasksFolderAndNowhereElse) {
     home.write("work/a", "");
     home.write("outside/b", "");

@@ -22,6 +22,7 @@ constexpr size_t kMostEffects = 128;
 bool fits(const CallEffect& effect, json::Value call) {
     return effect.when.empty() || std::ranges::any_of(effect.when, [&](std::string_view condition) {
                const size_t equals = std::min(condition.find('='), condition.size());
+               if (condition.starts_with('!')) return !call[condition.substr(1)].string();
                auto value = call[condition.substr(0, equals)].string();
                return value && equals < condition.size() && *value == condition.substr(equals + 1);
            });

@@ -12,7 +12,7 @@ namespace zelk::conversation {
 // What calls of a client's own tool do. The client declares it with the tool, as "effects"; rules, questions
 // and what a yes covers are then those of such an action. The first effect that fits a call is its own.
 struct CallEffect {
-    Texts when;  // "action=start", one of these; none: any call
+    Texts when;  // one of these: "action=start", or "!action" where no text stands there; none: any call
     enum class Kind {
         nothing,  // it looks, or keeps the client's own lists
         command,
