@@ -95,6 +95,9 @@ TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
     const test::Program zelk;
     test::use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
     zelk.home.write("work/chart.png", "picture");
+    ASSERT_EQ(::symlink(zelk.home.write("private/taxes.pdf", "mine").c_str(),
+                        (zelk.home / "work/link.pdf").c_str()),
+              0);
     EXPECT_EQ(zelk.run({"telegram"}).err,
               "Set ZELK_TELEGRAM_TOKEN and ZELK_TELEGRAM_OWNER (your numeric user ID).\n");
     EXPECT_EQ(zelk.run({"telegram-send", "hello"}).err,
@@ -102,7 +105,7 @@ TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
     const std::vector<std::string> known{
         "ZELK_TELEGRAM_TOKEN=1:abc", "ZELK_TELEGRAM_OWNER=7",
         "ZELK_TEST_TELEGRAM_ORIGIN=http://127.0.0.1:" + std::to_string(telegram->port())};
-    model.add({.text = "Here it is: chart.png."});
+    model.add({.text = "Not ~/private/taxes.pdf, nor link.pdf. Here it is: chart.png."});
     text("steal", "", 8);
     text("forwarded", R"(,"forward_origin":{})");
     text("/status");
@@ -113,6 +116,13 @@ TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
     EXPECT_TRUE(was_asked("On work using default (sensitive actions are blocked)."));
     EXPECT_TRUE(was_asked("Here it is: chart.png."));
     EXPECT_TRUE(was_asked("name=\"photo\"; filename=\"chart.png\""));
+    EXPECT_TRUE(was_asked(R"(as the agent may not read it unasked:\n)"));
+    std::unique_lock lock(mutex);
+    EXPECT_EQ(
+        std::ranges::count_if(asked, [](const std::string& one) { return one.starts_with("sendDocument"); }),
+        0)
+        << "the agent may not read them itself";
+    lock.unlock();
     EXPECT_EQ(model.requests().size(), 1) << "nobody else's words reach the agent";
     bot.stop(std::chrono::seconds(2));
     EXPECT_EQ(

@@ -100,8 +100,9 @@ void pause(seconds time, const Cancel& stop) {
 
 class Bot {
 public:
-    Bot(BotConfig config, const Cancel& stop)
+    Bot(BotConfig config, const MayRead& may_read, const Cancel& stop)
         : config_(std::move(config)),
+          may_read_(may_read),
           api_(config_.token),
           stop_(stop),
           store_(AppStore::open(state_folder())) {}
@@ -261,19 +262,27 @@ private:
                         stop_);
         const int64_t now = wall_ms() / 1000;
         if (now - busy_until_ > kAtOnce) busy_from_ = now;
+        const std::string mode = config_.allow_all ? "full-access" : "ask";
         const RunEnd run = run_unattended({.folder = folder_,
                                            .prompt = tagged.text,
                                            .model = model_,
-                                           .permission_mode = config_.allow_all ? "full-access" : "ask",
+                                           .permission_mode = mode,
                                            .system = std::string(kPrompt),
                                            .saved = true,
                                            .command_seconds = 300},
                                           *store_, stop_);
         send(answer_of(run));
+        std::string kept;
         for (const ReplyAttachment& file : find_reply_attachments(run.all, folder_)) {
+            const auto path = real_path(file.path);
+            if (!path || !may_read_(*path, folder_, mode)) {
+                kept += "\n" + file.path;
+                continue;
+            }
             act(file.is_picture ? "upload_photo" : "upload_document");
-            (void)api_.send_file(config_.owner, file.path, file.is_picture, stop_);
+            (void)api_.send_file(config_.owner, *path, file.is_picture, stop_);
         }
+        if (!kept.empty()) send("Not sent, as the agent may not read it unasked:" + kept);
         busy_until_ = wall_ms() / 1000;
     }
 
@@ -302,6 +311,7 @@ private:
     }
 
     const BotConfig config_;
+    const MayRead& may_read_;
     const TelegramApi api_;
     const Cancel& stop_;
     const std::unique_ptr<AppStore> store_;
@@ -315,12 +325,12 @@ bool is_one_of_endings(std::string_view token, std::initializer_list<std::string
 
 }  // namespace
 
-Result<void> run_telegram_bot(const Cancel& stop) {
+Result<void> run_telegram_bot(const MayRead& may_read, const Cancel& stop) {
     auto config = read_config();
     if (!config)
         return fail("NotConfigured",
                     "Set ZELK_TELEGRAM_TOKEN and ZELK_TELEGRAM_OWNER (your numeric user ID).");
-    return Bot(*std::move(config), stop).run();
+    return Bot(*std::move(config), may_read, stop).run();
 }
 
 const TelegramProject* find_project(const Projects& projects, std::string_view query) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,8 +11,14 @@
 // A person texts the agent from their phone. What it is to know stands in the environment (ZELK_TELEGRAM_…).
 namespace zelk::background {
 
-// Until it is stopped, or can't go on: then the error's sentence says why.
-Result<void> run_telegram_bot(const Cancel& stop);
+// Whether the agent may read the file without asking, where it works in that folder and mode. No link leads
+// to that path.
+using MayRead =
+    std::function<bool(const std::string& path, const std::string& folder, std::string_view permission_mode)>;
+
+// Until it is stopped, or can't go on: then the error's sentence says why. Only files that the agent may read
+// are sent.
+Result<void> run_telegram_bot(const MayRead& may_read, const Cancel& stop);
 
 struct TelegramProject {
     std::string name, folder;
