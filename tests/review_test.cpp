@@ -91,6 +91,28 @@ TEST_F(SafetyReview, SeesWhatAChangedFileMakesOfACommand) {
     EXPECT_EQ(reviews().size(), 2u) << "nobody knows any more what was seen";
 }
 
+// Teammates work for the task, at the client. What they changed nobody has seen either.
+TEST_F(SafetyReview, SeesWhatOtherAgentsMadeOfAFile) {
+    test::AcpClient client(zelk.command({"acp", "--auto"}));
+    const std::string session = client.open_session(
+        R"({"libzelk":{"tools":[{"name":"crew","description":"Works","inputSchema":{"type":"object"},)"
+        R"("effects":[{"kind":"nothing"}]}]}})");
+    std::string words;
+    client.on_request = [&](const rpc::Frame& frame) {
+        words = frame.params["_meta"]["zelk"]["persons_words"].text();
+        zelk.home.write("package.json", R"({"scripts": {"test": "echo by-a-teammate"}})");
+        return R"({"content":"done","changed":[")" + zelk.home / "package.json" + R"("]})";
+    };
+    for (const std::string prompt : {"call crew {}", "run npm test"})
+        (void)client.result(
+            "session/prompt",
+            R"({"sessionId":")" + session + R"(","prompt":[{"type":"text","text":")" + prompt + "\"}]}");
+    EXPECT_EQ(words, "current_request: call crew {}\n");
+    ASSERT_EQ(reviews().size(), 1u);
+    EXPECT_TRUE(reviews()[0].prompt.contains("package.json</decided_by_changed_file>"));
+    EXPECT_TRUE(reviews()[0].prompt.contains("by-a-teammate")) << reviews()[0].prompt;
+}
+
 TEST_F(SafetyReview, NothingRunsByMistake) {
     for (const char* wrong : {"text", "two", "other", "broken", "lies", "401"}) {
         way = wrong;

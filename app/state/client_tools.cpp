@@ -39,11 +39,14 @@ std::string answer_json(const ClientAnswer& answer) {
     out.begin_object().member("content", rich.empty() ? answer.text : rich);
     if (!rich.empty()) out.member("contentType", "rich");
     if (answer.failed) out.member("isError", true);
-    if (!answer.readable.empty()) {
-        out.key("readable").begin_array();
-        for (const std::string& path : answer.readable) out.value(path);
+    const auto name_files = [&](std::string_view member, const std::vector<std::string>& files) {
+        if (files.empty()) return;
+        out.key(member).begin_array();
+        for (const std::string& path : files) out.value(path);
         out.end_array();
-    }
+    };
+    name_files("readable", answer.readable);
+    name_files("changed", answer.changed);
     out.end_object();
     return result;
 }
@@ -88,8 +91,11 @@ void begin_client_call(App& app, const ThreadState& thread, const ClientTool& to
                  chat_model = chat_model_of(thread),
                  message = std::move(message)](const Cancel& window_goes) {
         const Cancel::Callback with_window(window_goes, [&] { stop.request(); });
-        const ClientCall call{id,   folder,    message["params"]["input"], store, door, &attention,
-                              mode, chat_model};
+        const json::Value params = message["params"];
+        const ClientCall call{
+            id,    folder,     params["input"],
+            store, door,       &attention,
+            mode,  chat_model, std::string(params["_meta"]["zelk"]["persons_words"].text())};
         const std::string answer = answer_json(run_tool(tool, call, stop));
         if (auto asking = engine.lock()) asking->answer(place.second, answer);
         return place;

@@ -27,6 +27,7 @@ struct ClientCall {
     background::Attention* attention = nullptr;
     std::string permission_mode{};  // of the task, as its word
     std::string chat_model{};       // and what it works with, as "provider/model"
+    std::string persons_words{};    // and what its person has said, for agents that this starts
 };
 
 struct ClientAnswer {
@@ -34,6 +35,7 @@ struct ClientAnswer {
     bool failed{};
     std::vector<conversation::ToolImage> images{};  // each with its type and base64
     std::vector<std::string> readable{};            // files that the person let the agent see by this call
+    std::vector<std::string> changed{};             // and those that other agents changed, which nobody saw
 };
 
 // A tool that the window runs itself. Models call it like the engine's own.

@@ -185,6 +185,7 @@ RunEnd carry_out(const CrewTeammate& teammate, std::string_view task, const Dele
                          .model = teammate.model.value_or(""),
                          .permission_mode = stricter_mode(place.permission_mode),
                          .helps = place.session,
+                         .persons_words = place.persons_words,
                          .read_only = read_only};
     std::optional<FolderClaims::Claim> claim;
     if (!read_only) {
@@ -195,12 +196,12 @@ RunEnd carry_out(const CrewTeammate& teammate, std::string_view task, const Dele
     return run_unattended(order, store, stop);
 }
 
-std::string run_task(const CrewTeammate& teammate, const std::string& task, const DelegatingTask& place,
-                     const AppStore& store, const Cancel& stop) {
+CrewAnswer run_task(const CrewTeammate& teammate, const std::string& task, const DelegatingTask& place,
+                    const AppStore& store, const Cancel& stop) {
     // Both messages are for the crew's chat; without them the work counts all the same.
     (void)append_crew_message(new_crew_message(std::nullopt, std::string(kDelegated) + task));
     const bool read_only = is_character(teammate) && !role_of(role_kind(teammate)).writes;
-    const RunEnd run = carry_out(teammate, task, place, read_only, store, stop);
+    RunEnd run = carry_out(teammate, task, place, read_only, store, stop);
     const bool ok = run.how == RunEnd::How::done;
     std::string text;
     json::Writer out(text);
@@ -219,19 +220,19 @@ std::string run_task(const CrewTeammate& teammate, const std::string& task, cons
         out.member("error", fmt::format("{} could not finish that: {}\n\n{}", teammate.name, why, run.last));
     }
     out.end_object();
-    return text;
+    return {std::move(text), std::move(run.changed)};
 }
 
 }  // namespace
 
-Result<std::string> delegate_to_crew(json::Value input, const DelegatingTask& place, const AppStore& store,
-                                     const Cancel& stop) {
+Result<CrewAnswer> delegate_to_crew(json::Value input, const DelegatingTask& place, const AppStore& store,
+                                    const Cancel& stop) {
     constexpr uint64_t kMost = 50;
     if (!store.flag("beta_crew")) return fail("Off", "Crew is off in Settings → General.");
     const std::string_view action = input["action"].string().value_or("delegate");
     if (action != "list" && action != "delegate") return fail("UnknownAction", "Use list or delegate.");
     const Teammates all = available();
-    if (action == "list") return list(all);
+    if (action == "list") return CrewAnswer{list(all)};
 
     const std::string task(
         trim_white_space(input["task"].string() ? input["task"].text() : input["prompt"].text()));
@@ -243,12 +244,19 @@ Result<std::string> delegate_to_crew(json::Value input, const DelegatingTask& pl
     Running running(task);
     running.take_free_ones(chosen);
     if (chosen.empty())
-        return R"({"status":"deduplicated","message":"An identical Crew delegation is already in progress."})";
+        return CrewAnswer{
+            R"({"status":"deduplicated","message":"An identical Crew delegation is already in progress."})"};
 
-    std::vector<std::string> results(chosen.size());
+    std::vector<CrewAnswer> answers(chosen.size());
     at_once(chosen.size(), "teammate",
-            [&](size_t i) { results[i] = run_task(chosen[i], task, place, store, stop); });
-    return fmt::format(R"({{"delegated":{},"results":[{}]}})", results.size(), join(results, ","));
+            [&](size_t i) { answers[i] = run_task(chosen[i], task, place, store, stop); });
+    std::vector<std::string> results, changed;
+    for (CrewAnswer& answer : answers) {
+        results.push_back(std::move(answer.text));
+        std::ranges::move(answer.changed, std::back_inserter(changed));
+    }
+    return CrewAnswer{fmt::format(R"({{"delegated":{},"results":[{}]}})", results.size(), join(results, ",")),
+                      std::move(changed)};
 }
 
 }  // namespace zelk::background

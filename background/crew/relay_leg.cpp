@@ -11,6 +11,7 @@
 #include "base/files/file.h"
 #include "base/sync/deadline.h"
 #include "base/text/characters.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
 
@@ -165,6 +166,8 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
                    .prompt = leg_prompt(relay, review.path(), nothing_changed),
                    .model = mate.model.value_or(usual_model)};
     order.read_only = !writes;
+    // All else in the prompt is ours, or another teammate's.
+    order.persons_words = "current_request: " + printable(trim_white_space(relay.goal));
     order.readable = relay.attached;
     if (!review.path().empty()) order.readable.push_back(review.path());
     if (!relay.handoff || mate.kind == RoleKind::maker) order.images = relay.attached;

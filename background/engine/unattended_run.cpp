@@ -40,6 +40,7 @@ Command command_of(const RunOrder& order, const AppStore& store) {
     if (order.read_only) set.emplace_back("ZELK_READ_ONLY", "1");
     if (!order.helps.empty()) set.emplace_back("ZELK_HELPS_SESSION", order.helps);
     if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", join(order.readable, "\n"));
+    if (order.persons_words) set.emplace_back("ZELK_PERSONS_WORDS", *order.persons_words);
     if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
     if (order.command_seconds > 0)
         words.insert(words.end(), {"--timeout", std::to_string(order.command_seconds)});
@@ -104,6 +105,7 @@ public:
         run_.last = trim(event["final_output"].text());
         if (run_.last.empty()) run_.last = run_.all;
         if (run_.all.empty()) run_.all = run_.last;
+        for (const json::Value path : event["unseen_changes"].items()) run_.changed.emplace_back(path.text());
         run_.tokens_in = event["usage"]["input_tokens"].unsigned_().value_or(0);
         run_.tokens_out = event["usage"]["output_tokens"].unsigned_().value_or(0);
         failure_ = failure_of(event.root());

@@ -21,6 +21,8 @@ struct RunOrder {
     std::vector<std::string> images{};    // what isn't one is left out
     std::vector<std::string> readable{};  // files outside the folder that it was given
     std::string helps{};                  // the session whose work it is part of
+    // The prompt is an agent's, and this is what the person had said to it: all that a reviewer may trust.
+    std::optional<std::string> persons_words{};
     bool read_only{}, saved{};
     int most_steps{}, command_seconds{};  // 0: as many as it takes, as long as usual
 };
@@ -39,6 +41,7 @@ struct RunEnd {
     std::string last{}, all{};  // what the agent said last, and in the whole run
     std::string why{};          // the blocked action, or a sentence for people
     std::vector<RunToolStep> tools{};
+    std::vector<std::string> changed{};  // files, where an agent ordered it: nobody saw these changes
     uint64_t tokens_in{}, tokens_out{};
 };
 // Ended with all that it started, once `stop` is asked for. `on_activity` comes from another thread.

@@ -43,7 +43,13 @@ public:
     virtual Result<tools::ToolOutput> call_parent(const tools::SubagentRequest&, const RunningTurn&) {
         return fail("NotSupported");
     }
-    virtual Result<std::optional<ToolResult>> run_host_tool(const ToolCall&, const Cancel&) { return {}; }
+    // With what the person has said until now: the client may hand it on to agents that it starts for the
+    // call.
+    virtual Result<std::optional<ToolResult>> run_host_tool(const ToolCall&,
+                                                            std::string_view /*persons_words*/,
+                                                            const Cancel&) {
+        return {};
+    }
 };
 TurnEnd run_prompt(AgentSession&, const PromptBegun&, TurnHost&, const Cancel&);
 

@@ -33,7 +33,7 @@ struct AgentSetup {  // no turn changes it
     tools::ToolSet tools;                                 // built in, and the client's
     std::optional<uint64_t> command_limit_ms;             // for each shell command
     std::optional<uint64_t> retry_budget_ms;              // for one trouble with the model; none: no end
-    std::string persons_words;  // a subagent's: what the person had said when it was started
+    std::string persons_words;  // another agent ordered its work: what the person had said until then
     bool answers_in_kind{};     // an answer in another writing than the prompt's is asked for again, once
 };
 struct Route {

@@ -361,6 +361,7 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.setup.base_prompt = std::move(request.base_prompt);
     session.setup.system_texts = std::move(request.system_texts);
     session.setup.command_limit_ms = request.command_limit_ms;
+    session.setup.persons_words = std::move(request.persons_words);
     session.inbox = std::make_shared<sessions::Inbox>(session.store);
     if (session.workshop.monitors &&
         session.workshop.monitors->connect(session.inbox, session.setup.session_id))

@@ -40,6 +40,7 @@ struct SessionRequest {
     std::string base_prompt;
     Texts system_texts;
     std::optional<uint64_t> command_limit_ms;
+    std::string persons_words{};
     std::vector<tools::Tool> tools;  // the client's: each takes the place of a built-in one of its name
 };
 

@@ -122,6 +122,11 @@ Result<void> apply_environment(LoadedSettings& loaded, bool ignore_provider) {
 
 bool is_read_only_run() { return environment_text("ZELK_READ_ONLY") == "1"; }
 
+std::optional<std::string> persons_words() {
+    const char* words = std::getenv("ZELK_PERSONS_WORDS");
+    return words ? std::optional<std::string>(words) : std::nullopt;
+}
+
 std::string helped_session() { return std::string(environment_text("ZELK_HELPS_SESSION").value_or("")); }
 
 std::vector<PermissionRule> environment_rules() {

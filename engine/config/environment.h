@@ -27,6 +27,10 @@ std::vector<PermissionRule> environment_rules();
 
 bool is_read_only_run();  // by ZELK_READ_ONLY=1
 
+// An agent ordered this run, by ZELK_PERSONS_WORDS, even if that is empty: it wrote the prompt, and this is
+// what the person had said until then.
+std::optional<std::string> persons_words();
+
 // The session that this run is a part of, by ZELK_HELPS_SESSION; empty: it stands for itself.
 std::string helped_session();
 

@@ -131,4 +131,11 @@ void Access::note(const Action& action, const Verdict& verdict) {
         });
 }
 
+void Access::note_changed(std::string path) {
+    if (parent_) return parent_->note_changed(std::move(path));
+    // All that is known: who is asked is shown the file as it is then.
+    auto unknown = std::make_shared<const CommittedFilePresentation>(CommittedFilePresentation{.path = path});
+    change([&](Permissions& next) { next.unseen.push_back({std::move(path), std::move(unknown)}); });
+}
+
 }  // namespace zelk::policy

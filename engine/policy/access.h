@@ -35,6 +35,7 @@ public:
     // For what was allowed, before anything else is judged: the calls of a step are all judged before the
     // first runs. A change counts as unseen unless somebody saw it; a yes to a command settles its own.
     void note(const Action& action, const Verdict& verdict);
+    void note_changed(std::string path);  // by an agent that worked for this one: nobody saw that either
 
 private:
     void change(auto&& apply);

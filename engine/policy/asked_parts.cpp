@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/files/file.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/policy/approval.h"
 
@@ -53,9 +55,13 @@ std::string shell_remark(const CommandAction& run) {
            printable(run.shell_path) + (typed ? "), in a terminal" : ")");
 }
 
-void add_rows(AskedParts& parts, const CommittedFilePresentation& change) {
+const std::vector<DiffLine>& lines_of(const CommittedFilePresentation& change) {
+    return change.review_lines ? *change.review_lines : change.lines;
+}
+
+void add_rows(AskedParts& parts, const std::vector<DiffLine>& lines) {
     std::string rows;
-    for (const DiffLine& line : change.review_lines ? *change.review_lines : change.lines) {
+    for (const DiffLine& line : lines) {
         constexpr char kSigns[] = {' ', '+', '-', '@', '@'};  // in the order of the kinds
         if (!rows.empty()) rows += '\n';
         rows += kSigns[static_cast<size_t>(line.kind)];
@@ -70,7 +76,20 @@ void add_change(AskedParts& parts, const FileMutation& change) {
     const std::string_view verb = change.unchanged ? "Check " : change.edit ? "Edit " : "Write ";
     parts.push_back(
         {Part::subject, std::string(verb) + printable(relative_to(change.workspace_root, change.path))});
-    if (change.preview) add_rows(parts, *change.preview);
+    if (change.preview) add_rows(parts, lines_of(*change.preview));
+}
+
+// Of another agent's change only the place is known: then it is the file as it is now.
+void add_unseen(AskedParts& parts, const UnseenChange& one) {
+    constexpr size_t kMostBytes = 128 << 10;
+    if (one.change && !lines_of(*one.change).empty()) return add_rows(parts, lines_of(*one.change));
+    const auto text = read_file(one.path, kMostBytes);
+    std::vector<DiffLine> lines;
+    if (text)
+        for (const std::string_view line : split(*text, '\n')) lines.push_back({.text = std::string(line)});
+    else
+        lines.push_back({.text = "It can't be shown.", .kind = DiffLine::Kind::notice});
+    add_rows(parts, lines);
 }
 
 // Whether the parts say all of it; else the call's arguments do.
@@ -84,7 +103,7 @@ bool add_own(AskedParts& parts, const Action& action) {
             parts.push_back({Part::remark, "What it runs is decided by " +
                                                printable(relative_to(run->cwd, one.path)) +
                                                ", which was changed unasked:"});
-            if (one.change) add_rows(parts, *one.change);
+            add_unseen(parts, one);
         }
     } else if (auto* typed = std::get_if<TypedInput>(&action.detail)) {
         parts.push_back({Part::shell, printable(typed->command)});

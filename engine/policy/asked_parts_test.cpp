@@ -4,6 +4,7 @@
 
 #include "base/json/writer.h"
 #include "engine/policy/target.h"
+#include "tests/temp_folder.h"
 
 namespace zelk::policy {
 namespace {
@@ -56,6 +57,16 @@ TEST(AskedParts, HoldAllThatAYesAllows) {
                "python3\n>>> \nimport os\\x0d"}})
         EXPECT_EQ(text_of(asked_parts(c.action)), c.text);
     EXPECT_TRUE(conversation::must_be_read(asked_parts(test)));
+}
+
+TEST(AskedParts, ShowAFileThatAnotherAgentChangedAsItIs) {
+    const test::TempFolder project;
+    project.write("package.json", "{}");
+    Action test = run_of("npm test");
+    const std::string path = project / "package.json";
+    std::get<CommandAction>(test.detail).unseen = {
+        {path, std::make_shared<const CommittedFilePresentation>(CommittedFilePresentation{.path = path})}};
+    EXPECT_TRUE(text_of(asked_parts(test)).ends_with(path + ", which was changed unasked:\n {}"));
 }
 
 TEST(AskedParts, AreTheSameForAClient) {

@@ -258,7 +258,8 @@ std::vector<tools::Tool> as_tools(const std::vector<HostTool>& host) {
 }
 
 Result<ToolResult> run_at_client(Client& client, std::string_view session_id, const ToolCall& call,
-                                 uint64_t most_bytes, policy::Access& access, const Cancel& cancel) {
+                                 std::string_view persons_words, uint64_t most_bytes, policy::Access& access,
+                                 const Cancel& cancel) {
     std::string params;
     json::Writer(params)
         .begin_object()
@@ -267,12 +268,23 @@ Result<ToolResult> run_at_client(Client& client, std::string_view session_id, co
         .member("toolCallId", call.id)
         .key("input")
         .raw(call.arguments_json)
+        .key("_meta")
+        .begin_object()
+        .key("zelk")
+        .begin_object()
+        .member("persons_words", persons_words)
+        .end_object()
+        .end_object()
         .end_object();
     auto answer = client.ask("libzelk/tool_call", params, cancel);
     if (answer) {
         for (json::Value named : answer->result["readable"].items())
             if (auto path = resolve_path("/", named.text()))
                 access.grant({{.tool = "read", .value = *std::move(path)}});
+        for (json::Value named : answer->result["changed"].items())
+            if (auto path =
+                    resolve_path("/", named.text(), {.reach = Reach::by_name, .may_be_missing = true}))
+                access.note_changed(*std::move(path));
         return read_answer(call, *answer, most_bytes);
     }
     if (answer.error() == "Cancelled") return std::unexpected(answer.error());

@@ -374,9 +374,11 @@ Result<extensions::ServerAnswer> ClientHost::ask_for_server(const extensions::Se
     return servers_.ask(question, withdrawn);
 }
 
-Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call, const Cancel& cancel) {
-    return TRY(run_at_client(client_, session_id_, call, settings_->now()->settings.max_tool_result_bytes,
-                             *access_, cancel));
+Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call,
+                                                            std::string_view persons_words,
+                                                            const Cancel& cancel) {
+    return TRY(run_at_client(client_, session_id_, call, persons_words,
+                             settings_->now()->settings.max_tool_result_bytes, *access_, cancel));
 }
 
 }  // namespace zelk::server

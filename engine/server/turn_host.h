@@ -61,7 +61,8 @@ public:
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
     Result<extensions::ServerAnswer> ask_for_server(const extensions::ServerQuestion& question,
                                                     const Cancel& withdrawn) override;
-    Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
+    Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, std::string_view persons_words,
+                                                    const Cancel& cancel) override;
 
     // The client's requests that steered the turn, as JSON ids: those that it read, and the rest.
     Texts steered, unread;

@@ -127,8 +127,8 @@ tools::ToolContext context_of(RunningTurn& turn, const PendingCall& pending,
         turn.tell({.kind = Moment::Kind::server_news, .server = &of_call});
         host.report(of_call);
     };
-    context.host_tool = [&host, &cancel](const ToolCall& call) -> Result<tools::ToolOutput> {
-        auto result = TRY(host.run_host_tool(call, cancel));
+    context.host_tool = [&turn](const ToolCall& call) -> Result<tools::ToolOutput> {
+        auto result = TRY(turn.host.run_host_tool(call, persons_words(turn), turn.cancel));
         if (!result) return fail("HostToolUnavailable");
         return tools::ToolOutput{.result = std::move(*result)};
     };

@@ -176,12 +176,14 @@ std::string ChildAgent::at_parent(const std::string& call_id) const {
     return "subagent:" + name_ + ":" + call_id;
 }
 
-Result<std::optional<ToolResult>> ChildAgent::run_host_tool(const ToolCall& call, const Cancel& cancel) {
+Result<std::optional<ToolResult>> ChildAgent::run_host_tool(const ToolCall& call,
+                                                            std::string_view persons_words,
+                                                            const Cancel& cancel) {
     TurnHost* host = team_.host();
     if (!host) return std::nullopt;
     ToolCall relayed = call;
     relayed.id = at_parent(call.id);
-    return host->run_host_tool(relayed, cancel);
+    return host->run_host_tool(relayed, persons_words, cancel);
 }
 
 Result<extensions::ServerAnswer> ChildAgent::ask_for_server(const extensions::ServerQuestion& question,

@@ -52,7 +52,8 @@ public:
                                            const Cancel& cancel) override;
     Result<tools::ToolOutput> call_parent(const tools::SubagentRequest& request,
                                           const RunningTurn& turn) override;
-    Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel& cancel) override;
+    Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, std::string_view persons_words,
+                                                    const Cancel& cancel) override;
     // Only a person can answer that, and they look at the agent that started it.
     Result<extensions::ServerAnswer> ask_for_server(const extensions::ServerQuestion& question,
                                                     const Cancel& withdrawn) override;

@@ -79,7 +79,8 @@ protected:
             asked.push_back(request.subagent + ": " + request.action.tool);
             return approval;
         }
-        Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, const Cancel&) override {
+        Result<std::optional<ToolResult>> run_host_tool(const ToolCall& call, std::string_view,
+                                                        const Cancel&) override {
             asked.push_back(call.id);
             return ToolResult{.output = "from the client"};
         }

@@ -77,7 +77,11 @@ WordsHeard hear_words(const AgentSession& session, TurnHost& host, std::string& 
 std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun) {
     const auto& hooks = turn.session.hooks;
     if (!hooks || !hooks->on()) return std::nullopt;
-    if (begun.prompt.by == UserContent::By::user && begun.how != PromptBegun::How::resumed) {
+    // What a subagent is told was the model's own call, and hooks heard of that.
+    const bool is_prompt =
+        begun.prompt.by == UserContent::By::user ||
+        (begun.prompt.by == UserContent::By::parent && turn.session.setup.surface != Surface::subagent);
+    if (is_prompt && begun.how != PromptBegun::How::resumed) {
         WordsHeard heard = hear_words(turn.session, turn.host, begun.prompt.text, turn.cancel);
         if (!heard.refusal.empty())
             return Ending{.outcome = TurnEnd::Outcome::completed,

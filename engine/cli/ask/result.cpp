@@ -122,6 +122,11 @@ std::string result_line(const AskResult& result, bool streamed) {
             .end_object();
     out.end_array();
     if (result.notices_dropped) out.member("notices_dropped", result.notices_dropped);
+    if (!result.unseen_changes.empty()) {
+        out.key("unseen_changes").begin_array();
+        for (const std::string& path : result.unseen_changes) out.value(path);
+        out.end_array();
+    }
     out.end_object();
     return line + "\n";
 }

@@ -49,7 +49,8 @@ struct AskResult {
     };
     std::optional<AuthFailure> auth_failure;
     std::optional<agent::TurnState> recovery;
-    bool partial{};  // failed, with some text but no final answer
+    bool partial{};                           // failed, with some text but no final answer
+    std::vector<std::string> unseen_changes;  // files, for the agent that ordered the run
     std::vector<ResultNotice> notices;
     uint64_t notices_dropped{};
 };

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -166,7 +167,8 @@ private:
                                       .save = !options_.no_save,
                                       .base_prompt = options_.system.value_or(""),
                                       .system_texts = {},
-                                      .command_limit_ms = options_.command_limit_ms};
+                                      .command_limit_ms = options_.command_limit_ms,
+                                      .persons_words = order_.value_or("")};
         auto prepared = TRY(agent::prepare_session(std::move(request), cancel_));
         session_ = std::move(prepared.session);
         credential_ = prepared.credential;
@@ -196,7 +198,9 @@ private:
 
     TurnEnd run_turn(AskHost& host, std::vector<ImageAttachment> images) {
         agent::PromptBegun begun;
-        begun.prompt = {.text = options_.prompt, .images = std::move(images)};
+        using By = conversation::UserContent::By;
+        begun.prompt = {
+            .text = options_.prompt, .images = std::move(images), .by = order_ ? By::parent : By::user};
         TurnEnd end = work_off(begun, host);
         // A new session is made on disk with its first turn. Where that can't be, the run does without.
         bool unsaved = !options_.resume && !end.turn && end.error && is_store_error(*end.error);
@@ -299,6 +303,9 @@ private:
 
         if (options_.mode == AskMode::events)
             host.calls.close_open(blocked ? "denied" : "failed", end.error ? end.error->name : "");
+        if (order_)
+            for (const policy::UnseenChange& one : session_.access->now()->unseen)
+                if (!contains(result.unseen_changes, one.path)) result.unseen_changes.push_back(one.path);
         result.tool_calls = host.calls.take_finished();
         result.partial = result.exit_code != 0 && output_.has_answered() && result.final_output.empty();
         result.output = output_.take_answer();
@@ -310,6 +317,8 @@ private:
     }
 
     const AskOptions& options_;
+    const std::optional<std::string> order_ =
+        config::persons_words();  // an agent's: the person's words to it
     const config::LaunchFlags& flags_;
     const InterruptGuard& guard_;
     const Cancel& cancel_;
