@@ -72,7 +72,7 @@ void ChildAgent::note(const SessionEvent& event) {
         quiet_command_.clear();
     } else if (auto* end = std::get_if<TurnEnd>(&event)) {
         activity_ = {};
-        ended_ = {.outcome = end->outcome, .text = {}, .failure = {}};
+        ended_ = {.outcome = end->outcome, .delivered = end->delivered, .text = {}, .failure = {}};
         if (end->turn)
             if (auto* turn = std::get_if<conversation::Turn>(end->turn.get()))
                 ended_.text = turn->assistant.text;

@@ -27,6 +27,7 @@ public:
     // What its last turn came to; the text is what it found out.
     struct Ended {
         TurnEnd::Outcome outcome{};
+        bool delivered{};  // as in TurnEnd
         std::string text, failure;
     };
     Ended ended() const;

@@ -33,11 +33,13 @@ constexpr auto kLogged = enum_words<ChildOutcome>({{ChildOutcome::completed, "ok
                                                    {ChildOutcome::interrupted, "interrupted"},
                                                    {ChildOutcome::lost, "lost"}});
 
-ChildOutcome outcome_of(TurnEnd::Outcome how) {
-    switch (how) {
+ChildOutcome outcome_of(const ChildAgent::Ended& ended) {
+    switch (ended.outcome) {
         case TurnEnd::Outcome::interrupted: return ChildOutcome::cancelled;
         case TurnEnd::Outcome::failed: return ChildOutcome::failed;
         case TurnEnd::Outcome::completed:
+            if (!ended.delivered) return ChildOutcome::failed;  // a limit or a guard cut it short
+            break;
         case TurnEnd::Outcome::paused: break;
     }
     return ChildOutcome::completed;
@@ -304,7 +306,7 @@ void Team::turn_ended(ChildAgent& child) {
     // The last one's comes when the work ends.
     const ChildAgent::Ended ended = child.ended();
     if (ended.outcome == TurnEnd::Outcome::completed && !child.inbox()->waiting().empty())
-        post_report(entry->spawn, entry->id, entry->work_id, ChildOutcome::completed, ended.text, {});
+        post_report(entry->spawn, entry->id, entry->work_id, outcome_of(ended), ended.text, {});
 }
 
 void Team::at_rest(const ChildAgent& child) {
@@ -324,7 +326,7 @@ void Team::settle(Entry& entry) {
     if (!entry.agent->inbox()->waiting().empty()) return;  // it goes on, and rests again
     if (entry.working) {
         const ChildAgent::Ended ended = entry.agent->ended();
-        const ChildOutcome outcome = outcome_of(ended.outcome);
+        const ChildOutcome outcome = outcome_of(ended);
         ChildFinish finish{.failure = ended.failure};
         finish.report = entry.spawn.report != ChildReportRule::never || outcome == ChildOutcome::failed;
         if (outcome == ChildOutcome::cancelled && entry.stopped_by_user) {
@@ -461,7 +463,7 @@ void Team::end() {
             (void)held->agent->worker().wait(Deadline::in_ms(kStopMs), Cancel::never());
             const bool done = held->agent->ended().outcome == TurnEnd::Outcome::completed &&
                               held->agent->inbox()->waiting().empty();
-            end_work(*held, done ? ChildOutcome::completed : ChildOutcome::interrupted,
+            end_work(*held, done ? outcome_of(held->agent->ended()) : ChildOutcome::interrupted,
                      {.cause = done ? std::nullopt : std::optional(ChildStop::zelk_quit)}, {});
         }
         let_go(*held);
@@ -583,8 +585,8 @@ void Team::post_owed() {
             finish.cause.reset();
         }
         finish.closed |= !entry;
-        post_report(*spawn, work.id, work.work_id, outcome, output_of({{}, last.text, finish.failure}),
-                    finish);
+        post_report(*spawn, work.id, work.work_id, outcome,
+                    output_of({.text = last.text, .failure = finish.failure}), finish);
     }
     std::lock_guard lock(mutex_);
     posting_ = false;

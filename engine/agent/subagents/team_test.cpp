@@ -165,6 +165,16 @@ TEST_F(TeamTest, ReportsComeByThemselves) {
     };
     run("more");
     EXPECT_EQ(reads("main", "\"output\":\"3 messages\""), 1);
+
+    // Cut short isn't completed.
+    answer = [](const std::string& role, const providers::ModelRequest& request, const Cancel&) -> ModelStep {
+        if (role != "main") return {};
+        if (last_text(request).starts_with("again")) return send("ants", "and their nests");
+        return {.text = "Fine."};
+    };
+    run("again");
+    EXPECT_EQ(reads("main", "\"outcome\":\"failed\""), 1) << all_read();
+    EXPECT_EQ(reads("main", "The model stopped without a reply"), 1);
 }
 
 // A repository's profile takes tools away, but gives no rights.
