@@ -134,8 +134,9 @@ TEST(Team, CanBeReadByTheNamesOfItsMembers) {
 // An editor's prompt is answered once its subagents were heard. Meanwhile it can be steered and stopped.
 TEST(Team, APromptStaysOpenForItsSubagents) {
     TeamRun team;
-    std::atomic<bool> go = false;
+    std::atomic<bool> go = false, refused = false;
     test::ModelServer model([&](const test::ModelRequest& request) {
+        if (refused && !test::role_of(request).empty()) return test::ModelAnswer{.status = 400};
         if (!test::role_of(request).empty() && request.results.empty()) go.wait(false);
         return team.answer(request);
     });
@@ -172,6 +173,16 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
         })) << "the call that sent it has its report";
     }
     EXPECT_EQ(count_of(team.conversation(""), "in blue"), 1u);
+
+    refused = true;
+    client.answer(prompt("look around"));
+    EXPECT_EQ(std::ranges::count_if(client.updates(),
+                                    [](const std::string& update) {
+                                        return update.contains(R"("status":"failed")") &&
+                                               update.contains(R"("agentWorks":false)");
+                                    }),
+              3);
+    refused = false;
 
     go = false;
     client.forget_updates();

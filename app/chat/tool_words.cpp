@@ -132,6 +132,7 @@ std::string tool_call_label(const ToolCallItem& call) {
     if (is_agent_tool_call(call)) {
         const bool works = agent_works(call);
         if (call.name == "team_ask") return translate(works ? "Consulting team"_t : "Team responded"_t);
+        if (call.status == "failed") return translate("Failed");
         return translate(works ? "Running agent"_t : "Agent finished"_t);
     }
     if (call.kind == "execute") {

@@ -26,6 +26,7 @@ TEST(ToolWords, SayWhatACallDoesOrDid) {
           Case{"crew_delegate", "x", "other", "in_progress", "", "Running agent", "agent"},
           Case{"crew_delegate", "x", "other", "completed", "", "Agent finished", "agent",
                "Sent to reader, which works on it now."},  // read again from a session
+          Case{"crew_delegate", "x", "other", "failed", "", "Failed", "agent"},
           Case{"computer_use", "x", "other", "completed", "", "Desktop action", "desktop-action"},
           Case{"computer_use", "x", "other", "completed", R"({"action":"batch"})",
                "Desktop workflow · 0 steps", "desktop-action"},

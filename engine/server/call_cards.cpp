@@ -132,6 +132,7 @@ void ClientCards::finish(const ToolActivity& activity) {
     send(tool_call_update(card->first, CallStatus::completed, text,
                           result ? std::string_view(result->command_result) : std::string_view(),
                           card->second.agent_works ? std::optional(true) : std::nullopt));
+    if (!card->second.report.empty()) send(card->second.report);
 }
 
 void ClientCards::hand_on(std::string_view call_id) {
@@ -139,14 +140,17 @@ void ClientCards::hand_on(std::string_view call_id) {
     if (const auto card = cards_.find(call_id); card != cards_.end()) card->second.agent_works = true;
 }
 
-void ClientCards::report(std::string_view call_id, std::string_view words) {
+void ClientCards::report(std::string_view call_id, CallStatus status, std::string_view words) {
     std::lock_guard lock(mutex_);
     const auto card = cards_.find(call_id);
     if (card == cards_.end()) return;
     card->second.agent_works = false;
+    std::string update =
+        tool_call_update(call_id, status, cut_end(without_escapes(words), kMostOutputBytes), {}, false);
     if (card->second.finished)
-        send(tool_call_update(call_id, CallStatus::completed,
-                              cut_end(without_escapes(words), kMostOutputBytes), {}, false));
+        send(update);
+    else
+        card->second.report = std::move(update);
 }
 
 // The content of an update takes the place of what the card had: it is always the output's end.

@@ -31,11 +31,12 @@ public:
     void take(const agent::CommandOutput& output);
     // A subagent works for the call from now on; and what became of it, long after the call itself ended.
     void hand_on(std::string_view call_id);
-    void report(std::string_view call_id, std::string_view words);
+    void report(std::string_view call_id, CallStatus status, std::string_view words);
 
 private:
     struct Card {
         bool finished{}, agent_works{};
+        std::string report;  // of a subagent that was faster than the call; it waits for its end
         std::string output;  // the end of what the call wrote so far, as the client has it
         int64_t second{};    // of the last updates with output, and their number
         int updates{};
