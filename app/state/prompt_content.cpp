@@ -13,6 +13,7 @@
 #include "base/files/image_type.h"
 #include "base/files/path.h"
 #include "base/json/writer.h"
+#include "base/net/json_rpc.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 
@@ -23,6 +24,8 @@ constexpr size_t kMostFileBytes = 256 << 20;
 constexpr size_t kPhotographBytes = 1 << 20;
 constexpr int kSmallerSide = 2000;
 constexpr size_t kMostImageBytes = 3932160;  // that the engine takes
+// All of a message: as base64 they go to it in one frame, with a text beside them.
+constexpr size_t kMostBytesTogether = rpc::kMaxFrameBytes / 4 * 3 - (512 << 10);
 
 struct Mode {
     std::string_view chip, text;
@@ -72,15 +75,15 @@ std::string encode(const QImage& image, const char* format, int quality) {
     return image.save(&target, format, quality) ? bytes.toStdString() : std::string();
 }
 
-// As a PNG. What would be more than the engine takes goes as it is, or as a smaller copy: photographs.
-Result<ImageBytes> read_image(const std::string& path) {
+// As a PNG. What would be more than `most` goes as it is, or as a smaller copy: photographs.
+Result<ImageBytes> read_image(const std::string& path, size_t most) {
     std::string_view name = file_name(path);
     auto bytes = read_file(path, kMostFileBytes);
     if (!bytes)
         return fail("CantRead", fmt::format("Could not read {}: {}", name, error_reason(bytes.error().name)));
     std::string_view type = image_type(*bytes);
     const bool is_photograph = type == "image/jpeg" || type == "image/webp";
-    if (is_photograph && bytes->size() > kPhotographBytes && bytes->size() <= kMostImageBytes)
+    if (is_photograph && bytes->size() > kPhotographBytes && bytes->size() <= most)
         return ImageBytes{type, *std::move(bytes)};
     QByteArray raw = QByteArray::fromRawData(bytes->data(), static_cast<qsizetype>(bytes->size()));
     QBuffer source(&raw);
@@ -93,14 +96,15 @@ Result<ImageBytes> read_image(const std::string& path) {
                     fmt::format("Could not decode image {}: {}", name, reader.errorString().toStdString()));
     if (!is_photograph || bytes->size() <= kPhotographBytes) {
         std::string png = encode(image, "PNG", 70);  // little compression: people wait for it
-        if (!png.empty() && png.size() <= kMostImageBytes) return ImageBytes{"image/png", std::move(png)};
+        if (!png.empty() && png.size() <= most) return ImageBytes{"image/png", std::move(png)};
     }
-    const QImage smaller =
-        image.scaled(kSmallerSide, kSmallerSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
-    std::string jpeg = encode(smaller, "JPEG", 85);
-    if (jpeg.empty() || jpeg.size() > kMostImageBytes)
-        return fail("TooLarge", fmt::format("{} is too large to send as an image (5 MiB limit).", name));
-    return ImageBytes{"image/jpeg", std::move(jpeg)};
+    for (int side = std::min(kSmallerSide, std::max(image.width(), image.height())); side > 0;
+         side = side * 3 / 4) {
+        const QImage smaller = image.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        std::string jpeg = encode(smaller, "JPEG", 85);
+        if (!jpeg.empty() && jpeg.size() <= most) return ImageBytes{"image/jpeg", std::move(jpeg)};
+    }
+    return fail("TooLarge", fmt::format("{} is too large to send as an image (5 MiB limit).", name));
 }
 
 // The chip that these words to the model stand for; empty: none.
@@ -174,6 +178,9 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
     if (is_about_tides(text)) parts.text(kTidesHint);
     if (!text.empty()) parts.text(text);
 
+    const auto images = std::ranges::count(composer.attached_paths, MediaKind::image, media_kind);
+    const size_t most =
+        std::min(kMostImageBytes, kMostBytesTogether / static_cast<size_t>(std::max<ptrdiff_t>(images, 1)));
     std::string shown = join(composer.chips, " ");
     if (!text.empty()) shown.append(shown.empty() ? "" : " ").append(text);
     for (const std::string& path : composer.attached_paths) {
@@ -181,7 +188,7 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
         if (!shown.empty()) shown += '\n';
         switch (media_kind(path)) {
             case MediaKind::image:
-                parts.image(TRY(read_image(path)));
+                parts.image(TRY(read_image(path, most)));
                 shown += fmt::format("![Image]({})", path);
                 break;
             case MediaKind::video:

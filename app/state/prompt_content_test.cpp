@@ -92,6 +92,17 @@ TEST(PromptContent, MakesPicturesFitForTheEngine) {
         EXPECT_LE(from_base64(parts->root()[0]["data"].text())->size(), 3932160u);
         EXPECT_EQ(prompt->text, "![Image](" + (home / name) + ")");
     }
+    // A camera's photos go as they are, but together they still have to be one message.
+    ASSERT_TRUE(noise.copy(0, 0, 1800, 1600).save(QString::fromStdString(home / "a.jpg"), "JPEG", 90));
+    const size_t whole = read_file(home / "a.jpg", 8 << 20)->size();
+    for (size_t photos : {1, 3, 12}) {
+        auto prompt = prompt_content("", {.attached_paths = {photos, home / "a.jpg"}});
+        ASSERT_TRUE(prompt) << prompt.error().text;
+        EXPECT_LT(prompt->content.size(), 15u << 19) << photos;
+        if (photos == 1) {
+            EXPECT_GT(prompt->content.size(), whole);
+        }
+    }
     auto refused = prompt_content("", {.attached_paths = {home / "broken.png"}});
     ASSERT_FALSE(refused);
     EXPECT_TRUE(refused.error().text.starts_with("Could not decode image broken.png: "))
