@@ -25,19 +25,23 @@ Element written(Phrase label, const ui::Entity<ui::TextInput>& input, Cx& cx) {
     return labelled(label, ui::text_field_box(ui::text_input(input, cx), cx.theme()), cx);
 }
 
-void choose_protocol(MainWindow& window, Cx&, const std::string& protocol) {
-    window.memory.of<ProvidersMemory>().protocol = protocol;
+using config::Protocol;
+constexpr std::pair<Protocol, Phrase> kFormats[] = {{Protocol::chat_completions, Phrase("OpenAI compatible")},
+                                                    {Protocol::messages, Phrase("Anthropic")},
+                                                    {Protocol::responses, Phrase("OpenAI Responses")}};
+
+void choose_protocol(MainWindow& window, Cx&, const std::string& word) {
+    for (auto [protocol, label] : kFormats)
+        if (config::protocol_word(protocol) == word) window.memory.of<ProvidersMemory>().protocol = protocol;
 }
 
 Element form(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const auto& memory = window.memory.of<ProvidersMemory>();
     std::vector<SettingsChoice> protocols;
-    for (Phrase label : {Phrase("OpenAI compatible"), Phrase("Anthropic"), Phrase("OpenAI Responses")}) {
-        const size_t i = protocols.size();
-        protocols.push_back(
-            {"proto-" + std::to_string(i), std::string(background::kProtocols[i]), translate(label)});
-    }
+    for (auto [protocol, label] : kFormats)
+        protocols.push_back({"proto-" + std::to_string(protocols.size()),
+                             std::string(config::protocol_word(protocol)), translate(label)});
     Element needs_key =
         ui::row()
             .gap(10)
@@ -70,7 +74,8 @@ Element form(MainWindow& window, Cx& cx) {
                        .weight(ui::Weight::medium)
                        .colour(theme.text))
             .child(labelled("Format"_t,
-                            ui::row().child(choice_track(cx, protocols, memory.protocol, choose_protocol)),
+                            ui::row().child(choice_track(
+                                cx, protocols, config::protocol_word(memory.protocol), choose_protocol)),
                             cx))
             .child(written("Name"_t, memory.name, cx))
             .child(written("Model"_t, memory.model, cx))

@@ -244,7 +244,7 @@ void write_key_of(MainWindow& window, Cx& cx, std::string id) {
     if (id == "codex") {  // no provider of the catalogue has its models
         memory.adds_own = true;
         window.memory.of<SettingsMemory>().scroll.to_element("own-provider");
-        memory.protocol = background::kProtocols[2];
+        memory.protocol = config::Protocol::responses;
         memory.name.cell().value.set_text("openai");
         memory.url.cell().value.set_text("https://api.openai.com/v1");
         if (auto on = cx.window()) on->focus(memory.model->focus);

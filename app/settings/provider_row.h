@@ -24,7 +24,7 @@ struct ProvidersMemory {
     ui::Task sign_in, listing;
 
     bool adds_own = false;  // the form for a provider of one's own is open
-    std::string protocol{background::kProtocols[0]};
+    config::Protocol protocol{};
     bool needs_key = true;
     ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = Phrase("my-server")});
     ui::Entity<ui::TextInput> model = ui::make_text_input({.placeholder = "The first that it lists"_t});

@@ -48,12 +48,12 @@ std::string first_reviewer(std::string_view id, std::string_view model) {
 }
 
 std::string connection_json(const NewProvider& provider) {
-    const bool chat = provider.protocol == kProtocols[0];
+    const std::string_view protocol = config::protocol_word(provider.protocol);
     const std::string reviewer = first_reviewer(provider.id, trim(provider.model));
     std::string json;
     json::Writer out(json);
     out.begin_object();
-    out.key("protocol").value(provider.protocol);
+    out.key("protocol").value(protocol);
     out.key("base_url").value(trim(provider.base_url));
     if (!provider.key.empty() || !stored_key(provider.id).empty())
         out.key("auth").raw(key_command_auth(provider.id));
@@ -66,8 +66,8 @@ std::string connection_json(const NewProvider& provider) {
     else
         out.key("auth").begin_object().member("type", "none").end_object();
     out.key("fetch_models").value(true);
-    write_model_abilities(out, provider.id, provider.protocol, trim(provider.model));
-    if (chat) out.key("tool_choice_mode").value("send");
+    write_model_abilities(out, provider.id, protocol, trim(provider.model));
+    if (provider.protocol == config::Protocol::chat_completions) out.key("tool_choice_mode").value("send");
     // Agent programs call no tools.
     if (!reviewer.empty() && !config::is_agent_bridge(provider.base_url))
         out.key("reviewer_model").value(reviewer);
@@ -315,7 +315,7 @@ Result<void> add_known_provider(std::string_view id) {
     provider.id = known->id;
     provider.base_url = known->base_url;
     provider.model = known->model;
-    provider.protocol = kProtocols[known->speaks_messages() ? 1 : 0];
+    provider.protocol = known->protocol();
     provider.needs_key = known->needs_key() || known->signs_in();
     return add_provider(provider);
 }

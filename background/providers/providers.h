@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "engine/config/connections.h"
 
 // The model providers that the engine is connected to, and those that are known well enough to need only a
 // key or an account.
@@ -24,7 +25,9 @@ struct KnownProvider {
     std::string_view key_page = {};  // where people get a key
 
     std::string_view name() const { return label.substr(0, label.find(" (")); }  // "Anthropic"
-    bool speaks_messages() const { return (traits & messages) != 0; }
+    config::Protocol protocol() const {
+        return traits & messages ? config::Protocol::messages : config::Protocol::chat_completions;
+    }
     bool needs_key() const { return (traits & no_key) == 0; }
     bool signs_in() const { return (traits & account) != 0; }
     bool is_local() const { return base_url.starts_with("http://"); }
@@ -56,15 +59,11 @@ bool has_provider();
 std::string key_command_auth(std::string_view connection);
 std::string own_command_auth(std::initializer_list<std::string_view> words);  // by another word of it
 
-// How requests to a provider are written, by the settings' own words.
-constexpr std::string_view kProtocols[] = {"openai-chat-completions", "anthropic-messages",
-                                           "openai-responses"};
-
 struct NewProvider {
     std::string id, base_url;
     std::string model = {};  // to begin with
     std::string key = {};    // may come later, by save_key()
-    std::string_view protocol = kProtocols[0];
+    config::Protocol protocol{};
     bool needs_key = false;  // though none is given yet
 };
 // Saves connection and key. It becomes the one that is used when the present one can't be. The error's text

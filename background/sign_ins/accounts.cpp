@@ -109,7 +109,7 @@ Result<void> connect_provider(const ConnectedProvider& provider) {
         added.base_url = provider.base_url.empty() ? known->base_url : std::string_view(provider.base_url);
         added.model = has_model ? "" : known->model;
         added.key = provider.key;
-        added.protocol = kProtocols[known->speaks_messages() ? 1 : 0];
+        added.protocol = known->protocol();
         TRY(add_provider(added));
         return choose_provider(added.id);
     }

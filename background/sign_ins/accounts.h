@@ -52,6 +52,9 @@ Result<json::Document> sign_in_by_code(const DeviceSignIn& how,
                                        const std::function<void(const SignInStep&)>& show,
                                        const Cancel& cancel);
 
+// Tokens that we renew ourselves, in the state folder.
+inline constexpr std::string_view kKimiFile = "kimi-oauth.json", kCopilotFile = "copilot-token.json";
+
 using ShowStep = std::function<void(const SignInStep&)>;
 Result<void> sign_in_openrouter(const ShowStep& show, const Cancel& cancel);
 Result<void> sign_in_mimo(const ShowStep& show, const Cancel& cancel);

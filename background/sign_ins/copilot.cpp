@@ -13,7 +13,6 @@
 namespace zelk::background {
 namespace {
 
-constexpr std::string_view kCopilotFile = "copilot-token.json";
 constexpr Phrase kNoGitHub = "Could not reach GitHub"_t, kUnreadable = "GitHub sent an unexpected reply"_t;
 constexpr int64_t kCopilotBeforeS = 120;
 

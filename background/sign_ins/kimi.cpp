@@ -17,7 +17,7 @@
 namespace zelk::background {
 namespace {
 
-constexpr std::string_view kKimiFile = "kimi-oauth.json", kKimiPage = "https://www.kimi.com";
+constexpr std::string_view kKimiPage = "https://www.kimi.com";
 constexpr Phrase kNoKimi = "Could not reach Kimi"_t;
 constexpr int64_t kKimiBeforeS = 300, kUntoldLifeS = 3600;
 

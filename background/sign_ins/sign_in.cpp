@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "background/sign_ins/accounts.h"
-#include "base/contains.h"
 #include "base/files/home.h"
 #include "base/process/child.h"
 #include "base/process/environment.h"
@@ -16,7 +15,6 @@
 namespace zelk::background {
 namespace {
 
-constexpr std::string_view kOfEngine[] = {"codex", "grok", "google"};
 constexpr int64_t kLongestMs = 600'000;
 
 // The account of the server on this machine: its own program signs in, and opens the browser itself.
@@ -54,50 +52,55 @@ Result<void> sign_in_by_engine(std::string_view account, const Cancel& cancel) {
     return fail("SignInFailed", failed);
 }
 
+template <const std::string_view& kClient, TestSwitch kTest>
+bool knows_client(const AccountPlaces&) {
+    return !kClient.empty() || !test_switch(kTest).empty();
+}
+
 struct SignIn {
     std::string_view id;
-    Result<void> (*run)(const ShowStep&, const Cancel&);
+    Result<void> (*run)(const ShowStep&, const Cancel&);  // null: the engine's own
+    bool (*is_known)(const AccountPlaces&);               // to this build
+    std::string_view tokens{};                            // their file, where it is ours
 };
-constexpr SignIn kSignIns[] = {{"mimo", sign_in_mimo},
-                               {"copilot", sign_in_copilot},
-                               {"kimi-code", sign_in_kimi},
-                               {"openrouter", sign_in_openrouter},
-                               {"ollama-cloud", sign_in_ollama}};
+constexpr SignIn kSignIns[] = {
+    {"mimo", sign_in_mimo, [](const AccountPlaces& at) { return !at.mimo.empty(); }},
+    {"copilot", sign_in_copilot, [](const AccountPlaces& at) { return !at.copilot_client.empty(); },
+     kCopilotFile},
+    {"kimi-code", sign_in_kimi,
+     [](const AccountPlaces& at) { return !at.kimi.empty() && !at.kimi_client.empty(); }, kKimiFile},
+    {"openrouter", sign_in_openrouter, [](const AccountPlaces& at) { return !at.openrouter.empty(); }},
+    {"ollama-cloud", sign_in_ollama, [](const AccountPlaces&) { return true; }},
+    {"codex", nullptr, knows_client<config::kCodexClientId, TestSwitch::chatgpt_issuer>},
+    {"grok", nullptr, knows_client<config::kGrokClientId, TestSwitch::grok_issuer>},
+    {"google", nullptr, knows_client<config::kGoogleClientSecret, TestSwitch::google_client_secret>}};
+
+const SignIn* find_sign_in(std::string_view id) {
+    const auto* found = std::ranges::find(kSignIns, id, &SignIn::id);
+    return found == std::end(kSignIns) ? nullptr : found;
+}
 
 }  // namespace
 
 bool can_sign_in(std::string_view id) {
-    const AccountPlaces places = account_places();
-    auto knows = [](std::string_view client, TestSwitch test) {
-        return !client.empty() || !test_switch(test).empty();
-    };
-    if (id == "openrouter") return !places.openrouter.empty();
-    if (id == "kimi-code") return !places.kimi.empty() && !places.kimi_client.empty();
-    if (id == "copilot") return !places.copilot_client.empty();
-    if (id == "mimo") return !places.mimo.empty();
-    if (id == "codex") return knows(config::kCodexClientId, TestSwitch::chatgpt_issuer);
-    if (id == "grok") return knows(config::kGrokClientId, TestSwitch::grok_issuer);
-    if (id == "google") return knows(config::kGoogleClientSecret, TestSwitch::google_client_secret);
-    return id == "ollama-cloud";
+    const SignIn* found = find_sign_in(id);
+    return found && found->is_known(account_places());
 }
 
 Result<void> sign_in(std::string_view provider, const ShowStep& show, const Cancel& cancel) {
-    const auto* found = std::ranges::find(kSignIns, provider, &SignIn::id);
-    const bool of_engine = contains(kOfEngine, provider);
-    if (found == std::end(kSignIns) && !of_engine) return fail("UnknownProvider", "Could not sign in"_t);
+    const SignIn* found = find_sign_in(provider);
+    if (!found) return fail("UnknownProvider", "Could not sign in"_t);
     if (!can_sign_in(provider))
         return fail("CannotSignIn",
                     provider == "google"
                         ? "This build cannot sign in with Google. Paste a Google AI Studio key instead."_t
                         : "This build cannot sign in there. Paste an API key instead."_t);
-    return of_engine ? sign_in_by_engine(provider, cancel) : found->run(show, cancel);
+    return found->run ? found->run(show, cancel) : sign_in_by_engine(provider, cancel);
 }
 
 void forget_sign_in(std::string_view provider) {
-    const std::string_view file = provider == "kimi-code" ? "kimi-oauth.json"
-                                  : provider == "copilot" ? "copilot-token.json"
-                                                          : "";
-    if (!file.empty()) (void)::unlink(state_path(file).c_str());
+    if (const SignIn* found = find_sign_in(provider); found && !found->tokens.empty())
+        (void)::unlink(state_path(found->tokens).c_str());
 }
 
 }  // namespace zelk::background
