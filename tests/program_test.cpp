@@ -28,10 +28,13 @@ TEST(Program, AnswersItsPlainCommands) {
     EXPECT_TRUE(help.out.contains(
         "\nCommands:\n  ask <prompt>                       Run one noninteractive request\n"))
         << help.out;
+    const RunResult german = zelk.run({"help"}, {"COLUMNS=1000", "ZELK_LANG=de"});
     for (const cli::CommandSpec& command : cli::commands()) {
-        EXPECT_TRUE(command.hidden || command.name == "mod" ||
-                    help.out.contains("\n  " + std::string(command.name)))
-            << command.name;
+        if (command.hidden || command.name == "mod") continue;
+        EXPECT_TRUE(help.out.contains("\n  " + std::string(command.name)))
+            << command.name << " has no row in help.cpp";
+        EXPECT_FALSE(german.out.contains(command.summary))
+            << command.summary << " isn't in engine/config/language/translations";
     }
     EXPECT_FALSE(help.out.contains('\x1b'));
     EXPECT_FALSE(help.out.contains("mod|mods"));  // still an experiment

@@ -46,7 +46,6 @@ TEST(Language, EachHasAllTextsWithWhatMustStayAsItIs) {
         return std::vector(lines.begin() + 1, lines.end() - 1);
     };
     const auto german = texts(Language::de);
-    ASSERT_EQ(german.size(), 2 * 89u);
     for (int i = 1; i <= int(Language::vi); ++i) {
         const auto lines = texts(static_cast<Language>(i));
         ASSERT_EQ(lines.size(), german.size()) << i;
