@@ -144,10 +144,8 @@ Element code_card(MainWindow& window, Cx& cx) {
         ui::column()
             .gap(6)
             .fill_rest()
-            .child(ui::text(translate("Scan with Zelk mobile")).text_size(13.5f, 19).colour(theme.text))
-            .child(ui::text(translate(
-                                "Open Zelk on iOS or Android, tap Pair, and scan this code. It works on your "
-                                "local network or active tunnel."))
+            .child(ui::text(translate("A program of your own can scan this link. It works on your local "
+                                      "network or active tunnel."))
                        .text_size(12, 17)
                        .colour(theme.text_muted))
             .child(ui::text(memory.link).text_size(11, 15).colour(theme.text_muted))
