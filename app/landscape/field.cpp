@@ -13,7 +13,6 @@ namespace {
 
 constexpr float kRound = 2 * std::numbers::pi_v<float>, kCell = 8.4f, kLine = 18;
 constexpr std::string_view kRamp = " =+xX0S8#@";
-constexpr uint32_t kDrifts = 27;
 constexpr int kWidth = 560, kHeight = 280;  // of a picture
 
 float clamped(float value) { return std::clamp(value, 0.0f, 1.0f); }
@@ -90,7 +89,9 @@ ui::Image landscape_between(std::string_view from, std::string_view to, float sh
 uint32_t LandscapeTime::step() const {
     return moves ? static_cast<uint32_t>((plays() ? 20 : 3) * seconds) : 0;
 }
-uint32_t LandscapeTime::drift() const { return moves ? static_cast<uint32_t>(3 * seconds) % kDrifts : 0; }
+uint32_t LandscapeTime::drift() const {
+    return moves ? static_cast<uint32_t>(3 * seconds) % kLandscapeDrifts : 0;
+}
 
 LandscapeSize landscape_size(float width, float height) {
     const auto count = [](float length, float each, size_t most) {
@@ -102,7 +103,7 @@ LandscapeSize landscape_size(float width, float height) {
 std::vector<LandscapeRow> landscape_rows(float width, float height, const LandscapeTime& time) {
     const auto [columns, rows] = landscape_size(width, height);
     const float tall = 0.9f * height + 64, wide = width + 128;
-    const float drift = kRound * static_cast<float>(time.drift()) / kDrifts;
+    const float drift = kRound * static_cast<float>(time.drift()) / kLandscapeDrifts;
     const uint32_t step = time.step();
     const auto sparkles = [&](ui::Point at) {
         const auto distance = [&](const PointerMark& mark) {

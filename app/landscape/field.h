@@ -20,6 +20,7 @@ struct FieldPoint {
 FieldPoint landscape_field(float x, float height);  // x: -1 to 1
 
 constexpr int kLandscapePictures = 12;  // of one round
+constexpr uint32_t kLandscapeDrifts = 27;
 // On that ground; an invisible one shows through.
 std::string landscape_pixels(int phase, bool dark, ui::Colour ground);
 ui::Image landscape_between(std::string_view from, std::string_view to, float share);
@@ -35,7 +36,7 @@ struct LandscapeTime {
     std::optional<PointerMark> hover, press;
     bool plays() const { return (hover && hover->age < 0.7f) || (press && press->age < 1.2f); }
     uint32_t step() const;   // the characters change with it
-    uint32_t drift() const;  // of the land, in 27 places
+    uint32_t drift() const;  // of the land, in so many places
 };
 struct LandscapeRow {
     std::string text;

@@ -14,7 +14,6 @@ using Seconds = std::chrono::duration<float>;
 using std::chrono::milliseconds;
 using ui::Element, ui::Theme;
 
-constexpr float kRoundSeconds = 9;
 // The land moves three times a second: more pictures of it would cost a laptop's battery for nothing.
 constexpr milliseconds kPlaying{50}, kDrifting{333};
 
@@ -125,7 +124,7 @@ ui::Element landscape(const LandscapeOptions& options, const ui::Context& cx) {
     memory->next = options.moves ? ui::after(time.plays() ? kPlaying : kDrifting, ui::redraw) : ui::Task();
 
     const float height = 0.9f * options.height;
-    const float place = kLandscapePictures * std::fmod(time.seconds, kRoundSeconds) / kRoundSeconds;
+    const float place = kLandscapePictures * static_cast<float>(time.drift()) / kLandscapeDrifts;
     if (const size_t from = static_cast<size_t>(place) % kLandscapePictures;
         place != memory->place && !memory->pictures[from].empty()) {
         memory->place = place;

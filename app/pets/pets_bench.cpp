@@ -5,6 +5,7 @@
 
 #include "app/pets/animation.h"
 #include "app/window/bench_window.h"
+#include "base/process/heap.h"
 #include "ui/paint/painter.h"
 #include "ui/paint/raster_qt.h"
 #include "ui/window/scene.h"
@@ -55,6 +56,7 @@ BENCHMARK(pet_stands_on_the_desktop)->Arg(0)->Arg(1)->Iterations(1)->Unit(benchm
 // The same of the start page, once its character has waved. The processor paints what changed, as it does on
 // most screens.
 void start_page_is_looked_at(benchmark::State& state) {
+    give_back_what_is_freed();  // as the program does
     OpenedWindow opened;
     ui::Window& window = *opened.window;
     QImage screen(static_cast<int>(window.width()), static_cast<int>(window.height()),
