@@ -122,17 +122,19 @@ TEST_F(TidesCommand, AreDoneOnlyWhenTheModelSaysSo) {
     }
 }
 
-// A laptop that is offline in the morning does its work once it isn't any more.
+// A laptop that is offline in the morning does its work once it isn't any more, unless nobody wants that
+// then.
 TEST_F(TidesCommand, WaitForTheNetworkUntilTheyAreDueAgain) {
     const uint16_t port = test::free_port();
     use_model(zelk.home, fmt::format("http://127.0.0.1:{}/v1", port));
-    const auto plan = [&] {  // the second makes the scheduler look again soon
+    const auto plan = [&](bool paused = false) {  // the second makes the scheduler look again soon
         zelk.home.write(
             ".zelk/monitors/tides.json",
-            fmt::format(R"({{"next_id":3,"monitors":[{{"id":"tide-1","label":"brief","every":"1h",)"
-                        R"("prompt":"say hello","next_run_ms":1,"workspace":"{}"}},{{"id":"tide-2",)"
-                        R"("label":"x","every":"1h","prompt":"say hello","next_run_ms":{}}}]}})",
-                        zelk.home.path(), wall_ms() + 3000));
+            fmt::format(
+                R"({{"next_id":3,"monitors":[{{"id":"tide-1","label":"brief","every":"1h",)"
+                R"("prompt":"say hello","next_run_ms":1,"paused":{},"workspace":"{}"}},)"
+                R"({{"id":"tide-2","label":"x","every":"1h","prompt":"say hello","next_run_ms":{}}}]}})",
+                paused, zelk.home.path(), wall_ms() + 2000));
     };
     plan();
     const Child scheduler =
@@ -145,6 +147,10 @@ TEST_F(TidesCommand, WaitForTheNetworkUntilTheyAreDueAgain) {
     plan();
     EXPECT_TRUE(test::until([&] { return !engines().empty() && !engines().contains(first); }));
     EXPECT_EQ(status("lastStatus"), "running");
+    plan(true);
+    EXPECT_TRUE(test::until([&] { return engines().empty(); }));
+    plan();
+    EXPECT_TRUE(test::until([&] { return !engines().empty(); }));
     const test::ModelServer back(test::tiny_model, port);
     wait_for_status("ok");
 }

@@ -34,7 +34,8 @@ struct TideRun {
     Tide tide;
     FileLock going_on;
     std::string added{};  // what a caller from elsewhere wants besides; it brings no rights
-    // Of a run that the schedule began: it waits as long as there is no network, until its tide is due again.
+    // Of a run that the schedule began: it waits as long as there is no network, until its tide is due again
+    // or isn't wanted any more.
     std::optional<Cancel> due_again{};
 };
 struct DueTides {
