@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <future>
 
 #include "base/json/writer.h"
@@ -123,6 +124,29 @@ TEST_F(AcpThreads, AThreadThatIsntTheLastOneIsStillThere) {
     model.add({.text = "Written again."});
     client.on_request = [](const rpc::Frame&) -> std::string { throw std::runtime_error("asked again"); };
     EXPECT_TRUE(client.result("session/prompt", prompt(first, "and b")).contains("end_turn"));
+}
+
+TEST_F(AcpThreads, AThreadStaysInTheFolderThatItWorksIn) {
+    namespace fs = std::filesystem;
+    const std::string link = zelk.home / "now", first = zelk.home / "first", second = zelk.home / "second";
+    for (const std::string& folder : {first, second}) fs::create_directory(folder);
+    fs::create_directory_symlink(first, link);
+    AcpClient client(zelk.command({"acp"}));
+    (void)client.open_session();
+    const std::string session = client.new_session(R"({"mcpServers":[],"cwd":")" + link + "\"}");
+    auto works_in = [&](const std::string& folder) {
+        (void)client.new_session();
+        model.add({.text = "Here."});
+        (void)client.result("session/prompt", prompt(session, "where are you?"));
+        return model.requests().back().http.body.contains("workspace_root: " + folder + "\\n");
+    };
+    fs::remove(link);
+    fs::create_directory_symlink(second, link);
+    EXPECT_TRUE(works_in(first));
+    fs::remove(first);
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(works_in(zelk.home.path()));
+    const std::string said = client.text("agent_message_chunk", session);
+    EXPECT_EQ(said.find("no longer exists"), said.rfind("no longer exists")) << "told once: " << said;
 }
 
 // It is named by a small model, which may take longer than the turn.

@@ -29,6 +29,7 @@ void replace_session(ServerState& server, std::string_view id) {
         const auto permissions = agent->access->now();
         const bool had_turn = agent->store->saved() || agent->dialogue.begun();
         server.replaced[session.id()] = {.opened_by = session.opened_by,
+                                         .folder = agent->setup.workspace_root,
                                          .mode = permissions->mode,
                                          .model = agent->route.model,
                                          .grants = permissions->grants,

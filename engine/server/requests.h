@@ -15,6 +15,7 @@ namespace zelk::server {
 // A session that is closed because the client went on with another one. A prompt opens it again as it was.
 struct ReplacedSession {
     std::shared_ptr<const rpc::Frame> opened_by;
+    std::string folder;  // where it worked: by now the request's may lead elsewhere
     PermissionMode mode{};
     ModelChoice model;
     std::vector<policy::Grant> grants;  // by its person, for this session

@@ -28,11 +28,14 @@ Read<SessionFolder> read_folder(json::Value params, const std::string& usual) {
     if (!cwd.is(json::Kind::string)) return invalid("cwd must be a string");
     const std::string path(cwd.text());
     if (!path.starts_with('/') || path.contains('\0')) return invalid("cwd must be an absolute path");
+    return folder_at(path, usual);
+}
+
+SessionFolder folder_at(const std::string& path, const std::string& usual) {
     std::unique_ptr<char, decltype(&std::free)> real(::realpath(path.c_str(), nullptr), &std::free);
     struct stat status;
-    if (!real || ::stat(real.get(), &status) != 0 || !S_ISDIR(status.st_mode))
-        return SessionFolder{usual, path};
-    return SessionFolder{real.get(), {}};
+    if (!real || ::stat(real.get(), &status) != 0 || !S_ISDIR(status.st_mode)) return {usual, path};
+    return {real.get(), {}};
 }
 
 Read<std::optional<WantedRecords>> read_hooks(json::Value params) {

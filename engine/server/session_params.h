@@ -18,8 +18,9 @@ struct SessionFolder {
     std::string path;                 // without links
     std::optional<std::string> gone;  // asked for, but no longer there
 };
-// `usual` is taken where the request names none.
+// `usual` is taken where the request names none, or one that is gone.
 Read<SessionFolder> read_folder(json::Value params, const std::string& usual);
+SessionFolder folder_at(const std::string& path, const std::string& usual);
 
 // Whether records of what turns do are wanted, and with the texts of the conversation.
 struct WantedRecords {

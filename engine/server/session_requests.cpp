@@ -235,12 +235,11 @@ rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
 
 enum class How { with_replay, without, unasked };  // unasked: the client knows it as open
 
-// `request`: says how the session is to be.
-Answer reopen(ServerState& server, const std::string& id, std::shared_ptr<const rpc::Frame> request, How how,
-              const Cancel& cancel) {
+// `request`: says how else the session is to be.
+Answer reopen(ServerState& server, const std::string& id, const SessionFolder& folder,
+              std::shared_ptr<const rpc::Frame> request, How how, const Cancel& cancel) {
     const json::Value params = request->params;
     const bool replay = how == How::with_replay;
-    SessionFolder folder = TRY(read_folder(params, server.folder));
     TRY(check_settings(server, folder.path));
     Wishes wishes = TRY(read_wishes(server, params));
 
@@ -315,7 +314,9 @@ Answer reopen_as_asked(ServerState& server, RequestQueue::Incoming& request, How
     if (!params) return refuse(errors::missing_params);
     if (!params["sessionId"].is(json::Kind::string)) return refuse(errors::missing_session_id);
     const std::string id(params["sessionId"].text());
-    return reopen(server, id, std::make_shared<rpc::Frame>(std::move(request.frame)), how, request.cancel);
+    const SessionFolder folder = TRY(read_folder(params, server.folder));
+    return reopen(server, id, folder, std::make_shared<rpc::Frame>(std::move(request.frame)), how,
+                  request.cancel);
 }
 
 // For who wants what the session holds.
@@ -339,7 +340,8 @@ Named check_session(const ServerState& server, json::Value params) {
 Named reopen_session(ServerState& server, json::Value params, const Cancel& cancel) {
     const std::string id(params["sessionId"].text());
     if (const auto replaced = server.replaced.find(id); replaced != server.replaced.end()) {
-        const Reply reply = TRY(reopen(server, id, replaced->second.opened_by, How::unasked, cancel));
+        const Reply reply = TRY(reopen(server, id, folder_at(replaced->second.folder, server.folder),
+                                       replaced->second.opened_by, How::unasked, cancel));
         reply.then();
     }
     return check_session(server, params);
