@@ -87,18 +87,22 @@ TEST_F(TidesCommand, AreServedByOneProcessAndShowAsFailedWhenItIsKilled) {
 
     silent = false;
     const size_t asked = model.requests().size();
-    EXPECT_TRUE(zelk.run({"tides", "due"}).out.contains(R"("tides":[])")) << "it isn't due again";
-    EXPECT_EQ(status("lastStatus"), "failed");
-    add_due("say hello");
+    const auto is_told = [&](std::string_view end) {
+        return test::until([&] { return zelk.home.read(".zelk/monitors/last_event.json").contains(end); });
+    };
     auto second = Child::start(zelk.command({"tides", "serve"}));
     ASSERT_TRUE(second);
-    wait_for_status("ok");
-    EXPECT_GT(model.requests().size(), asked);
-    EXPECT_TRUE(test::until([&] {
-        return zelk.home.read(".zelk/monitors/last_event.json").contains(R"("name":"brief","ok":true)");
-    }));
+    EXPECT_TRUE(is_told(R"("name":"brief","ok":false)"));
+    EXPECT_EQ(status("lastStatus"), "failed");
     ::kill(second->pid(), SIGTERM);
     EXPECT_TRUE(second->wait(Deadline::in_ms(60'000)));
+    EXPECT_EQ(model.requests().size(), asked) << "it isn't due again";
+
+    add_due("say hello");
+    const Child third = *Child::start(zelk.command({"tides", "serve"}));
+    EXPECT_TRUE(is_told(R"("name":"brief","ok":true)"));
+    EXPECT_EQ(status("lastStatus"), "ok");
+    EXPECT_GT(model.requests().size(), asked);
 }
 
 TEST_F(TidesCommand, AreDoneOnlyWhenTheModelSaysSo) {

@@ -282,6 +282,18 @@ std::string answer_for_tide(std::string_view access, json::Value params) {
     return std::string(kCancelled);
 }
 
+void tell_tide_end(const Tide& tide, bool ok, const std::string& refused, const AppStore& store) {
+    keep_last_event(tide, ok, refused);
+    if (!wants_notifications(store)) return;
+    const auto said = [&](std::string_view text) {  // no window's texts are here, but the command line's
+        return translate_if_known(config::translated(text), {{"name", tide.label}, {"actions", refused}});
+    };
+    show_last_notification(
+        said(ok ? "Tide completed: {name}" : "Tide failed: {name}"),
+        said(ok ? "Scheduled automation finished." : "Scheduled automation encountered an error.") +
+            (refused.empty() ? "" : "\n" + said("Not allowed: {actions}")));
+}
+
 Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& stop) {
     std::string session;
     Words words;
@@ -289,17 +301,7 @@ Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& s
     if (!ended && ended.error() == kGaveWay) return ended;  // the next run tells how it went
     const std::string refused = words.refused();
     (void)finish_tide(run.tide, session, ended.has_value());
-    keep_last_event(run.tide, ended.has_value(), refused);
-    if (wants_notifications(store)) {  // no window's texts are here, but the command line's
-        const auto said = [&](std::string_view text) {
-            return translate_if_known(config::translated(text),
-                                      {{"name", run.tide.label}, {"actions", refused}});
-        };
-        show_last_notification(
-            said(ended ? "Tide completed: {name}" : "Tide failed: {name}"),
-            said(ended ? "Scheduled automation finished." : "Scheduled automation encountered an error.") +
-                (refused.empty() ? "" : "\n" + said("Not allowed: {actions}")));
-    }
+    tell_tide_end(run.tide, ended.has_value(), refused, store);
     return ended;
 }
 

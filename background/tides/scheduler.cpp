@@ -98,6 +98,7 @@ void serve_tides(AppStore& store, bool with_window, const Cancel& stop) {
     while (!stop.requested()) {
         int64_t wait = kLookMs;
         if (auto due = take_due_tides(wall_ms())) {
+            for (const Tide& tide : due->killed) tell_tide_end(tide, false, "", store);
             for (TideRun& run : due->runs) runs.begin(std::move(run));
             runs.withdraw_unwanted();
             wait = std::clamp<int64_t>(due->next_ms - wall_ms(), 0, kLookMs);

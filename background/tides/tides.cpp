@@ -174,7 +174,7 @@ void write_tide(json::Writer& out, const Tide& tide) {
 }
 
 Result<DueTides> take_due_tides(int64_t now_ms) {
-    DueTides due{.runs = {}, .next_ms = INT64_MAX};
+    DueTides due{.runs = {}, .killed = {}, .next_ms = INT64_MAX};
     // A look that changes nothing takes no lock and writes nothing.
     const std::vector<Tide> stored = TRY(list_tides());
     const bool calm = std::ranges::all_of(stored, [&](const Tide& tide) {
@@ -195,7 +195,7 @@ Result<DueTides> take_due_tides(int64_t now_ms) {
     MonitorFileEdit edit = TRY(open_tides());
     bool changed = false;
     for (Tide& tide : edit.file.monitors) {
-        changed |= mark_if_killed(tide);
+        if (mark_if_killed(tide)) due.killed.push_back(tide);
         const auto schedule = parse_tide_schedule(tide.every);
         if (tide.paused || !schedule) continue;
         const int64_t planned = std::exchange(tide.next_run_ms, planned_run(tide, *schedule, now_ms));
@@ -207,7 +207,7 @@ Result<DueTides> take_due_tides(int64_t now_ms) {
         if (auto run = begin_run(tide, now_ms)) due.runs.push_back(*std::move(run));
     }
     plan_next(edit.file.monitors);
-    if (changed) TRY(save(edit));
+    if (changed || !due.killed.empty()) TRY(save(edit));
     return due;
 }
 

@@ -40,7 +40,8 @@ struct TideRun {
 };
 struct DueTides {
     std::vector<TideRun> runs;
-    int64_t next_ms{};  // when to look again; INT64_MAX: nothing is planned
+    std::vector<Tide> killed;  // whose run ended without a word: nobody has told yet that it failed
+    int64_t next_ms{};         // when to look again; INT64_MAX: nothing is planned
 };
 Result<DueTides> take_due_tides(int64_t now_ms);  // each of them once, whoever else looks
 Result<TideRun> start_tide(std::string_view id, int64_t now_ms);
