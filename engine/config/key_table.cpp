@@ -475,7 +475,8 @@ constexpr SettingsKey kKeys[]{
          "diff_files, folder_tree, git_history, install_skill, json_query, and monitor; always for "
          "the rest)",
      .words = kPlacements,
-     .member = filed<&S::tools_on_demand>()},
+     .member = filed<&S::tools_on_demand>(),
+     .instead = "set tool_placement.<tool> to always or on_demand"},
     {.name = "trusted",
      .kind = KeyKind::none,
      .flags = kIgnored,

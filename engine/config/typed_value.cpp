@@ -1,5 +1,7 @@
 #include "engine/config/typed_value.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/files/home.h"
@@ -14,10 +16,9 @@ namespace {
 
 std::string refusal(std::string_view key) {
     std::string_view first = key.substr(0, key.find('.'));
-    if (first == "tool_placement")
-        return "set tool_placement.<tool> to always or on_demand, for one of " + join(movable_tools(), ", ");
     const SettingsKey* row = find_settings_key(find_setting(key) ? key : first);  // a switch, or its group
     const std::string_view text = row && !row->instead.empty() ? row->instead : "edit @";
+    if (first == "tool_placement") return fmt::format("{}, for one of {}", text, join(movable_tools(), ", "));
     size_t file = text.find('@');
     if (file == text.npos) return std::string(text);
     return std::string(text.substr(0, file)) + user_settings_label() + std::string(text.substr(file + 1));

@@ -74,7 +74,8 @@ string settings_page() {
         "# Settings\n\n{}\nThe terminal, the window's agents and `zelk ask` read `~/.zelk/settings.json`. "
         "`zelk config set theme dark` changes one there, where the last column has nothing else. `zelk "
         "config` "
-        "shows what is set, and `/settings` has them in a session. A project's `.zelk.json` may hold those "
+        "shows what is set, and `/settings` has the usual ones in a session. A project's `.zelk.json` may "
+        "hold those "
         "marked with a *p*.\n\n"
         "Brantel makes Zelk, and Sorvane is its service for models. Korv is a terminal program.\n\n",
         kWritten);
