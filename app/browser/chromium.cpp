@@ -8,7 +8,7 @@
 #include <cerrno>
 
 #include "base/files/path.h"
-#include "base/process/environment.h"
+#include "base/process/program_on_path.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 
@@ -52,10 +52,7 @@ std::vector<std::string> arguments(const std::string& program, const std::string
 
 std::string find_chromium() {
     for (const char* name : {"chromium", "chromium-headless-shell"})
-        for (std::string_view folder : split(environment_variable("PATH"), ':')) {
-            std::string path = std::string(folder) + "/" + name;
-            if (path.starts_with('/') && ::access(path.c_str(), X_OK) == 0) return path;
-        }
+        if (std::string path = program_on_path(name); !path.empty()) return path;
     return {};
 }
 

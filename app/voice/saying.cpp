@@ -12,6 +12,7 @@
 #include "app/voice/voice_worker.h"
 #include "base/json/writer.h"
 #include "base/process/child.h"
+#include "base/process/program_on_path.h"
 #include "base/sync/thread.h"
 #include "base/trace/trace.h"
 
@@ -40,9 +41,13 @@ bool run_one_of(const Programs& programs, milliseconds longest, const Cancel& ca
 
 constexpr seconds kGrace{5};  // what a program may need beside the sound's own time
 
+// Those of the desktop.
+Programs speakers(const std::string& text) {
+    return {{"espeak-ng", "--", text}, {"spd-say", "--wait", "--", text}};
+}
+
 void say_by_desktop(const std::string& text, const Cancel& cancel) {
-    run_one_of({{"espeak-ng", "--", text}, {"spd-say", "--wait", "--", text}},
-               kGrace + milliseconds(200) * text.size(), cancel);
+    run_one_of(speakers(text), kGrace + milliseconds(200) * text.size(), cancel);
 }
 
 Result<SoundFile> make_speech(std::string_view text, const Cancel& cancel) {
@@ -111,6 +116,11 @@ void say(const std::string& text, const Cancel& stop) {
     player.join();
     if (!plays) left = text;
     if (!left.empty() && !stop.requested()) say_by_desktop(std::string(left), stop);
+}
+
+bool desktop_has_voice() {
+    return std::ranges::any_of(speakers({}),
+                               [](const auto& program) { return !program_on_path(program.front()).empty(); });
 }
 
 bool speech_is_about(int64_t moment) {

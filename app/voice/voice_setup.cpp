@@ -2,6 +2,7 @@
 
 #include "app/parts/blocks.h"
 #include "app/parts/outcome.h"
+#include "app/voice/saying.h"
 #include "app/voice/voice.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/widgets.h"
@@ -72,9 +73,12 @@ std::vector<Element> voice_rows(Cx& cx) {
               : setup_words(voice_setup(),
                             "Kokoro not installed. Install kokoro or mlx_audio for local voice synthesis."_t),
         control("install-kokoro", true), theme));
-    rows.push_back(settings_row(translate("System voice"),
-                                translate("Built-in OS speech synthesis (works offline with zero setup)."),
-                                ready_badge(theme), theme));
+    const bool speaks = desktop_has_voice();
+    rows.push_back(
+        settings_row(translate("System voice"),
+                     translate(speaks ? "Built-in OS speech synthesis (works offline with zero setup)."_t
+                                      : "Needs the program espeak-ng."_t),
+                     speaks ? ready_badge(theme) : ui::row(), theme));
     rows.push_back(settings_row(translate("Whisper (local dictation)"),
                                 translate("Install OpenAI Whisper locally for fast offline voice-to-text."),
                                 control("install-whisper", false), theme));
