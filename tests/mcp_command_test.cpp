@@ -84,6 +84,11 @@ TEST_F(McpCommand, AProjectsServerStartsOnlyAfterAYes) {
     run({"approve", "theirs"});
     EXPECT_EQ(run({"list"}).find("waiting for approval"), std::string::npos);
 
+    run({"add", "theirs", "--", "mine"});
+    run({"approve", "theirs"});
+    EXPECT_EQ(error_, "theirs is the server in ~/.zelk/mcp.json, which needs no approval.\n");
+    run({"remove", "--global", "theirs"});
+
     program_.home.write(".zelk/mcp-approved.json", "{");
     EXPECT_NE(run({"list"}).find("waiting for approval"), std::string::npos) << "nobody knows what was seen";
     run({"approve", "theirs"});

@@ -139,6 +139,10 @@ TEST_F(WorktreesTest, MergesWhatTheTaskDid) {
     const WorktreeRecord record = made();
     EXPECT_EQ(merge(record), "already merged");
     write(record, "a.txt", "1\n2\n3\n4\n");
+    const string somebody = home_.read(".gitconfig");
+    home_.write(".gitconfig", "[user]\nuseConfigOnly=true\n");
+    EXPECT_TRUE(merge(record).contains("git config --global user.name")) << merge(record);
+    home_.write(".gitconfig", somebody);
     write(record, "line\nfeed \xe9", "odd");
     home_.write("My Shop!/mine.txt", "untracked, and in nobody's way");
     home_.write("My Shop!/sub/b.txt", "changed, and not by the task");

@@ -243,6 +243,12 @@ Result<int> run_approval(const Context& context, const Words& words) {
             (words.all ? entry.held != Held::rejected : entry.name == words.name))
             chosen.push_back(&entry);
     if (chosen.empty()) {
+        const auto used = std::ranges::find(context.entries, words.name, &ServerEntry::name);
+        if (approve && used != context.entries.end() && used->source == Source::user) {
+            TRY(write_err(fmt::format("{} is the server in {}, which needs no approval.\n", shown(words.name),
+                                      config_file_label(Source::user))));
+            return 1;
+        }
         TRY(write_err(words.all
                           ? "No project servers are waiting for approval.\n"
                           : fmt::format("No project server named {} in .mcp.json.\n", shown(words.name))));

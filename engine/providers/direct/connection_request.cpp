@@ -181,9 +181,12 @@ Result<std::vector<std::string>> fetch_model_ids(const config::Connection& conne
 }
 
 UnreachableText unreachable_text(const config::Connection& connection, const Error& error) {
+    const std::string reason = error_notice(error);
+    const bool is_local = connection.base_url.starts_with("http:");
     return {fmt::format("connection {} gives no answer at {}: {}", connection.id, connection.base_url,
-                        error_notice(error)),
-            fmt::format("start its server, or correct providers.{}.base_url in {}", connection.id,
+                        trim(reason, ".")),
+            fmt::format("{}, or correct providers.{}.base_url in {}",
+                        is_local ? "start its server" : "check the network", connection.id,
                         connection_place(&connection))};
 }
 
