@@ -3,6 +3,7 @@
 #include "base/process/child.h"
 #include "base/sync/thread.h"
 #include "base/text/characters.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 
@@ -18,7 +19,12 @@ std::string shortened(std::string_view text) {
 
 // Bodies are markup, and a title may begin like an option.
 std::vector<std::string> notification(std::string_view title, std::string_view body) {
-    return {"notify-send", "-a", "Zelk", "--", shortened(title), escape_markup(shortened(body))};
+    std::string markup;
+    const std::string text = shortened(body);
+    for (const std::string_view line :
+         split(text, '\n'))  // desktops show the reference of a line feed as it is
+        markup.append(markup.empty() ? "" : "\n").append(escape_markup(line));
+    return {"notify-send", "-a", "Zelk", "--", shortened(title), std::move(markup)};
 }
 
 }  // namespace
