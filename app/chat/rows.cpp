@@ -71,6 +71,14 @@ Element actions(const std::string& group, bool always, bool right, bool has_room
     return right ? std::move(all).absolute({}, {}, 0, -28) : std::move(all).absolute(-7, {}, {}, -28);
 }
 
+// To such buttons the pointer goes slantwise, out of the message before it is at them: on its way through the
+// space between messages it is still there.
+Element way_to_actions(const std::string& group) {
+    Element way = ui::row().height(14).absolute(0, {}, 0, -14).cursor(ui::Cursor::arrow);
+    way.look.visible = false;
+    return std::move(way).group_hover(group, {.visible = true});
+}
+
 // Texts may be long, and buttons are made for each frame: they look for theirs when they are clicked.
 template <typename Message>
 const std::string& text_at(const App& app, size_t item) {
@@ -132,6 +140,7 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
                     .radius(18)
                     .fill(theme.surface)
                     .child(document(window, cx, parts.text, "u" + n, "", true)));
+    all.add(way_to_actions("u-" + n));
     all.add(actions("u-" + n, false, true)
                 .child(ui::icon_button("ue-" + n, "pencil", 14, theme)
                            .tooltip(translate("Edit"))
@@ -178,6 +187,7 @@ Element agent_message(MainWindow& window, Cx& cx, const AgentMessage& message, s
                           .child(ui::text(parts.prompts[i])));
         all.add(std::move(chips));
     }
+    if (!last && !place.above_card) all.add(way_to_actions("a-" + n));
     Element buttons = actions("a-" + n, last, false, place.above_card);
     buttons.add(copy_button("ac-" + n, theme).on_click(cx.listen([item](const MainWindow& in, Cx&) {
         ui::Application::current().copy(

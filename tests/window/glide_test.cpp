@@ -68,14 +68,17 @@ TEST_P(Glide, WhatIsInSightCanBePressedOverItsWholeHeight) {
     find_targets(window->tree(), "", {0, 0, window->width(), window->height()}, {}, {}, targets);
     EXPECT_GT(targets.size(), 10U);
     for (const Target& target : targets) {
-        const float x = target.seen.x + target.seen.width / 2;
-        window->move({x, target.from.y + target.from.height / 2});
+        const float x = target.seen.x + target.seen.width / 2, y = target.seen.y + target.seen.height / 2;
+        const ui::Point from{target.from.x + target.from.width / 2, target.from.y + target.from.height / 2};
+        for (float way = 0; way <= 1; way += 0.01f)  // straight there, as hands do
+            window->move({from.x + way * (x - from.x), from.y + way * (y - from.y)});
         std::string missed;
-        for (float y = target.seen.y + 0.5f; y < target.seen.y + target.seen.height; ++y) {
-            window->move({x, y});
-            const Element* taker = window->scene().taker({x, y});
+        for (float down = 0.5f; down < target.seen.height; ++down) {
+            const ui::Point at{x, target.seen.y + down};
+            window->move(at);
+            const Element* taker = window->scene().taker(at);
             if (missed.empty() && !(taker && within(taker->box, target.box)))
-                missed = fmt::format("{} pixels down: {}", y - target.seen.y, taker ? taker->key : "nobody");
+                missed = fmt::format("{} pixels down: {}", down, taker ? taker->key : "nobody");
         }
         EXPECT_EQ(missed, "") << target.name;
     }
