@@ -17,6 +17,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
+#include "base/text/number.h"
 
 namespace zelk::app {
 namespace {
@@ -163,9 +164,27 @@ Result<Folio> write_folio(const Folder& folder, Folio folio, bool by_person) {
     return folio;
 }
 
-// What a person made of a folio, as one of its own: "Plan (v2)".
+std::vector<Folio> read_folios(const Folder& folder) {
+    std::vector<Folio> folios;
+    if (const auto names = folder.names())
+        for (const std::string& name : *names)
+            if (file_ending(name) == "json")
+                if (auto folio = read_folio(folder, name)) folios.push_back(*std::move(folio));
+    return folios;
+}
+
+// What a person made of a folio, as one of its own: "Plan (v2)", and "Plan (v3)" what they made of that.
 Result<Folio> keep_beside(const Folder& folder, Folio folio, uint32_t version) {
-    folio.title += " (v" + std::to_string(version) + ")";
+    std::string title = std::move(folio.title);
+    if (const size_t at = title.rfind(" (v"); at != title.npos && title.ends_with(')'))
+        if (auto number =
+                read_number<uint32_t>(std::string_view(title).substr(at + 3, title.size() - at - 4))) {
+            title.resize(at);
+            version = std::max(version, *number);
+        }
+    const std::vector<Folio> others = read_folios(folder);
+    do folio.title = title + " (v" + std::to_string(version++) + ")";
+    while (std::ranges::find(others, folio.title, &Folio::title) != others.end());
     folio.id = free_slug(folder, folio.title);
     return write_folio(folder, std::move(folio), true);
 }
@@ -204,13 +223,9 @@ Result<Folio> save_edited_folio(std::string_view scope, Folio edited) {
 }
 
 std::vector<Folio> list_folios(std::string_view scope) {
-    std::vector<Folio> folios;
     const auto folder = Folder::open(folder_of(scope));
-    const auto names = folder ? folder->names() : fail("FileNotFound");
-    if (!names) return folios;
-    for (const std::string& name : *names)
-        if (file_ending(name) == "json")
-            if (auto folio = read_folio(*folder, name)) folios.push_back(*std::move(folio));
+    if (!folder) return {};
+    std::vector<Folio> folios = read_folios(*folder);
     std::ranges::sort(folios, [](const Folio& a, const Folio& b) {
         return a.updated_ms != b.updated_ms ? a.updated_ms > b.updated_ms : a.id < b.id;
     });

@@ -43,25 +43,46 @@ void change_folios(MainWindow& window, Cx& cx, Work work) {
           },
           [scope, change](MainWindow& in, Cx& now, Changed changed) {
               FoliosMemory& memory = memory_of(in);
+              if (!changed.shown && !memory.editing)
+                  in.app.notice = translate("Couldn't save the file: {error}",
+                                            {{"error", error_notice(changed.shown.error().name)}});
               if (memory.scope != scope) return;
               if (change == memory.changes) memory.list = std::move(changed.list);
               refresh_folios(in, now, {});  // in place of one that began before, and knows less
               memory.problem = changed.shown ? "" : error_notice(changed.shown.error().name);
-              if (changed.shown) memory.editing = false;
-              if (changed.shown && !changed.shown->empty()) memory.selected = *changed.shown;
+              if (changed.shown && !changed.shown->empty()) {
+                  memory.editing = false;
+                  memory.selected = *changed.shown;
+              }
               now.notify();
           })
         .detach();
 }
 
-void sync_list(MainWindow& window, Cx& cx) {
+Folio typed(const FoliosMemory& memory) {
+    Folio folio = memory.edited;
+    folio.content = memory.editor->text();
+    return folio;
+}
+
+bool has_unsaved(const FoliosMemory& memory) {
+    return memory.editing && memory.editor->text() != memory.edited.content;
+}
+
+// Wherever the person goes from here, what they wrote is kept: only "Cancel" drops it.
+void leave_editor(MainWindow& window, Cx& cx) {
     FoliosMemory& memory = memory_of(window);
-    std::string scope = scope_of(window.app);
-    if (memory.scope == scope) return;
-    memory.scope = std::move(scope);
-    memory.list.clear();
+    const bool unsaved = has_unsaved(memory);
     memory.editing = false;
-    refresh_folios(window, cx, {});
+    if (!unsaved) return;
+    change_folios(window, cx, [folio = typed(memory)](const std::string& scope) -> Result<std::string> {
+        TRY(save_edited_folio(scope, folio));
+        return std::string();
+    });
+}
+
+void sync_list(MainWindow& window, Cx& cx) {
+    if (memory_of(window).scope != scope_of(window.app)) refresh_folios(window, cx, {});
 }
 
 void sync_body(MainWindow& window, Cx& cx, const Folio& folio) {
@@ -90,6 +111,7 @@ void sync_body(MainWindow& window, Cx& cx, const Folio& folio) {
 }
 
 void create_folio(MainWindow& window, Cx& cx) {
+    leave_editor(window, cx);
     const std::vector<Folio>& list = memory_of(window).list;
     std::string title = "Notes", content = "# Notes\n\nWrite specs, tables, or docs here.";
     for (size_t n = list.size() + 1; !list.empty(); ++n) {
@@ -121,8 +143,8 @@ Element folio_chip(const FoliosMemory& memory, const Folio& folio, Cx& cx) {
                        .hover({.fill = theme.tint_faint, .text = theme.text})
                        .on_click(cx.listen([id = folio.id](MainWindow& in, Cx& now) {
                            FoliosMemory& folios = memory_of(in);
+                           leave_editor(in, now);
                            folios.selected = id;
-                           folios.editing = false;
                            folios.slide = 0;
                            now.notify();
                        }));
@@ -146,9 +168,9 @@ Element buttons(Cx& cx, const Folio& folio) {
     Element row = ui::row().rigid().gap(2).padding(ui::Edges{12, 0, 12, 6});
     row.add(button("fl-new", "plus", "New folio"_t,
                    [](MainWindow& in, Cx& now, const Folio&) { create_folio(in, now); }));
-    row.add(button("fl-src", "code", "Source"_t, [](MainWindow& in, Cx&, const Folio&) {
+    row.add(button("fl-src", "code", "Source"_t, [](MainWindow& in, Cx& now, const Folio&) {
         memory_of(in).source = !memory_of(in).source;
-        memory_of(in).editing = false;
+        leave_editor(in, now);
     }));
     row.add(button("fl-edit", "edit", "Edit"_t, [](MainWindow& in, Cx&, const Folio& shown) {
         FoliosMemory& memory = memory_of(in);
@@ -183,6 +205,7 @@ Element buttons(Cx& cx, const Folio& folio) {
         }));
     row.add(ui::row().fill_rest());
     row.add(button("fl-del", "trash", "Delete"_t, [](MainWindow& in, Cx& now, const Folio& shown) {
+        memory_of(in).editing = false;
         change_folios(in, now, [id = shown.id](const std::string& scope) -> Result<std::string> {
             delete_folio(scope, id);
             return std::string();
@@ -217,10 +240,8 @@ Element editor_view(MainWindow& window, Cx& cx, const Folio& folio) {
             .rigid()
             .gap(6)
             .child(ui::text_button("fl-save-edit", translate("Save changes"), true, theme)
-                       .on_click(cx.listen([folio](MainWindow& in, Cx& now) {
-                           Folio edited = folio;
-                           edited.content = memory_of(in).editor->text();
-                           edited.version = memory_of(in).edited.version;
+                       .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                           const Folio edited = typed(memory_of(in));
                            change_folios(in, now, [edited](const std::string& scope) -> Result<std::string> {
                                const Folio saved = TRY(save_edited_folio(scope, edited));
                                return saved.id;
@@ -277,7 +298,11 @@ TabHead folios_head(MainWindow& window, Cx& cx, std::string_view) {
 
 void refresh_folios(MainWindow& window, Cx& cx, std::string_view) {
     FoliosMemory& memory = memory_of(window);
-    memory.scope = scope_of(window.app);
+    if (std::string scope = scope_of(window.app); memory.scope != scope) {
+        leave_editor(window, cx);
+        memory.scope = std::move(scope);
+        memory.list.clear();
+    }
     memory.reading = cx.run([scope = memory.scope](const Cancel&) { return list_folios(scope); },
                             [scope = memory.scope](MainWindow& in, Cx& now, std::vector<Folio> list) {
                                 if (memory_of(in).scope != scope) return;
@@ -291,13 +316,16 @@ void open_folio(MainWindow& window, Cx& cx, const std::string& id) {
     FoliosMemory& memory = memory_of(window);
     memory.strip.to_element("fl-tab/" + id);
     // What somebody is typing stays in front of them.
-    if (memory.editing && memory.scope == scope_of(window.app) &&
-        memory.editor->text() != memory.edited.content)
-        return refresh_folios(window, cx, {});
+    if (has_unsaved(memory) && memory.scope == scope_of(window.app)) return refresh_folios(window, cx, {});
+    leave_editor(window, cx);
     memory.selected = id;
-    memory.editing = false;
     memory.slide = 0;
     show_panel_tab(window, cx, {"folios", {}});
+}
+
+void save_written_folio(MainWindow& window) {
+    const FoliosMemory& memory = memory_of(window);
+    if (has_unsaved(memory)) (void)save_edited_folio(memory.scope, typed(memory));
 }
 
 Element folios_tab(MainWindow& window, Cx& cx, std::string_view) {

@@ -49,5 +49,6 @@ TabHead folios_head(MainWindow& window, Cx& cx, std::string_view part);
 ui::Element folios_tab(MainWindow& window, Cx& cx, std::string_view part);
 void refresh_folios(MainWindow& window, Cx& cx, std::string_view part);
 void open_folio(MainWindow& window, Cx& cx, const std::string& id);  // none: only the list is new
+void save_written_folio(MainWindow& window);                         // for who leaves the program
 
 }  // namespace zelk::app

@@ -68,7 +68,7 @@ TEST_F(FolioStore, WhatAPersonMadeOfAFolioStays) {
     save("plan", "Plan", "e");
     edit("same");
     save("plan", "Plan", "same");
-    EXPECT_EQ(texts(), "Plan (v2): mine, Plan (v5): d, Plan (v5): mine, too, Plan: same");
+    EXPECT_EQ(texts(), "Plan (v2): mine, Plan (v5): d, Plan (v6): mine, too, Plan: same");
     edit("let go");
     delete_folio("t-1", "plan");
     for (int i = 0; i < 12; ++i) save("plan", "Plan", std::to_string(i));
@@ -232,11 +232,29 @@ TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
     ASSERT_TRUE(sees("transcript", "It is new."));
     EXPECT_EQ(model.requests().back().results,
               std::vector<std::string>{"Folio 'Notes' saved (id: notes-v3). The user had edited it. Their "
-                                       "version is kept as 'Notes (v3) (v1)' (id: notes-v3-v1)."});
+                                       "version is kept as 'Notes (v4)' (id: notes-v4)."});
     EXPECT_EQ(list_folios(task).size(), 3U);
+    // Whoever looks at another folio, or goes to another task, doesn't lose what they were writing.
+    auto write = [&](std::string_view text) {
+        ASSERT_TRUE(window->wait_for([&] { return window->click("ib-fl-edit"); }));
+        ASSERT_TRUE(sees("fl-editor", "Editing"));
+        window->key("ctrl-a");
+        window->type(text);
+    };
+    auto is_kept = [&](std::string_view text) {
+        return window->wait_for([&] {
+            const auto all = list_folios(task);
+            return std::ranges::find(all, text, &Folio::content) != all.end();
+        });
+    };
+    write("Before another one");
+    ASSERT_TRUE(window->click("fl-tab/notes"));
+    EXPECT_TRUE(is_kept("Before another one"));
+    write("Before another task");
     // Another task has its own.
     window->key("ctrl-n");
     EXPECT_TRUE(sees("fl-empty", "No folios yet"));
+    EXPECT_TRUE(is_kept("Before another task"));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "app/config/language.h"
 #include "app/config/theme.h"
 #include "app/extensions/extensions.h"
+#include "app/folios/folios_tab.h"
 #include "app/onboarding/onboarding.h"
 #include "app/parts/pages.h"
 #include "app/pets/home.h"
@@ -67,7 +68,10 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         wake_pets(in, cx, screen);
     });
     // What was written comes first: a logout leaves little time.
-    application.on_quit([window] { save_all_documents(window.cell().value); });
+    application.on_quit([window] {
+        save_all_documents(window.cell().value);
+        save_written_folio(window.cell().value);
+    });
     application.on_quit([window] { stop_app(window.cell().value.app); });
     return window;
 }
