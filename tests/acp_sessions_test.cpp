@@ -5,9 +5,11 @@
 
 #include "base/json/writer.h"
 #include "tests/acp_client.h"
+#include "tests/built_program.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
+#include "tests/until.h"
 
 namespace zelk::test {
 namespace {
@@ -147,6 +149,26 @@ TEST_F(AcpThreads, AThreadStaysInTheFolderThatItWorksIn) {
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(works_in(zelk.home.path()));
     const std::string said = client.text("agent_message_chunk", session);
     EXPECT_EQ(said.find("no longer exists"), said.rfind("no longer exists")) << "told once: " << said;
+}
+
+// Its provider's cache would be lost with each change of the tools.
+TEST_F(AcpThreads, AThreadKeepsTheToolsOfItsServersWhileTheyStart) {
+    AcpClient client(zelk.command({"acp"}));
+    (void)client.open_session();
+    const std::string starts =
+        "[ -e started ] && sleep 9; touch started; exec " + built_program("mcp_server");
+    const std::string session =
+        client.new_session(R"({"mcpServers":[{"name":"test","command":"/bin/sh","env":[],"args":["-c",)" +
+                           json::quoted(starts) + "]}]}");
+    auto tools = [&] {
+        model.add({.text = "Fine."});
+        (void)client.result("session/prompt", prompt(session, "how are you?"));
+        return std::string(json::Document::parse(model.requests().back().http.body)->root()["tools"].raw());
+    };
+    std::string all;
+    ASSERT_TRUE(until([&] { return (all = tools()).contains("mcp_test_echo"); }));
+    (void)client.new_session();
+    EXPECT_EQ(tools(), all);
 }
 
 // It is named by a small model, which may take longer than the turn.

@@ -33,6 +33,7 @@ void replace_session(ServerState& server, std::string_view id) {
                                          .mode = permissions->mode,
                                          .model = agent->route.model,
                                          .grants = permissions->grants,
+                                         .tools = agent->workshop.loaded->known(),
                                          .servers_told = std::move(session.servers_told),
                                          .store = had_turn ? nullptr : agent->store};
     }

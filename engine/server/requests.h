@@ -8,6 +8,7 @@
 #include "engine/server/initialize.h"
 #include "engine/server/request_queue.h"
 #include "engine/server/session.h"
+#include "engine/tools/mcp/loaded_tools.h"
 
 // The requests of a client, one function each. They run one after another; only prompts go on by themselves.
 namespace zelk::server {
@@ -18,7 +19,8 @@ struct ReplacedSession {
     std::string folder;  // where it worked: by now the request's may lead elsewhere
     PermissionMode mode{};
     ModelChoice model;
-    std::vector<policy::Grant> grants;  // by its person, for this session
+    std::vector<policy::Grant> grants;             // by its person, for this session
+    std::vector<tools::LoadedTools::Known> tools;  // of its servers, as its requests had them
     std::map<std::string, std::string> servers_told;
     std::shared_ptr<sessions::OpenSession> store;  // of one that had no turn: nothing of it is on disk
 };

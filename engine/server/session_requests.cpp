@@ -262,6 +262,7 @@ Answer reopen(ServerState& server, const std::string& id, const SessionFolder& f
         if (auto before = server.replaced.extract(id)) {
             active->agent()->access->set_mode(before.mapped().mode);
             active->agent()->access->grant(std::move(before.mapped().grants));
+            active->agent()->workshop.loaded->go_on_with(std::move(before.mapped().tools));
             active->worker.choose({.model = before.mapped().model, .credential = {}});
             active->servers_told = std::move(before.mapped().servers_told);
         }

@@ -22,10 +22,19 @@ public:
 
     ToolSet tools() const;  // null: none
 
+    // What stood in the requests. Whoever goes on with the same conversation has it from the first one on,
+    // also while the servers start.
+    struct Known {
+        extensions::mcp::CatalogToolRef tool;
+        ToolDefinition definition;  // with its server's instructions, which only a running one has
+    };
+    std::vector<Known> known() const;
+    void go_on_with(std::vector<Known> known);
+
 private:
     mutable std::mutex mutex_;
-    std::vector<extensions::mcp::CatalogToolRef> known_;  // each in its place in tools_
-    size_t without_room_ = 0;                             // of the last look: it is told once
+    std::vector<Known> known_;  // each in its place in tools_
+    size_t without_room_ = 0;   // of the last look: it is told once
     ToolSet tools_;
 };
 
