@@ -25,11 +25,12 @@ public:
             scale_ = scale;
             where = {whole};
         }
-        const int rim = std::floor(scale) == scale ? 0 : 1;  // pixels shared by two of ours
+        const float rim = std::floor(scale) == scale ? 0 : 1;  // pixels shared by two of ours
         QRegion region;
-        for (const Box& box : where)
-            region +=
-                QRectF(box.x, box.y, box.width, box.height).toAlignedRect().adjusted(-rim, -rim, rim, rim);
+        for (Box& box : where) {  // all of it is painted: a window that is seen through is emptied there
+            box = {box.x - rim, box.y - rim, box.width + 2 * rim, box.height + 2 * rim};
+            region += QRectF(box.x, box.y, box.width, box.height).toAlignedRect();
+        }
         store_.beginPaint(region);
         auto* image = dynamic_cast<QImage*>(store_.paintDevice());
         if (image && image->depth() == 32) {
