@@ -441,7 +441,7 @@ constexpr FlagSpec kRemoteFlags[] = {
     {"--port <0-65535>", "The port (default: that of the window's settings, or 7331; 0: any free one)"},
     {"--tunnel <tool>", "Make it reachable from elsewhere", "cloudflared tailscale ngrok"}};
 constexpr std::string_view kRemoteNotes[] = {
-    "It runs until ctrl+c. The window's settings pair the phone, and can run the same server."};
+    "It runs until ctrl+c. The window's settings have its password, and can run the same server."};
 
 #define RUN_FLAGS                                                                               \
     "[--permission-mode <mode>|--ask|--auto|--full-access] [--provider <name>] [--model <id>] " \
