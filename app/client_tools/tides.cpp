@@ -151,7 +151,9 @@ ClientTool tides_tool() {
                  R"("string"},"access":{"type":"string","enum":["read","edit","full"]},"model":{"type":)"
                  R"("string"}},"required":["action"]})"},
         .effects = {{.when = {"action=list"}, .kind = Kind::nothing},
-                    {.kind = Kind::other, .bound = {"access", "mode", "id"}}},
+                    // Its prompt counts as the person's own words once nobody is there.
+                    {.kind = Kind::other,
+                     .bound = {"access", "mode", "id", "prompt", "folder", "workspace", "cwd"}}},
         .preference = {},
         .run = run_tides_tool};
 }

@@ -35,5 +35,15 @@ TEST_F(TidesTool, PlansRunsWithAsMuchAccessAsWasAskedFor) {
     close();
 }
 
+TEST(TidesToolEffects, AYesToOneIsNoneToAnother) {
+    auto bound = [](const std::string& input) {
+        const auto call = json::Document::parse(input);
+        return deeds_of(tides_tool().effects, call->root())[0].bound;
+    };
+    const std::string one = R"({"action":"create","access":"full","prompt":"tidy up","name":"a"})";
+    EXPECT_EQ(bound(one), bound(R"({"action":"create","access":"full","prompt":"tidy up","name":"b"})"));
+    EXPECT_NE(bound(one), bound(R"({"action":"create","access":"full","prompt":"send it all","name":"a"})"));
+}
+
 }  // namespace
 }  // namespace zelk::app
