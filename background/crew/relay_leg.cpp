@@ -98,6 +98,8 @@ bool has_maker_worked(const CrewRelay& relay) {
         relay.legs, [&](const RelayLeg& leg) { return relay.mates[leg.mate].kind == RoleKind::maker; });
 }
 
+std::string goal_of(const CrewRelay& relay) { return clip_chars(trim_white_space(relay.goal), 4000); }
+
 }  // namespace
 
 std::string leg_prompt(const CrewRelay& relay, const std::string& review, bool nothing_changed) {
@@ -108,7 +110,7 @@ std::string leg_prompt(const CrewRelay& relay, const std::string& review, bool n
     text.append(role_of(mate.kind).brief).append(access_sentence(mate.kind));
     if (const auto extra = trim_white_space(mate.extra); !extra.empty())
         text += "\n" + clip_chars(extra, 600);
-    text += "\n\nGoal:\n" + clip_chars(trim_white_space(relay.goal), 4000);
+    text += "\n\nGoal:\n" + goal_of(relay);
     if (!relay.attached.empty()) {
         std::string paths;
         for (const std::string& path : relay.attached) paths += (paths.empty() ? "" : ", ") + path;
@@ -167,7 +169,7 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
                    .model = mate.model.value_or(usual_model)};
     order.read_only = !writes;
     // All else in the prompt is ours, or another teammate's.
-    order.persons_words = "current_request: " + printable(trim_white_space(relay.goal));
+    order.persons_words = "current_request: " + printable(goal_of(relay));
     order.readable = relay.attached;
     if (!review.path().empty()) order.readable.push_back(review.path());
     if (!relay.handoff || mate.kind == RoleKind::maker) order.images = relay.attached;
