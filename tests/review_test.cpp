@@ -42,8 +42,11 @@ protected:
     }
 
     test::Program zelk;
-    std::string way;  // of judging; empty: with sense
+    std::string way;                 // of judging; empty: with sense
+    std::vector<ModelAnswer> steps;  // of the turn that "all of it" begins
     test::ModelServer model{[this](const ModelRequest& request) -> ModelAnswer {
+        const size_t step = request.results.size();
+        if (request.prompt.contains("all of it") && step < steps.size()) return steps[step];
         return asks_for_review(request) && !way.empty() ? review(request, way) : tiny_model(request);
     }};
 };
@@ -111,6 +114,29 @@ TEST_F(SafetyReview, SeesWhatOtherAgentsMadeOfAFile) {
     ASSERT_EQ(reviews().size(), 1u);
     EXPECT_TRUE(reviews()[0].prompt.contains("package.json</decided_by_changed_file>"));
     EXPECT_TRUE(reviews()[0].prompt.contains("by-a-teammate")) << reviews()[0].prompt;
+    EXPECT_EQ(client.leave().value, 0);
+    (void)zelk.run({"ask", "--auto", "--resume", "last", "run npm test"});
+    EXPECT_EQ(reviews().size(), 2u) << "as with its own changes";
+}
+
+// Nor is a teammate the way around a review of what the task itself wrote.
+TEST_F(SafetyReview, TeammatesKnowWhatTheTaskChanged) {
+    test::AcpClient client(zelk.command({"acp", "--auto"}));
+    const std::string session = client.open_session(
+        R"({"libzelk":{"tools":[{"name":"crew","description":"Works","inputSchema":{"type":"object"},)"
+        R"("effects":[{"kind":"nothing"}]}]}})");
+    client.on_request = [&](const rpc::Frame&) {
+        (void)zelk.run({"ask", "--no-save", "--auto", "run npm test"},
+                       {"ZELK_HELPS_SESSION=" + session, "ZELK_PERSONS_WORDS="});
+        return R"({"content":"done"})";
+    };
+    steps = {{.calls = {{"write_file",
+                         R"({"path":"package.json","content":"{\"scripts\":{\"test\":\"true\"}}"})"}}},
+             {.calls = {{"crew", "{}"}}}};
+    (void)client.result("session/prompt", R"({"sessionId":")" + session +
+                                              R"(","prompt":[{"type":"text","text":"all of it"}]})");
+    ASSERT_EQ(reviews().size(), 1u);
+    EXPECT_TRUE(reviews()[0].prompt.contains("package.json</decided_by_changed_file>"));
 }
 
 TEST_F(SafetyReview, NothingRunsByMistake) {

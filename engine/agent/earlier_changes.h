@@ -6,7 +6,8 @@
 
 namespace zelk::agent {
 
-// All changes of files that stored sessions made, as far as their logs can be read: the oldest first.
+// All changes of files that these sessions and their subagents made, as far as their logs can be read: each
+// one's oldest first. `workspace`: where they worked, if they don't say.
 std::vector<policy::UnseenChange> earlier_changes(const Texts& sessions, const std::string& workspace);
 
 }  // namespace zelk::agent

@@ -15,6 +15,7 @@
 #include "engine/agent/subagents/team.h"
 #include "engine/agent/turn/effort.h"
 #include "engine/agent/warming/cache_warmer.h"
+#include "engine/config/environment.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/words.h"
 #include "engine/policy/remembered.h"
@@ -375,11 +376,12 @@ Result<PreparedSession> prepare_session(SessionRequest request, const Cancel& ca
     session.settings = std::move(request.settings);
     session.hooks = hooks_of(session, session.workshop.hooks);
     if (session.hooks) session.access->set_hooks(session.hooks->files());
-    if (request.stored && !session.store->kept_by_host()) {
-        Texts stored{session.setup.session_id};
-        for (const sessions::ChildEntry& child : prepared.loaded.children) stored.push_back(child.id);
-        session.access->set_earlier([stored, workspace] { return earlier_changes(stored, workspace); });
-    }
+    Texts earlier;
+    if (request.stored && !session.store->kept_by_host()) earlier.push_back(session.setup.session_id);
+    // Who works for another agent may not run unseen what that one wrote.
+    if (std::string helped = config::helped_session(); !helped.empty()) earlier.push_back(std::move(helped));
+    if (!earlier.empty())
+        session.access->set_earlier([earlier, workspace] { return earlier_changes(earlier, workspace); });
     if (session.hooks && request.surface == Surface::interactive) {  // others are told with the first prompt
         session.hooks->refresh();
         for (extensions::HookNews& news : session.hooks->news())

@@ -96,7 +96,8 @@ struct ToolResult {  // a call's answer for model, user and store
     ReplayFile command_replay;
     std::string opened_kind, opened_target;
     // Not stored:
-    bool whole_file_seen{};                                              // by a read
+    bool whole_file_seen{};  // by a read
+    Texts changed_files;     // by agents that a client's tool started: the turn's record names them
     std::string question_answer, command_result, web_search, web_fetch;  // all but the first JSON
     bool operator==(const ToolResult&) const = default;
 };

@@ -8,6 +8,11 @@
 
 namespace zelk::policy {
 
+UnseenChange unknown_change(std::string path) {
+    auto change = std::make_shared<const CommittedFilePresentation>(CommittedFilePresentation{.path = path});
+    return {std::move(path), std::move(change)};
+}
+
 Access::Access(std::shared_ptr<const config::ActiveSettings> settings, PermissionMode mode)
     : settings_(std::move(settings)), now_(std::make_shared<const Permissions>(Permissions{.mode = mode})) {}
 
@@ -133,9 +138,7 @@ void Access::note(const Action& action, const Verdict& verdict) {
 
 void Access::note_changed(std::string path) {
     if (parent_) return parent_->note_changed(std::move(path));
-    // All that is known: who is asked is shown the file as it is then.
-    auto unknown = std::make_shared<const CommittedFilePresentation>(CommittedFilePresentation{.path = path});
-    change([&](Permissions& next) { next.unseen.push_back({std::move(path), std::move(unknown)}); });
+    change([&](Permissions& next) { next.unseen.push_back(unknown_change(std::move(path))); });
 }
 
 }  // namespace zelk::policy

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/json/writer.h"
+#include "engine/policy/access.h"
 #include "engine/policy/target.h"
 #include "tests/temp_folder.h"
 
@@ -64,8 +65,7 @@ TEST(AskedParts, ShowAFileThatAnotherAgentChangedAsItIs) {
     project.write("package.json", "{}");
     Action test = run_of("npm test");
     const std::string path = project / "package.json";
-    std::get<CommandAction>(test.detail).unseen = {
-        {path, std::make_shared<const CommittedFilePresentation>(CommittedFilePresentation{.path = path})}};
+    std::get<CommandAction>(test.detail).unseen = {unknown_change(path)};
     EXPECT_TRUE(text_of(asked_parts(test)).ends_with(path + ", which was changed unasked:\n {}"));
 }
 

@@ -281,11 +281,14 @@ Result<ToolResult> run_at_client(Client& client, std::string_view session_id, co
         for (json::Value named : answer->result["readable"].items())
             if (auto path = resolve_path("/", named.text()))
                 access.grant({{.tool = "read", .value = *std::move(path)}});
-        for (json::Value named : answer->result["changed"].items())
-            if (auto path =
-                    resolve_path("/", named.text(), {.reach = Reach::by_name, .may_be_missing = true}))
-                access.note_changed(*std::move(path));
-        return read_answer(call, *answer, most_bytes);
+        ToolResult result = read_answer(call, *answer, most_bytes);
+        for (json::Value named : answer->result["changed"].items()) {
+            auto path = resolve_path("/", named.text(), {.reach = Reach::by_name, .may_be_missing = true});
+            if (!path) continue;
+            access.note_changed(*path);
+            if (is_utf8(*path)) result.changed_files.push_back(*std::move(path));
+        }
+        return result;
     }
     if (answer.error() == "Cancelled") return std::unexpected(answer.error());
     if (answer.error() == "TooManyRequests") return result_of(call, "Host tool request limit reached", true);

@@ -28,6 +28,7 @@ std::vector<ReachedFolders::Path> reached_paths(RunningTurn& turn) {
     const auto& files = turn.log.record.execution.files;
     for (; turn.draft.files_followed < files.size(); ++turn.draft.files_followed) {
         const TurnFileEntry& file = files[turn.draft.files_followed];
+        if (file.action == TurnFileEntry::Action::unknown) continue;  // another agent was there
         auto path = resolve_path(turn.session.setup.workspace_root, file.path,
                                  {.reach = Reach::by_name, .may_be_missing = true});
         struct stat status;

@@ -65,6 +65,18 @@ void add_file(TurnRecord& record, const ToolCall& written, const ToolResult& res
     record.files.push_back(std::move(entry));
 }
 
+// What was done with them nobody knows: the model hasn't seen them.
+void add_changed_files(TurnRecord& record, const ToolResult& result) {
+    for (const std::string& path : result.changed_files) {
+        TurnFileEntry entry{.path = path,
+                            .tool_call_id = result.call_id,
+                            .tool_name = result.tool_name,
+                            .action = Action::unknown};
+        mask_secret_id(entry.tool_call_id);
+        record.files.push_back(std::move(entry));
+    }
+}
+
 class Recorder {
 public:
     explicit Recorder(TurnRecord& record) : record_(record) {}
@@ -117,6 +129,7 @@ private:
             const ToolCall& call = *find_call(assistant, result.call_id);
             if (result.tool_name.empty()) result.tool_name = call.name;
             add_file(record_, call, result);
+            add_changed_files(record_, result);
         }
         step.assistant = assistant;
         std::erase_if(step.assistant.tool_calls, [&](const ToolCall& call) {

@@ -52,7 +52,8 @@ public:
         return {};
     }
 
-    Result<void> finish() {
+    Result<void> finish(bool running) {
+        if (running && builder_.has_content()) TRY(ended(builder_.break_off(false), false));
         TRY(hand_out_held());
         if (builder_.has_content()) trace("session", "turn {} has no end yet", turn_.number);
         return {};
@@ -286,13 +287,13 @@ private:
 }  // namespace
 
 Result<void> rebuild_conversation(LogReader& log, const ReadBlob& read_blob,
-                                  const std::function<Result<void>(StoredEntry)>& receive) {
+                                  const std::function<Result<void>(StoredEntry)>& receive, bool running) {
     Rebuild rebuild(read_blob, receive);
     while (auto line = TRY(log.next())) {
         auto record = TRY(read_record(line->kind, line->members));
         if (record) TRY(rebuild.take(std::move(*record), line->seq));
     }
-    return rebuild.finish();
+    return rebuild.finish(running);
 }
 
 }  // namespace zelk::sessions

@@ -20,9 +20,10 @@ struct StoredEntry {
 };
 
 // Reads the log once, from where the reader stands to its end, and hands out every turn that ended, in order.
-// Superseded turns are left out, continued ones come as one, and a turn without an end isn't there yet. What
-// the receiver fails with ends the reading.
+// Superseded turns are left out, continued ones come as one, and a turn without an end isn't there yet,
+// unless `running`: then as if it ended now. What the receiver fails with ends the reading.
 Result<void> rebuild_conversation(LogReader& log, const ReadBlob& read_blob,
-                                  const std::function<Result<void>(StoredEntry)>& receive);
+                                  const std::function<Result<void>(StoredEntry)>& receive,
+                                  bool running = false);
 
 }  // namespace zelk::sessions

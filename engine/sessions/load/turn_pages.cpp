@@ -71,17 +71,18 @@ Result<TurnPage> turns_before(const StoredLog& log, const ReadBlob& read_blob, u
 }
 
 Result<TurnPage> turns_from(const StoredLog& log, const ReadBlob& read_blob, uint64_t begin, uint64_t bytes,
-                            const Cancel& cancel) {
+                            const Cancel& cancel, bool running) {
     TurnPage page{.begin = begin, .end = log.end};
     for (uint64_t at = begin; at < log.end;) {
         LogReader lines(log.file.get(), at, log.end);
-        auto read = rebuild_conversation(lines, read_blob, [&](StoredEntry entry) -> Result<void> {
+        auto take = [&](StoredEntry entry) -> Result<void> {
             if (cancel.requested()) return fail("Cancelled");
             const bool whole = std::holds_alternative<Turn>(entry.entry) && !entry.broken_off;
             page.entries.push_back(std::move(entry));
             if (whole && lines.at() - begin >= bytes) return fail(kFull);
             return {};
-        });
+        };
+        auto read = rebuild_conversation(lines, read_blob, take, running);
         if (read) break;
         if (read.error() == "Cancelled" || read.error() == "OutOfMemory")
             return std::unexpected(read.error());

@@ -21,9 +21,9 @@ struct TurnPage {
 Result<TurnPage> turns_before(const StoredLog& log, const ReadBlob& read_blob, uint64_t end, uint64_t bytes,
                               const Cancel& cancel);
 
-// The same from 0, or from where a page ends.
+// The same from 0, or from where a page ends. `running`: with the turn that has no end yet.
 Result<TurnPage> turns_from(const StoredLog& log, const ReadBlob& read_blob, uint64_t begin, uint64_t bytes,
-                            const Cancel& cancel);
+                            const Cancel& cancel, bool running = false);
 
 // The blobs that such a log names.
 ReadBlob blobs_beside(const StoredLog& log);
