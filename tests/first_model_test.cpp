@@ -109,6 +109,7 @@ TEST_F(FirstModel, IsAskedForAlsoWhereAKeyOfTheGatewayLies) {
     zelk.home.write(".zelk/api-key", "any");
     EXPECT_TRUE(zelk.run({"doctor", "auth"}).out.contains("fix: zelk login"));
     EXPECT_TRUE(zelk.run({"models"}).err.contains("Run zelk login to connect"));
+    EXPECT_FALSE(zelk.run({"teams"}).err.contains("zelk login")) << "which has none to offer";
 }
 
 TEST_F(FirstModel, IsWhereEachCommandLeadsThatIsNamed) {

@@ -41,8 +41,8 @@ bool go_to(MainWindow& window, Cx& cx, std::string_view typed) {
     if (reaches) {
         TaskPages::of_window().open(window.app.current_thread_id, address, Opener::person);
         window.memory.of<BrowserMemory>().written.clear();
-    } else {
-        open_with_system(address);
+    } else if (!open_with_system(address)) {
+        window.app.toast = translate("Install Chromium to see pages here.");
     }
     cx.notify();
     return reaches;

@@ -15,6 +15,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/number.h"
 
 namespace zelk::app {
 namespace {
@@ -122,6 +123,7 @@ std::string full_address(std::string_view typed) {
     if (text.starts_with('/')) return "file://" + text;
     if (text.size() > 1 && text[0] == ':' && text[1] >= '0' && text[1] <= '9')
         return "http://localhost" + text;
+    if (read_number<uint16_t>(text)) return "http://localhost:" + text;
     for (std::string_view here : {"localhost", "127.0.0.1", "[::1]"})
         if (text.starts_with(here)) return "http://" + text;
     return "https://" + text;

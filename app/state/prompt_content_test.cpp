@@ -44,6 +44,7 @@ TEST(PromptContent, CarriesChipsTextAndFiles) {
 
 TEST(Links, AreCompletedAsTheyWereMeant) {
     for (auto [typed, meant] : {std::pair{" :3000 ", "http://localhost:3000"},
+                                {"3000", "http://localhost:3000"},
                                 {"0.0.0.0:8080/a", "http://localhost:8080/a"},
                                 {"https://0.0.0.0", "https://localhost"},
                                 {"0.0.0.0.example.org", "https://0.0.0.0.example.org"},

@@ -11,6 +11,7 @@
 #include "engine/config/settings.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
+#include "engine/providers/auth/account.h"
 #include "engine/providers/auth/teams.h"
 
 namespace zelk::cli {
@@ -40,6 +41,8 @@ std::string_view failure_text(std::string_view error) {
         {"TeamValidationFailed", "selected team could not access Sorvane"},
         {"TeamUnanswered", "Sorvane didn't answer for the selected team; try again in a moment"},
     };
+    if (error == "NoSession" && !providers::issuer_of(providers::Account::brantel))
+        return "this build of zelk can't sign in to Brantel, where teams are";
     for (const Row& row : kRows)
         if (row.name == error) return row.text;
     return "failed to switch team";
