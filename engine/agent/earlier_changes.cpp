@@ -2,6 +2,7 @@
 
 #include "base/files/resolve_path.h"
 #include "base/trace/trace.h"
+#include "engine/policy/access.h"
 #include "engine/sessions/load/turn_pages.h"
 #include "engine/sessions/log/summary.h"
 #include "engine/sessions/store/index.h"
