@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -192,6 +193,29 @@ TEST_F(RemoteTest, PagesOfOthersGetNoAnswerAndGuessingEnds) {
         429);
 }
 
+// All are let in before the first is known to be wrong.
+TEST_F(RemoteTest, GuessesAtOnceAreCountedTogether) {
+    ASSERT_TRUE(background::set_remote_password("open sesame"));
+    const auto start_of_answer = [](const Fd& connection) {
+        std::string start(12, '\0');  // "HTTP/1.1 401"
+        (void)wait_for_fd(connection.get(), POLLIN, Deadline::in(seconds(60)), Cancel::never());
+        (void)::recv(connection.get(), start.data(), start.size(), 0);
+        return start;
+    };
+    std::vector<Fd> guesses;
+    for (size_t i = 0; i < 12; ++i) {
+        guesses.push_back(*connect_tcp("127.0.0.1", port, {}, Deadline::in(seconds(60)), Cancel::never()));
+        ASSERT_TRUE(write_all(guesses.back().get(),
+                              "POST /auth/login HTTP/1.1\r\nHost: a\r\n"
+                              "Expect: 100-continue\r\nContent-Length: 16\r\n\r\n"));
+        ASSERT_EQ(start_of_answer(guesses.back()), "HTTP/1.1 100");
+        char rest[13];  // " Continue" and the end of its head
+        ASSERT_EQ(::recv(guesses.back().get(), rest, sizeof rest, 0), 13);
+    }
+    for (const Fd& guess : guesses) ASSERT_TRUE(write_all(guess.get(), R"({"password":"x"})"));
+    EXPECT_EQ(std::ranges::count(guesses, "HTTP/1.1 401", start_of_answer), 8);
+}
+
 TEST_F(RemoteTest, WhoSaysNothingKeepsNobodyOut) {
     ASSERT_EQ(ask("GET", "/health", "").status, 200);
     std::vector<Fd> silent;
@@ -234,6 +258,14 @@ TEST(Remote, ATunnelTellsWhoCallsAndEndsWithTheServer) {
     const Fd process(pidfd_open(tunnel, 0));
     server.signal_group(SIGKILL);
     EXPECT_TRUE(wait_for_fd(process.get(), POLLIN, Deadline::in(seconds(60)), Cancel::never()));
+}
+
+TEST(Remote, ManyCallersAreForgottenInTime) {
+    background::FailedLogins logins;
+    const auto then = background::FailedLogins::Clock::now(), now = then + seconds(300);
+    for (int i = 0; i < 512; ++i) EXPECT_TRUE(logins.note(std::to_string(i), then));
+    EXPECT_FALSE(logins.too_many("7", now));
+    EXPECT_TRUE(logins.note("another", now));
 }
 
 TEST(Remote, ADamagedFileIsNotWrittenOver) {

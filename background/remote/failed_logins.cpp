@@ -31,14 +31,16 @@ bool FailedLogins::too_many(const std::string& address, Clock::time_point now) {
     return found->second.size() >= kMost;
 }
 
-void FailedLogins::note(const std::string& address, Clock::time_point now) {
+bool FailedLogins::note(const std::string& address, Clock::time_point now) {
     const std::lock_guard lock(mutex_);
     const std::string network = network_of(address);
     if (times_.size() >= kMostNetworks && !times_.contains(network))
         std::erase_if(times_, [&](const auto& entry) { return now - entry.second.back() >= kWindow; });
     auto& times = times_[network];
     drop_old(times, now);
-    if (times.size() < kMost) times.push_back(now);
+    if (times.size() >= kMost) return false;
+    times.push_back(now);
+    return true;
 }
 
 void FailedLogins::forget(const std::string& address) {

@@ -14,7 +14,8 @@ class FailedLogins {
 public:
     using Clock = std::chrono::steady_clock;
     bool too_many(const std::string& address, Clock::time_point now);
-    void note(const std::string& address, Clock::time_point now);
+    // Before a guess is looked at, as others may come at once; false: it was one too many.
+    bool note(const std::string& address, Clock::time_point now);
     void forget(const std::string& address);
 
 private:

@@ -103,6 +103,10 @@ RemoteRoutes::Answer RemoteRoutes::problem(int status, std::string_view message)
     return {status, std::move(text)};
 }
 
+RemoteRoutes::Answer RemoteRoutes::too_many_logins() {
+    return problem(429, "Too many failed login attempts");
+}
+
 void RemoteRoutes::refuse(int status, http::Responder& out) {
     // Whoever comes when all places are taken learns no more than that.
     reply({}, out, status == 503 ? Answer{status, {}} : problem(status, http::reason_phrase(status)));
@@ -131,7 +135,7 @@ bool RemoteRoutes::admits(const http::ServerRequest& head, http::Responder& out)
         refusal = Answer{204, {}};
     } else if (asks_by(head, "POST") && path == "/auth/login") {
         if (failed_logins_.too_many(caller(head), FailedLogins::Clock::now()))
-            refusal = problem(429, "Too many failed login attempts");
+            refusal = too_many_logins();
     } else if (asks_by(head, "GET") && path == "/health") {
         return true;
     } else if (!path.starts_with("/api/")) {
@@ -180,15 +184,15 @@ RemoteRoutes::Answer RemoteRoutes::find(const http::ServerRequest& request, cons
 
 RemoteRoutes::Answer RemoteRoutes::log_in(const http::ServerRequest& request) {
     const std::string from = caller(request);
+    if (!failed_logins_.note(from, FailedLogins::Clock::now())) return too_many_logins();
+    // Signed by the secret of now: where a new password comes in between, it is of no use.
+    const auto token = issue_session_token(wall_ms() / 1000);
     const auto body = json::Document::parse(request.body, {.secret = true});
     const json::Value password = body ? (*body)["password"] : json::Value(),
                       passkey = body ? (*body)["passkey"] : json::Value();
-    if (!body || !(password.string() ? is_remote_password(password.text()) : is_passkey(passkey.text()))) {
-        failed_logins_.note(from, FailedLogins::Clock::now());
+    if (!body || !(password.string() ? is_remote_password(password.text()) : is_passkey(passkey.text())))
         return body ? problem(401, "Invalid credentials") : problem(400, "Invalid JSON body");
-    }
     failed_logins_.forget(from);
-    const auto token = issue_session_token(wall_ms() / 1000);
     if (!token) return problem(500, token.error().text);
     std::string text;
     json::Writer(text)

@@ -26,6 +26,7 @@ private:
     };
     static void reply(const http::ServerRequest& request, http::Responder& out, const Answer& answer);
     static Answer problem(int status, std::string_view message);
+    static Answer too_many_logins();
     std::string caller(const http::ServerRequest& request) const;
     bool may_control() const;
 
