@@ -5,6 +5,7 @@
 #include "base/git/config_text.h"
 #include "base/git/facts.h"
 #include "base/git/index.h"
+#include "base/git/run.h"
 #include "base/git/stamped_index.h"
 #include "base/process/child.h"
 #include "base/text/cut.h"
@@ -107,6 +108,14 @@ TEST_F(GitFiles, LeadToTheRepository) {
     tree_.write("main/src/.git/HEAD", "");
     EXPECT_EQ(find_repository(main + "/src")->work_tree, main);
     EXPECT_FALSE(find_repository(tree_.path()));
+
+    if (::geteuid() != 0) return;  // only root can give files away
+    ASSERT_EQ(::chown((main + "/.git").c_str(), 65534, static_cast<gid_t>(-1)), 0);
+    EXPECT_FALSE(find_repository(main + "/src")) << "another user's, above the folder";
+    EXPECT_EQ(closed_git(main + "/src", {"status"}, Cancel::never()).error(), "NotRepository");
+    EXPECT_TRUE(find_repository(main));
+    home_.write(".gitconfig", "[safe]\ndirectory=" + main);
+    EXPECT_TRUE(find_repository(main + "/src"));
 }
 
 TEST_F(GitFiles, AreRefusedWhenTheIndexIsBroken) {

@@ -2,14 +2,17 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
 
 #include "base/files/file.h"
+#include "base/files/owner.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/git/config.h"
 #include "base/text/cut.h"
 
 namespace zelk::git {
@@ -72,10 +75,23 @@ std::optional<Repository> repository_at(const std::string& folder) {
     return found;
 }
 
+bool counts_above(const Repository& repository, const std::string& folder) {
+    struct stat git, below;
+    const std::string& tree = repository.work_tree;
+    if (::lstat(join_path(tree, ".git").c_str(), &git) != 0) return false;
+    const bool is_there = ::stat(folder.c_str(), &below) == 0;
+    if (counts_for(git, is_there ? below.st_uid : ::geteuid())) return true;
+    return std::ranges::any_of(read_git_config({}).entries, [&](const GitConfigEntry& entry) {
+        return entry.section == "safe" && entry.name == "directory" && entry.value &&
+               (*entry.value == "*" || expand_home(*entry.value).value_or("") == tree);
+    });
+}
+
 std::optional<Repository> find_repository(const std::string& folder) {
     std::string start = normal_path("/", folder);
     for (std::string_view here = start;; here = parent_path(here)) {
-        if (auto found = repository_at(std::string(here))) {
+        auto found = repository_at(std::string(here));
+        if (found && (here == start || counts_above(*found, start))) {
             std::string_view prefix = std::string_view(start).substr(here.size());
             found->prefix = prefix.starts_with('/') ? prefix.substr(1) : prefix;
             return found;

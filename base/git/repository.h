@@ -18,6 +18,9 @@ struct Repository {
 
 // The repository that holds the folder. What git would not take for one isn't one here either.
 std::optional<Repository> find_repository(const std::string& folder);
+// Whether that is heard which lies above the folder. As git has it, another user's isn't, unless the person's
+// settings name it: anybody can put one into /tmp.
+bool counts_above(const Repository& repository, const std::string& folder);
 // The one whose work tree begins in this very folder.
 std::optional<Repository> repository_at(const std::string& folder);
 

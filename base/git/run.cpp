@@ -209,7 +209,8 @@ std::unexpected<Error> unsafe(const string& folder, string_view why, string_view
 Result<Repository> locate(const string& folder) {
     for (string_view here = folder;; here = parent_path(here)) {
         const string path(here);
-        if (auto found = repository_at(path)) return *found;
+        auto found = repository_at(path);
+        if (found && (path == folder || counts_above(*found, folder))) return *std::move(found);
         struct stat status;
         if (::lstat(join_path(path, ".git").c_str(), &status) == 0 && S_ISLNK(status.st_mode))
             return unsafe(folder, "its .git is a link");
