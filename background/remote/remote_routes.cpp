@@ -134,8 +134,7 @@ bool RemoteRoutes::admits(const http::ServerRequest& head, http::Responder& out)
     if (asks_by(head, "OPTIONS")) {
         refusal = Answer{204, {}};
     } else if (asks_by(head, "POST") && path == "/auth/login") {
-        if (failed_logins_.too_many(caller(head), FailedLogins::Clock::now()))
-            refusal = too_many_logins();
+        if (failed_logins_.too_many(caller(head), FailedLogins::Clock::now())) refusal = too_many_logins();
     } else if (asks_by(head, "GET") && path == "/health") {
         return true;
     } else if (!path.starts_with("/api/")) {
