@@ -22,6 +22,7 @@
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
 #include "engine/sessions/store/store.h"
+#include "tests/until.h"
 
 namespace zelk::app {
 namespace {
@@ -361,7 +362,7 @@ TEST_F(Window, QueuesBehindATurnAndStops) {
     close();
 }
 
-TEST_F(Window, KeepsWhatWaitsWhenItCloses) {
+TEST_F(Window, KeepsWhatWaitsWhenItClosesOrIsKilled) {
     open();
     ASSERT_TRUE(until_ready());
     const std::string id = shown().id;
@@ -370,13 +371,26 @@ TEST_F(Window, KeepsWhatWaitsWhenItCloses) {
     submit_composer_message(*app, "and then");
     composer_edited(*app, "half a");
     ASSERT_TRUE(until([&] { return transcript().ends_with("A:Slowly|"); }));
+    // What a kill at this moment leaves in the store.
+    const std::string left = home / ".zelk/zelk.db", kept = home / "kept.db";
+    ASSERT_TRUE(test::until(
+        [&] { return !background::AppStore::open(home / ".zelk")->draft(thread_draft(id)).empty(); }));
+    const std::string copy = "VACUUM INTO '" + kept + "'";
+    ASSERT_TRUE(background::Database::open(left)->run(copy.c_str()));
     close();
 
-    open();
-    ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
-    select_thread(*app, id);
-    EXPECT_EQ(app->composer.text, "and then\n\nhalf a");
-    close();
+    for (const bool killed : {false, true}) {
+        if (killed) {
+            for (const char* beside : {"-wal", "-shm"}) ::unlink((left + beside).c_str());
+            ASSERT_EQ(::rename(kept.c_str(), left.c_str()), 0);
+        }
+        open();
+        ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+        select_thread(*app, id);
+        ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
+        EXPECT_EQ(app->composer.text, "and then\n\nhalf a") << killed;
+        close();
+    }
 }
 
 TEST_F(Window, ReconnectsToAThreadWhoseEngineDied) {

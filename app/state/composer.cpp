@@ -6,6 +6,7 @@
 
 #include "app/state/backstage.h"
 #include "base/contains.h"
+#include "base/text/cut.h"
 #include "base/text/letters.h"
 #include "base/text/tag_letters.h"
 
@@ -77,11 +78,20 @@ void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> pro
         store.save_draft(thread_draft(thread), std::move(text));
     else if (text != app.composer.text)
         set_composer_text(app, std::move(text));
+    note_queue(app, thread);
+}
+
+void note_queue(App& app, const std::string& thread) {
+    std::vector<std::string> typed;
+    if (const auto found = app.threads.find(thread); found != app.threads.end())
+        for (const QueuedPrompt& prompt : found->second.queued_prompts) typed.push_back(prompt.typed);
+    app.backstage->store.save_draft(queue_draft(thread), join(typed, "\n\n"));
 }
 
 void restore_draft(App& app) { set_composer_text(app, app.backstage->store.draft(composer_draft(app))); }
 
 std::string thread_draft(std::string_view id) { return "thread:" + std::string(id); }
+std::string queue_draft(std::string_view id) { return "queue:" + std::string(id); }
 
 void attach_file(App& app, std::string absolute_path) {
     add_once(app.composer.attached_paths, std::move(absolute_path));

@@ -10,6 +10,8 @@ void composer_edited(App& app, std::string text);    // the person typed
 void set_composer_text(App& app, std::string text);  // we did
 // Prompts that won't be sent come back, before what is typed by now.
 void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts);
+// After each change of what waits behind a thread's turn: a window that is killed finds it again.
+void note_queue(App& app, const std::string& thread);
 void restore_draft(App& app);  // what was typed and not sent in the thread that is shown now
 void attach_file(App& app, std::string absolute_path);  // once, however often it is chosen
 void remove_attachment(App& app, std::string_view path);
@@ -21,6 +23,7 @@ void insert_file_mention(App& app, std::string_view path);
 std::string composer_draft(
     const App& app);  // the same for the composer as it is now; new tasks of a folder share one
 std::string thread_draft(std::string_view id);      // where the store keeps what was typed in a thread
+std::string queue_draft(std::string_view id);       // …and what waits there
 const std::string& current_folder(const App& app);  // of the shown thread, else where a new task works
 
 }  // namespace zelk::app

@@ -49,9 +49,14 @@ bool can_hear(App& app, const ThreadState& thread) {
     return thread.loaded;
 }
 
+void queue(App& app, ThreadState& thread, QueuedPrompt prompt) {
+    thread.queued_prompts.push_back(std::move(prompt));
+    note_queue(app, thread.id);
+}
+
 void say(App& app, ThreadState& thread, std::string_view text, QueuedPrompt prompt) {
     if (thread.running)
-        thread.queued_prompts.push_back(std::move(prompt));
+        queue(app, thread, std::move(prompt));
     else
         begin_first_or_next_turn(app, thread, text, std::move(prompt));
 }
@@ -107,7 +112,7 @@ void submit_composer_message(App& app, std::string_view given) {
     clear_composer(app);
     if (!thread->running && effective_task_folder(app.worktrees.records, thread->folder) != thread->folder) {
         // Somebody has thrown its worktree away: it goes on in the project, with this.
-        thread->queued_prompts.push_back(*std::move(prompt));
+        queue(app, *thread, *std::move(prompt));
         return select_thread(app, std::string(thread->id));
     }
     say(app, *thread, text, *std::move(prompt));

@@ -115,8 +115,14 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
         if (std::holds_alternative<UserMessage>(thread.items[i]))
             if (auto secs = turns->root()[std::to_string(turn++)].unsigned_())
                 thread.turn_durations[i] = *secs;
+    if (thread.queued_prompts.empty()) {
+        // What waited when the window was killed comes back.
+        if (std::string typed = app.backstage->store.draft(queue_draft(thread.id)); !typed.empty())
+            take_back(app, thread.id, {{.typed = std::move(typed)}});
+        return;
+    }
     // What waited when the last engine died goes on now.
-    if (thread.queued_prompts.empty() || thread.running) return;
+    if (thread.running) return;
     QueuedPrompt next = std::move(thread.queued_prompts.front());
     thread.queued_prompts.pop_front();
     begin_turn(app, thread, std::move(next));

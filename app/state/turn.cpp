@@ -139,6 +139,7 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     thread.rerouted = false;
     thread.stopped_ms = 0;
     thread.unheard = prompt;
+    note_queue(app, thread.id);  // it may have waited there
     thread.turn_start_index = thread.items.size() - 1;
     thread.turn_started_ms = monotonic_ms();
     update_keep_awake(app);
@@ -225,7 +226,9 @@ void stop_current_task(App& app) {
 
 void remove_queued_prompt(App& app) {
     ThreadState* thread = current_thread(app);
-    if (thread && !thread->queued_prompts.empty()) thread->queued_prompts.pop_front();
+    if (!thread || thread->queued_prompts.empty()) return;
+    thread->queued_prompts.pop_front();
+    note_queue(app, thread->id);
 }
 
 void answer_permission(App& app, std::string_view option_id) {
