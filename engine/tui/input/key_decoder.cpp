@@ -248,6 +248,7 @@ size_t take_text(std::string_view bytes, std::vector<Key>& keys) {
         if (step.valid) key.text.append(bytes, end, step.size);
         end += step.size;
     }
+    key.text = show_tag_letters(std::move(key.text));
     add(keys, std::move(key));
     return end;
 }

@@ -58,9 +58,10 @@ TEST(KeyDecoder, KnowsWhatTerminalsSend) {
              Case{"\x1b[M\x60\x21\x21x", "wheel_up@0,0 text'x'"},
              Case{"\x1b[200~a\r\nb\rc\x1b[31m\x1b[201~d", "paste'a\nb\nc[31m' text'd'"},
              Case{"\x1b[200~a\U000e0049\x1b[201~", "paste'a\\u{e0049}'"},  // nobody would see it
-             Case{"\x1b[0200~x", "text'x'"},                               // no paste
-             Case{"\x1b[?1;2cx\x1b[12;40Ry", "text'x' text'y'"},           // answers that nobody waits for
-             Case{"\x1b[1;\x1b[A\x1bO\x1b[Bx", "up down text'x'"},         // broken off
+             Case{"a\U000e0049", "text'a\\u{e0049}'"},              // a paste of terminals that don't mark it
+             Case{"\x1b[0200~x", "text'x'"},                        // no paste
+             Case{"\x1b[?1;2cx\x1b[12;40Ry", "text'x' text'y'"},    // answers that nobody waits for
+             Case{"\x1b[1;\x1b[A\x1bO\x1b[Bx", "up down text'x'"},  // broken off
              Case{"a\xff\xc0\x80z\xe6\x97"sv
                   "b",
                   "text'azb'"},  // no characters
