@@ -24,6 +24,7 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/tag_letters.h"
 #include "ui/application.h"
 #include "ui/widgets/motion.h"
 #include "ui/widgets/widgets.h"
@@ -126,7 +127,7 @@ Element chips(MainWindow& window, Cx& cx) {
                     .id("att", i)
                     .max_width(220)
                     .child(ui::icon("paperclip", 12, theme.text_muted))
-                    .child(ui::text(path_tail_for_display(path)).ellipsis())
+                    .child(ui::text(name_in_message(path_tail_for_display(path))).ellipsis())
                     .child(small_close("rm-att/" + std::to_string(i), cx,
                                        [path](MainWindow& in) { remove_attachment(in.app, path); })));
     }

@@ -17,6 +17,7 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/tag_letters.h"
 #include "base/text/utf8.h"
 #include "ui/application.h"
 #include "ui/widgets/motion.h"
@@ -317,7 +318,7 @@ FollowUps split_follow_ups(std::string_view message) {
         piece = trim(trim(piece), "\"");
         if (!piece.empty() && piece.size() < 80 && !equal_ignoring_case(piece, "none") &&
             out.prompts.size() < 3)
-            out.prompts.emplace_back(piece);
+            out.prompts.push_back(show_tag_letters(std::string(piece)));
     }
     return out;
 }

@@ -87,7 +87,8 @@ TEST(FollowUps, AreTakenOffTheMessage) {
     const std::string long_one(80, 'x');
     for (const Case& c :
          {Case{"Done.\n\n[[followups: a | \"b\" | NONE | c | d]]", "Done.", {"a", "b", "c"}},
-          Case{"Done.\n[[fol", "Done.", {}},  // still arriving
+          Case{"[[followups: Test it\U000e0049]]", "", {"Test it\\u{e0049}"}},  // a click says all of it
+          Case{"Done.\n[[fol", "Done.", {}},                                    // still arriving
           Case{"Done.\n[[followups:a", "Done.", {"a"}}, Case{"See [[this]]", "See [[this]]", {}}}) {
         FollowUps parts = split_follow_ups(c.message);
         EXPECT_EQ(parts.body, c.body);

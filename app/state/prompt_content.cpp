@@ -16,6 +16,7 @@
 #include "base/net/json_rpc.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/tag_letters.h"
 
 namespace zelk::app {
 namespace {
@@ -184,7 +185,7 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
     std::string shown = join(composer.chips, " ");
     if (!text.empty()) shown.append(shown.empty() ? "" : " ").append(text);
     for (const std::string& path : composer.attached_paths) {
-        std::string_view name = file_name(path);
+        const std::string name = name_in_message(file_name(path));
         if (!shown.empty()) shown += '\n';
         switch (media_kind(path)) {
             case MediaKind::image:
@@ -195,7 +196,7 @@ Result<QueuedPrompt> prompt_content(std::string_view text, const Composer& compo
                 parts.file(path,
                            fmt::format("Attached video: {} at {}. Inspect it as part of the request (for "
                                        "example extract frames with ffmpeg).",
-                                       name, path));
+                                       name, name_in_message(path)));
                 shown += fmt::format("![Video]({})", path);
                 break;
             case MediaKind::other:

@@ -42,6 +42,17 @@ TEST(PromptContent, CarriesChipsTextAndFiles) {
     EXPECT_EQ(shown_prompt("File: a\nMode: fast"), "File: a\nMode: fast") << "somebody wrote this";
 }
 
+TEST(PromptContent, NamesOfFilesSayNoMoreThanIsSeen) {
+    const std::string path = "/work/a\nb\U000e0049 می\u200cخواهم.txt";
+    const auto prompt = prompt_content("", {.attached_paths = {path}});
+    ASSERT_TRUE(prompt);
+    EXPECT_EQ(prompt->text, "📎 a\\x0ab\\u{e0049} می\u200cخواهم.txt");
+    const auto parts = json::Document::parse(prompt->content);
+    const json::Value file = parts->root()[0]["resource"];
+    EXPECT_EQ(file["uri"].text(), path) << "the engine finds it";
+    EXPECT_TRUE(file["text"].text().starts_with("Attached file: a\\x0ab\\u{e0049} می"));
+}
+
 TEST(Links, AreCompletedAsTheyWereMeant) {
     for (auto [typed, meant] : {std::pair{" :3000 ", "http://localhost:3000"},
                                 {"3000", "http://localhost:3000"},

@@ -1,7 +1,7 @@
 #include "base/text/tag_letters.h"
 
 #include <algorithm>
-#include <string_view>
+#include <utility>
 
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -30,6 +30,15 @@ std::string show_tag_letters(std::string text) {
         rest.remove_prefix(piece.size());
     }
     return out;
+}
+
+std::string name_in_message(std::string_view name) {
+    std::string out;
+    for (const char& c : name) {
+        const bool controls = static_cast<unsigned char>(c) < 0x20 || c == 0x7f;
+        out += controls ? printable({&c, 1}) : std::string(1, c);
+    }
+    return show_tag_letters(std::move(out));
 }
 
 }  // namespace zelk

@@ -5,6 +5,7 @@
 #include "base/contains.h"
 #include "base/net/url.h"
 #include "base/text/base64.h"
+#include "base/text/tag_letters.h"
 #include "base/text/utf8.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/conversation/image.h"
@@ -75,12 +76,12 @@ Result<PromptInput> read_prompt(json::Value params, uint64_t first_image) {
             // Nobody takes what stands below such a line for the person's words.
             const std::string_view uri = resource["uri"].text();
             add_file(uri, input.files);
-            add_line(text, "File: " + std::string(uri.empty() ? "unnamed" : uri));
+            add_line(text, "File: " + name_in_message(uri.empty() ? "unnamed" : uri));
             add_line(text, words.text());
         } else if (type == "resource_link") {
             const std::string_view uri = block["uri"].text();
             add_file(uri, input.files);
-            if (!uri.empty()) add_line(text, "File: " + std::string(uri));
+            if (!uri.empty()) add_line(text, "File: " + name_in_message(uri));
         }
     }
     if (input.content.images.size() > kMostImages || image_bytes > kMostBytesOfAll)
