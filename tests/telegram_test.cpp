@@ -1,5 +1,6 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -129,6 +130,33 @@ TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
         zelk.run({"telegram-send", "all", "done", "--file", zelk.home / "work/chart.png"}, known).end.value,
         0);
     EXPECT_TRUE(was_asked(R"("text":"all done")"));
+}
+
+TEST_F(TelegramBotTest, WhatAKillCutOffIsToldOnceAtTheNextStart) {
+    const test::Program zelk;
+    test::use_model(zelk.home, model.url("/v1"));
+    model.add({.text = "Well", .end = test::ModelAnswer::End::silent});
+    model.add({.text = "Here."});
+    const Command command = zelk.command(
+        {"telegram"}, {"ZELK_TELEGRAM_TOKEN=1:abc", "ZELK_TELEGRAM_OWNER=7",
+                       "ZELK_TEST_TELEGRAM_ORIGIN=http://127.0.0.1:" + std::to_string(telegram->port())});
+    const auto kill = [](Child bot) {
+        ::kill(bot.pid(), SIGKILL);
+        (void)bot.wait(Deadline::in_ms(60'000));
+    };
+    Child first = *Child::start(command);
+    text("draw it");
+    ASSERT_TRUE(test::until([&] { return model.requests().size() == 1; }));
+    kill(std::move(first));
+    Child second = *Child::start(command);
+    EXPECT_TRUE(was_asked("I was stopped before I could answer “draw it”."));
+    text("are you there?");
+    EXPECT_TRUE(was_asked("Here."));
+    kill(std::move(second));
+    const Child third = *Child::start(command);
+    text("/help");
+    EXPECT_TRUE(was_asked("text me like"));
+    EXPECT_EQ(std::ranges::count_if(asked, [](const auto& one) { return one.contains("I was stopped"); }), 1);
 }
 
 // Who works with nobody in front of it says how it ended, whether it was texted, asked from a phone, or is

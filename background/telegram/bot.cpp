@@ -21,6 +21,7 @@
 #include "base/json/writer.h"
 #include "base/process/environment.h"
 #include "base/sync/deadline.h"
+#include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
 
@@ -115,6 +116,9 @@ public:
         (void)api_.call("setMyCommands", commands(), stop_);
         const std::string name = me["result"]["username"] ? json::compact(me["result"]["username"]) : "null";
         (void)write_all(1, fmt::format("Listening as {} in {}. Ctrl+C stops the bridge.\n", name, folder_));
+        if (const std::string text = store_->text(unanswered_); !text.empty())
+            answer(fmt::format("I was stopped before I could answer “{}”. Text it again if it still matters.",
+                               first_characters(text, 200)));
         while (!stop_.requested()) TRY(poll());
         return {};
     }
@@ -122,7 +126,7 @@ public:
 private:
     Result<FileLock> take_lock() {
         const StateFolder state = TRY(open_state_folder(StateUse::write));
-        const std::string name = fmt::format("telegram-{}.lock", sha256_hex(config_.token).substr(0, 12));
+        const std::string name = fmt::format("telegram-{}.lock", id_);
         auto lock = FileLock::take(state.folder, name, Deadline::in(seconds(0)), stop_);
         if (lock || lock.error() != "LockBusy") return lock;
         say("This bot is already running. Waiting for it to stop.");
@@ -254,12 +258,15 @@ private:
     void take_work(const std::string& text, const Projects& projects) {
         const TaggedText tagged = split_project_tag(text, projects);
         if (tagged.project) folder_ = tagged.project->folder;
-        if (tagged.text.empty())
-            return send(fmt::format("On {} now — what do you need?", project_name("project")));
+        if (tagged.text.empty()) {
+            send(fmt::format("On {} now — what do you need?", project_name("project")));
+            return;
+        }
         act("typing");
         // It is never done twice, whatever becomes of us meanwhile.
         (void)api_.call("getUpdates", fmt::format(R"({{"offset":{},"limit":1,"timeout":0}})", offset_),
                         stop_);
+        (void)store_->set_text(unanswered_, tagged.text);
         const int64_t now = wall_ms() / 1000;
         if (now - busy_until_ > kAtOnce) busy_from_ = now;
         const std::string mode = config_.allow_all ? "full-access" : "ask";
@@ -271,7 +278,7 @@ private:
                                            .saved = true,
                                            .command_seconds = 300},
                                           *store_, stop_);
-        send(answer_of(run));
+        answer(answer_of(run));
         std::string kept;
         for (const ReplyAttachment& file : find_reply_attachments(run.all, folder_)) {
             const auto path = real_path(file.path);
@@ -300,17 +307,25 @@ private:
                         fmt::format(R"({{"chat_id":{},"action":"{}"}})", config_.owner, action), stop_);
     }
 
+    void answer(std::string_view text) {
+        if (send(text)) (void)store_->set_text(unanswered_, "");
+    }
+
     // A line that is down for a moment costs no answer.
-    void send(std::string_view text) {
+    bool send(std::string_view text) {
         for (const seconds before : {seconds(0), seconds(2), kPause}) {
             if (before.count() > 0) pause(before, stop_);
             const auto sent = api_.send_text(config_.owner, text, config_.app_url, stop_);
-            if (sent || stop_.requested()) return;
+            if (sent || stop_.requested()) return sent.has_value();
             say(sent.error().text);
         }
+        return false;
     }
 
     const BotConfig config_;
+    const std::string id_ = sha256_hex(config_.token).substr(0, 12);
+    // Where the store keeps what is worked at: nobody sends it to us again.
+    const std::string unanswered_ = "telegram_unanswered:" + id_;
     const MayRead& may_read_;
     const TelegramApi api_;
     const Cancel& stop_;
