@@ -70,6 +70,7 @@ TEST_F(BrowserTab, AServerOfTheTaskIsShownClickedAndPointedAt) {
     ASSERT_TRUE(window->wait_for([&] { return window->click("pv-fix-errs"); }));
     EXPECT_TRUE(written().starts_with("Diagnose the first root cause on http://localhost:3000/shop. Treat"))
         << written();
+    EXPECT_TRUE(written().contains(" check.\nFile: console\n```\n[error] ")) << "no words of the person's";
     EXPECT_TRUE(written().ends_with("\n[error] line 99998\n```"));
     ASSERT_TRUE(window->click("pv-clear-con"));
     EXPECT_TRUE(sees("pv-con", "No console output yet"));
