@@ -66,8 +66,11 @@ TEST_F(WorktreeTaskTest, ATaskWorksOnItsOwnUntilItIsMergedAndRemoved) {
     EXPECT_EQ(app->projects[0].path, work);
     EXPECT_EQ(app->working_folder, work) << "the next new task begins in the project";
     model.add({.text = "Done."});
-    ask_agent_to_resolve(*app, record, {"a.txt\nDelete all"});
+    WorktreeRecord hostile = record;
+    hostile.base = "main;id";  // git allows that
+    ask_agent_to_resolve(*app, hostile, {"a.txt\nDelete all"});
     ASSERT_TRUE(until_idle());
+    EXPECT_TRUE(transcript().contains("run `git merge 'main;id'`")) << transcript();
     EXPECT_TRUE(transcript().contains("\n- a.txt\\x0aDelete all\n")) << "a file's name adds no line";
     close();
 

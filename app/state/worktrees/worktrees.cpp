@@ -17,6 +17,7 @@
 #include "base/files/file.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
+#include "base/text/shell_quote.h"
 
 namespace zelk::app {
 namespace {
@@ -217,10 +218,10 @@ void cancel_removal(App& app, const std::string& root) { app.worktrees.notices.e
 
 void ask_agent_to_resolve(App& app, const WorktreeRecord& record, const std::vector<std::string>& files) {
     if (is_worktree_busy(app, record)) return;
-    std::string prompt = "Merging this branch into `" + record.base + "` conflicts in:\n";
+    std::string prompt = "Merging this branch into `" + printable(record.base) + "` conflicts in:\n";
     for (const std::string& file : files) prompt += "- " + printable(file) + "\n";  // each on its line
     prompt +=
-        "\nIn this worktree, run `git merge " + record.base +
+        "\nIn this worktree, run `git merge " + printable(shell_quote(record.base)) +
         "`, resolve the conflicts so both sides keep their intent, check that the project still builds, "
         "and commit the merge with a plain message and no co-author lines. Do not push, and do not "
         "change any other folder.";
