@@ -13,10 +13,6 @@ namespace {
 
 constexpr size_t kMostLineBytes = 64 << 20;  // a reopened session may come with pictures
 
-std::unexpected<Error> disconnected() {
-    return fail("EngineDisconnected", "Session disconnected. Send again to reconnect."_t);
-}
-
 EngineConnection::Reply read_reply(json::Document message) {
     json::Value error = message["error"];
     if (!error || error.is(json::Kind::null)) return message;
@@ -63,7 +59,14 @@ void EngineConnection::shut_down() {
     if (child_) child_->stop(milliseconds(1500), milliseconds(100));
 }
 
+std::unexpected<Error> EngineConnection::disconnected() const {
+    if (heard_ || last_error_line_.empty())
+        return fail("EngineDisconnected", "Session disconnected. Send again to reconnect."_t);
+    return fail("EngineNotStarted", "Couldn't start a session: " + last_error_line_);
+}
+
 void EngineConnection::take(json::Document message) {
+    heard_ = true;
     json::Value id = message["id"];
     const bool has_id = id && !id.is(json::Kind::null);
     if (message["method"].string()) {
@@ -87,16 +90,18 @@ void EngineConnection::take(json::Document message) {
 
 void EngineConnection::end() {
     std::string reason;
+    Error why;
     std::unordered_map<uint64_t, std::function<void(Reply)>> left;
     {
         std::lock_guard lock(mutex_);
         ended_ = true;
         reason = last_error_line_;
+        why = disconnected().error();
         left.swap(waiting_);
     }
     // First, so that who waits for a turn's end learns why there is none.
     events_(*this, {EngineEvent::Kind::exited, {}, std::move(reason)});
-    for (auto& [id, done] : left) done(disconnected());
+    for (auto& [id, done] : left) done(std::unexpected(why));
 }
 
 void EngineConnection::request(std::string_view method, std::string_view params,
@@ -105,8 +110,9 @@ void EngineConnection::request(std::string_view method, std::string_view params,
     {
         std::unique_lock lock(mutex_);
         if (ended_) {
+            const auto why = disconnected();
             lock.unlock();
-            return done(disconnected());
+            return done(why);
         }
         waiting_[id] = std::move(done);
     }

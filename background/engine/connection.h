@@ -51,11 +51,13 @@ private:
     explicit EngineConnection(Events events);
     void take(json::Document message);
     void end();
+    // What who waits is told, under the lock. One that never said anything had a reason not to begin.
+    std::unexpected<Error> disconnected() const;
 
     const uint64_t id_;
     std::string memories_;
     const Events events_;
-    std::atomic<bool> ended_ = false;
+    std::atomic<bool> ended_ = false, heard_ = false;
     std::mutex mutex_;
     std::unordered_map<uint64_t, std::function<void(Reply)>> waiting_;
     std::string last_error_line_;

@@ -72,6 +72,10 @@ TEST(EngineConnection, LeavesNobodyWaitingWhenTheEngineDies) {
     EXPECT_EQ(engine.all_it_said(), "session/update!exited:out of memory");
     EXPECT_FALSE(engine.connection->alive());
     EXPECT_FALSE(engine.connection->ask("again", "{}"));
+
+    Engine never(R"(read line; echo "zelk: ZELK_HOME can't be your home folder" >&2; exit 1)");
+    EXPECT_EQ(never.connection->ask("initialize", "{}").error().text,
+              "Couldn't start a session: zelk: ZELK_HOME can't be your home folder");
 }
 
 TEST(EngineConnection, EndsAnEngineThatDoesNotWantTo) {
