@@ -75,7 +75,7 @@ TEST(Listing, CardsAreReadAndWhatIsBrokenIsLeftOut) {
     EXPECT_EQ(item.author, "Acme & Sons");
     EXPECT_EQ(item.description, "Reads every page of the web and sums it up");
     EXPECT_EQ(item.category, "Developer");
-    EXPECT_EQ(item.stat_secondary, "340");
+    EXPECT_EQ(item.stars, "340");
     EXPECT_EQ(item.icon_url, "https://a.io/x.png?a=1&b=2&avatar");
     EXPECT_TRUE(item.featured);
     EXPECT_FLOAT_EQ(item.rating, 4.5f);

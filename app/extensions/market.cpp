@@ -163,8 +163,7 @@ void sort_texts(MarketItem& item, const std::vector<std::string>& texts) {
             item.category = text;
         }
     }
-    if (!counts.empty()) item.stat_primary = counts[0];
-    if (counts.size() > 1) item.stat_secondary = counts[1];
+    if (counts.size() > 1) item.stars = counts[1];  // the first says how often it is used
 }
 
 std::string heading_in(std::string_view card) {
@@ -287,9 +286,6 @@ std::vector<MarketItem> read_registry(json::Value answer) {
         if (item.name.empty()) item.name = humanized(item.id);
         item.author = item.id.substr(0, item.id.find('/'));
         item.author.erase(0, item.author.find_first_not_of('@'));
-        if (const uint64_t uses = server["useCount"].unsigned_().value_or(0); uses > 0)
-            item.stat_primary =
-                uses < 1000 ? std::to_string(uses) : fmt::format("{:.1f}k", static_cast<double>(uses) / 1000);
         if (server["iconUrl"].text().starts_with("https://")) item.icon_url = server["iconUrl"].text();
         if (server["homepage"].text().starts_with(repositories()))
             item.github_url = server["homepage"].text();

@@ -18,8 +18,7 @@ namespace zelk::app {
 enum class MarketKind : uint8_t { servers, skills };
 
 struct MarketItem {
-    std::string id, name, author, description, category, rating_text, stat_primary, stat_secondary, icon_url,
-        github_url, page_url;
+    std::string id, name, author, description, category, rating_text, stars, icon_url, github_url, page_url;
     std::optional<std::string> deployment_url{};
     float rating = 0;
     bool featured = false;

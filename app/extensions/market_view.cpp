@@ -194,7 +194,7 @@ std::string facts(const MarketItem& item) {
     std::vector<std::string> parts;
     if (!item.author.empty()) parts.push_back(item.author);
     if (!item.rating_text.empty()) parts.push_back("★ " + item.rating_text);
-    if (!item.stat_secondary.empty()) parts.push_back(translate("{n} stars", {{"n", item.stat_secondary}}));
+    if (!item.stars.empty()) parts.push_back(translate("{n} stars", {{"n", item.stars}}));
     if (!item.category.empty()) parts.push_back(translate_if_known(item.category));
     return join(parts, " · ");
 }

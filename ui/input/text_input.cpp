@@ -88,10 +88,6 @@ void TextInput::clear() {
     moved();
 }
 
-void TextInput::append_line(std::string_view line) {
-    set_text(trimmed(text_).empty() ? std::string(line) : text_ + "\n" + std::string(line));
-}
-
 void TextInput::move_to(size_t offset) {
     selection_ = {offset, offset};
     reversed_ = false;

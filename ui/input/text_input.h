@@ -41,7 +41,6 @@ public:
     std::string_view text() const override { return text_; }
     void set_text(std::string text);  // the caret goes to the end; tells `TextChanged`
     void clear();                     // tells nothing
-    void append_line(std::string_view line);
 
     TextRange selection() const override { return selection_; }
     TextRange marked() const override { return marked_; }

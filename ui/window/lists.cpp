@@ -85,16 +85,7 @@ std::map<size_t, Element> measured_rows(const Frame& list, ListMeasure& kept, si
         size_t anchor = heights.row_at(offset - list.before);
         double at = heights.top_of(anchor) + list.before - offset;  // its top, from the view's
         const bool brings = heights.wanted < count;
-        if (brings) {
-            const double height = measure(heights.wanted);
-            const double top = heights.top_of(heights.wanted) + list.before - offset;
-            if (!std::isnan(heights.wanted_top)) {
-                anchor = heights.wanted, at = heights.wanted_top;
-            } else if (top < 0 || top + height > list.view) {
-                anchor = heights.wanted;
-                at = top < 0 ? 0 : std::max(0.0, list.view - height);
-            }
-        }
+        if (brings) anchor = heights.wanted, at = heights.wanted_top;
         if (from_end) anchor = count - 1, at = list.view - (list.all - list.before) - measure(anchor);
 
         double y = at;

@@ -160,8 +160,6 @@ void Rows::replace(size_t from, size_t to, size_t count) {
     place.target.y += grown;
 }
 
-void Rows::show(size_t row) { show_at(row, NAN); }
-
 void Rows::show_at(size_t row, float top) {
     heights_->wanted = row;
     heights_->wanted_top = top;

@@ -38,7 +38,6 @@ public:
     size_t count() const;
     void reset(size_t count);
     void replace(size_t from, size_t to, size_t count);  // rows [from, to) by `count` others
-    void show(size_t row);                               // scrolls as little as needed
     void show_at(size_t row, float top);                 // that far below the upper edge, where it can be
     Scroll scroll() const;
 

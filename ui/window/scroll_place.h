@@ -45,7 +45,7 @@ struct Rows::Heights {
     Scroll scroll;
     float estimate = 28;
     size_t wanted = static_cast<size_t>(-1);  // the row to bring into view…
-    float wanted_top = NAN;                   // …and where; else wherever it is whole
+    float wanted_top = 0;                     // …and where
 
     size_t count() const { return rows_.size(); }
     float of(size_t row) const { return rows_[row]; }

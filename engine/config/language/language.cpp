@@ -149,8 +149,6 @@ Language choose_language(std::optional<std::string_view> request) {
     return Language::en;
 }
 
-Language language() { return chosen; }
-
 std::string_view translations(Language language) { return kTranslations[language]; }
 
 std::string_view translated(std::string_view english) {

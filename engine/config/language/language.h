@@ -37,7 +37,6 @@ std::optional<Language> parse_language(std::string_view tag);
 Language choose_language(std::optional<std::string_view> request);
 
 // The language of this process: English until it is set, once, before there are threads.
-Language language();
 void set_language(Language language);
 
 // The text in that language. Each stands in the code in English, and with its translations in translations/:

@@ -10,13 +10,11 @@
 #include <mutex>
 
 #include "base/crypto/hash.h"
-#include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
-#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/config/early_settings.h"
 
@@ -25,28 +23,18 @@ namespace {
 
 constexpr std::chrono::seconds kPatience{2};  // with who changes a mod
 
-struct FaultWords {
-    std::string_view fault, listed, met;
-};
-constexpr FaultWords kFaultWords[]{
-    {"BothLinks", "mod has both enabled and disabled links.", "has both enabled and disabled links"},
-    {"BadModName", "invalid mod name.", "invalid mod name"},
-    {"NotALink", "mod entry is not a symbolic link.", "mod entry is not a symbolic link"},
-    {"BrokenLink", "mod link is broken.", "mod link is broken"},
-    {"InvalidLink", "mod link is invalid.", "mod link is invalid"},
-    {"Removed", "mod is gone.", "was removed or disabled while loading"},
-    {"Busy", "mod is busy.", "mod is busy and could not be pinned"},
-    {"ManifestMissing", "mod.json is missing.", "mod.json is missing"},
-    {"OtherMod", "mod.json names a different mod.", "mod.json names a different mod"},
-    {"ManifestIrregular", "could not read mod.json.", "could not read mod"},
-    {"ManifestUnreadable", "could not read mod.json.", "could not read mod"}};
-
-const FaultWords& fault_words(std::string_view fault) {
-    static constexpr FaultWords kInvalid{{}, "mod.json is invalid.", "mod.json could not be read"};
-    static constexpr FaultWords kOther{{}, "could not read mod.", "could not read mod"};
-    const auto found = std::ranges::find(kFaultWords, fault, &FaultWords::fault);
-    return found != std::end(kFaultWords) ? *found : manifest_error_text(fault).empty() ? kOther : kInvalid;
-}
+constexpr std::pair<std::string_view, std::string_view> kFaultWords[]{
+    {"BothLinks", "mod has both enabled and disabled links."},
+    {"BadModName", "invalid mod name."},
+    {"NotALink", "mod entry is not a symbolic link."},
+    {"BrokenLink", "mod link is broken."},
+    {"InvalidLink", "mod link is invalid."},
+    {"Removed", "mod is gone."},
+    {"Busy", "mod is busy."},
+    {"ManifestMissing", "mod.json is missing."},
+    {"OtherMod", "mod.json names a different mod."},
+    {"ManifestIrregular", "could not read mod.json."},
+    {"ManifestUnreadable", "could not read mod.json."}};
 
 Result<std::string> read_link(const Folder& folder, const std::string& name) {
     char text[PATH_MAX];
@@ -147,10 +135,10 @@ Result<InstalledMods> list_installed(const std::string& folder) {
     return std::move(found);
 }
 
-std::string_view fault_text(std::string_view fault) { return fault_words(fault).listed; }
-
-std::string fault_notice(const InstalledMod& mod) {
-    return fmt::format("mod {}: {}.", printable(mod.name), fault_words(mod.fault->name).met);
+std::string_view fault_text(std::string_view fault) {
+    for (const auto& [name, words] : kFaultWords)
+        if (name == fault) return words;
+    return manifest_error_text(fault).empty() ? "could not read mod." : "mod.json is invalid.";
 }
 
 std::string over_limit_notice() {
@@ -204,15 +192,6 @@ std::optional<FileLock> hold_version(const std::string& files) {
         FileLock::take(*pins, file_name(files), Deadline::in(kPatience), Cancel::never(), Share::readers);
     if (!lock || !Folder::open(files)) return {};
     return *std::move(lock);
-}
-
-std::vector<std::string> ModSet::notices() const {
-    std::vector<std::string> notices;
-    if (!unreadable.empty())
-        notices.push_back(fmt::format("mods folder could not be read: {}.", error_reason(unreadable)));
-    if (over_limit) notices.push_back(over_limit_notice());
-    for (const InstalledMod& mod : faults) notices.push_back(fault_notice(mod));
-    return notices;
 }
 
 Result<std::shared_ptr<const ModSet>> hold_mods(const std::string& path, const Cancel& cancel) {

@@ -40,9 +40,7 @@ struct InstalledMods {
 };
 Result<InstalledMods> list_installed(const std::string& folder);  // no folder: none
 
-// The words for a fault: in a list ("mod link is broken.") and where it's met ("mod X: mod link is broken.").
-std::string_view fault_text(std::string_view fault);
-std::string fault_notice(const InstalledMod& mod);
+std::string_view fault_text(std::string_view fault);  // "mod link is broken."
 std::string over_limit_notice();
 
 // A mod whose files nobody removes while this lives, whatever becomes of the mod meanwhile.
@@ -70,8 +68,6 @@ struct ModSet {
     bool over_limit{};
     std::string_view unreadable;  // the folder: an error's name
     uint64_t fingerprint{};
-
-    std::vector<std::string> notices() const;  // for people: what isn't used, and why
 };
 Result<std::shared_ptr<const ModSet>> hold_mods(const std::string& folder,
                                                 const Cancel& cancel = Cancel::never());

@@ -69,12 +69,16 @@ TEST_F(InstalledMods, TellWhyTheyAreNotUsed) {
     const auto set = hold();
     ASSERT_EQ(set->mods.size(), 1u);
     EXPECT_EQ(set->mods[0]->manifest.version, "1.0");
-    EXPECT_EQ(
-        set->notices(),
-        (std::vector<std::string>{
-            "mod Capital: invalid mod name.", "mod both: has both enabled and disabled links.",
-            "mod broken: mod link is broken.", "mod elsewhere: mod link is invalid.",
-            "mod file: mod entry is not a symbolic link.", "mod other: mod.json names a different mod."}));
+    std::string faults;
+    for (const InstalledMod& mod : set->faults)
+        faults += mod.name + ": " + std::string(fault_text(mod.fault->name)) + "\n";
+    EXPECT_EQ(faults,
+              "Capital: invalid mod name.\n"
+              "both: mod has both enabled and disabled links.\n"
+              "broken: mod link is broken.\n"
+              "elsewhere: mod link is invalid.\n"
+              "file: mod entry is not a symbolic link.\n"
+              "other: mod.json names a different mod.\n");
 }
 
 TEST_F(InstalledMods, FirstByNameCountWhenThereAreTooMany) {
@@ -82,7 +86,7 @@ TEST_F(InstalledMods, FirstByNameCountWhenThereAreTooMany) {
     const auto set = hold();
     EXPECT_EQ(set->mods.size(), kMostMods);
     EXPECT_EQ(set->mods.back()->name, "m41");
-    EXPECT_EQ(set->notices(), std::vector{over_limit_notice()});
+    EXPECT_TRUE(set->over_limit);
 }
 
 // Who removes a version asks for its lock alone first.

@@ -90,11 +90,6 @@ uint64_t SkillCatalog::look() {
     return number;
 }
 
-bool SkillCatalog::is_over(uint64_t look) const {
-    std::lock_guard lock(state_->mutex);
-    return state_->over >= look;
-}
-
 Result<void> SkillCatalog::wait(uint64_t look, Deadline until, const Cancel& cancel) const {
     std::unique_lock lock(state_->mutex);
     return wait_until(lock, state_->changed, until, cancel, [&] { return state_->over >= look; });

@@ -24,7 +24,6 @@ public:
     // Has it look again, and returns at once. What changed on disk before is in what that look brings.
     uint64_t look();
     Result<void> wait(uint64_t look, Deadline until, const Cancel& cancel) const;  // until it is over
-    bool is_over(uint64_t look) const;
 
     // Runs when there are others, on any thread, as long as the answer lives. It must not wait.
     std::shared_ptr<void> watch(std::function<void()> changed);
