@@ -32,13 +32,14 @@ string ask_git(const string& folder, std::vector<string> words, const Cancel& ca
     return done && done->end.ok() ? string(trim(done->out)) : string();
 }
 
+// What stands below "File: " counts as nobody's wish: whoever made a commit named it.
 string snapshot_of(const string& folder, const Cancel& cancel) {
     auto or_else = [](string text, string_view missing) { return text.empty() ? string(missing) : text; };
     string branch = git::collect_git_facts(folder, Deadline::in_ms(1000)).branch.value_or("");
     if (branch.starts_with("detached:")) branch.clear();
     return fmt::format(
-        "Git snapshot\nBranch: {}\n\nStatus:\n{}\nRecent commits:\n{}\nStaged diff stat:\n{}\nUnstaged diff "
-        "stat:\n{}",
+        "File: git snapshot\nBranch: {}\n\nStatus:\n{}\nRecent commits:\n{}\nStaged diff stat:\n{}\n"
+        "Unstaged diff stat:\n{}",
         or_else(std::move(branch), "unavailable"),
         with_line_end(or_else(ask_git(folder, {"status", "--short", "--branch"}, cancel), "unavailable")),
         with_line_end(or_else(ask_git(folder, {"log", "--oneline", "-5"}, cancel), "unavailable")),

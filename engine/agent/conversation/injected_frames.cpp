@@ -90,7 +90,7 @@ std::optional<SubagentWords> subagent_words(std::string_view frame) {
 }
 
 std::string_view typed_words(std::string_view prompt) {
-    constexpr std::string_view kFile = "File: ";  // as the protocol server writes it
+    constexpr std::string_view kFile = "File: ";  // as those write it who add what others wrote
     for (size_t at = 0; (at = prompt.find(kFile, at)) != prompt.npos; at += kFile.size())
         if (at == 0 || prompt[at - 1] == '\n') return trim(prompt.substr(0, at));
     return prompt;
