@@ -53,6 +53,11 @@ std::string decode(const MD_ATTRIBUTE& attribute) {
     return out;
 }
 
+// "<br>", without which the words on both sides would be one.
+bool is_line_break(std::string_view tag) {
+    return equal_ignoring_case(tag.substr(0, 3), "<br") && tag.find_first_not_of(" /", 3) + 1 == tag.size();
+}
+
 // Where the next web address begins. Looks at no text twice: a document may be one long list of them.
 size_t find_address(std::string_view text) {
     size_t at = text.find("http");
@@ -213,7 +218,16 @@ public:
     void text(MD_TEXTTYPE type, std::string_view part) {
         read_tildes(part.data());
         switch (type) {
-            case MD_TEXT_HTML: break;  // never shown, not even as text
+            case MD_TEXT_HTML:  // never shown, not even as text
+                if (is_line_break(part)) append("\n");
+                break;
+            case MD_TEXT_CODE:
+                for (size_t pipe; in_table() && (pipe = part.find("\\|")) != part.npos;) {
+                    append(part.substr(0, pipe));
+                    part.remove_prefix(pipe + 1);
+                }
+                append(part);
+                break;
             case MD_TEXT_BR: append("\n"); break;
             case MD_TEXT_SOFTBR: append(as_typed ? "\n" : " "); break;
             case MD_TEXT_NULLCHAR: append("\ufffd"); break;

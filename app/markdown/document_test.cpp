@@ -55,6 +55,7 @@ TEST(Markdown, ReadsDocuments) {
              Case{"```py x\na = 1\n\n```", "code(py): a = 1"},
              Case{"```\nstill open", "code: still open"},
              Case{"| a | b |\n|---|---|\n| `1` | 2 |\n", "table / a; b; / <c 1>; 2;"},
+             Case{"|a|b|\n|-|-|\n|`x \\| y`|1<br/>2<BR>3|\n", "table / a; b; / <c x | y>; 1\n2\n3;"},
              Case{"a|b\n:-|-\n1|2", "table / a; b; / 1; 2;"},
              Case{"See https://www.example.com/a/. <b>No</b> &amp; &hellip;",
                   "p: See <->https://www.example.com/a/ example.com/a>. No & …"},

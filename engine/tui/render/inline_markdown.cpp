@@ -106,7 +106,7 @@ std::optional<LinkParts> bracket_link(std::string_view text, size_t at, bool emp
 std::string angle_link(std::string_view inside) {
     const size_t colon = inside.find(':');
     if (inside.find_first_of(" \t\n<") != kNone) return {};
-    if (colon != kNone && colon >= 2 && colon <= 32 &&
+    if (colon != kNone && colon >= 2 && colon <= 32 && inside.substr(colon, 2) != "::" &&  // a type's name
         std::ranges::all_of(inside.substr(0, colon), [](char c) {
             return is_letter_or_digit(c) || std::string_view("+-.").contains(c);
         }))
@@ -219,11 +219,23 @@ private:
     }
     bool link(size_t bracket, bool image) {
         auto parts = bracket_link(text_, bracket, image);
-        if (!parts || !is_safe_link(parts->target)) return false;
+        if (!parts || !is_safe_link(parts->target)) return open_link(bracket);
         Line shown = Inline(parts->text, theme_, {}).read();
         if (image && shown.empty()) shown = {{"image", {}, {}}};
         if (image) shown.insert(shown.begin(), {"▧ ", {}, {}});
         take_link(parts->end, shown, without_escapes(parts->target));
+        return true;
+    }
+    // One that is still being written shows as its text.
+    bool open_link(size_t bracket) {
+        const std::string_view rest = text_.substr(bracket);
+        if (!context_.open || rest.size() > kMostLinkBytes || rest.contains('\n')) return false;
+        const size_t close = rest.find(']');
+        if (close != kNone && close + 1 < rest.size() &&
+            (rest[close + 1] != '(' || rest.find(')', close) != kNone))
+            return false;
+        if (close != kNone) text_.remove_suffix(rest.size() - close);
+        take(at_, bracket + 1, {});
         return true;
     }
     bool footnote() {
@@ -237,6 +249,10 @@ private:
     }
     bool angle() {
         const size_t end = text_.substr(0, at_ + kMostLinkBytes).find('>', at_);
+        if (end == kNone && context_.open && !angle_link(text_.substr(at_ + 1)).empty()) {
+            take(at_, at_ + 1, {});
+            return true;
+        }
         if (end == kNone || end == at_ + 1) return false;
         std::string_view inside = text_.substr(at_ + 1, end - at_ - 1);
         std::string target = angle_link(inside);
@@ -359,7 +375,7 @@ private:
         return line;
     }
 
-    const std::string_view text_;
+    std::string_view text_;
     const Theme& theme_;
     const InlineContext& context_;
     std::vector<Token> tokens_;

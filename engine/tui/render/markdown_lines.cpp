@@ -92,6 +92,12 @@ std::optional<Fence> fence(std::string_view line) {
     return Fence{rest[0], length, indent_of(line), info.substr(0, info.find_first_of(kBlanks))};
 }
 
+bool ends_fence(std::string_view line, char character, size_t length) {
+    line = skip_blanks(line);
+    const size_t marks = std::min(line.find_first_not_of(character), line.size());
+    return marks >= length && is_blank(line.substr(marks));
+}
+
 std::optional<ListItem> list_item(std::string_view line) {
     constexpr std::string_view kDot = "•";
     std::string_view rest = skip_blanks(line);
@@ -108,10 +114,11 @@ std::optional<ListItem> list_item(std::string_view line) {
     return item_behind(indent, rest.substr(0, digits + 1), digits + 1, rest.substr(digits + 1));
 }
 
-std::optional<Quote> quote(std::string_view line) {
+std::optional<Quote> quote(std::string_view line, int deepest) {
     Quote found{.indent = std::min(line.find_first_not_of(' '), line.size()), .text = {}};
     found.text = line.substr(found.indent);
-    while (found.text.starts_with('>') && (found.text.size() == 1 || found.text[1] == ' ')) {
+    while (found.depth < deepest && found.text.starts_with('>') &&
+           (found.text.size() == 1 || found.text[1] == ' ')) {
         found.text.remove_prefix(std::min<size_t>(2, found.text.size()));
         ++found.depth;
     }

@@ -29,6 +29,7 @@ struct Fence {
     std::string_view language;
 };
 std::optional<Fence> fence(std::string_view line);
+bool ends_fence(std::string_view line, char character, size_t length);  // one that opened like this
 
 struct ListItem {
     size_t indent{};          // columns before the marker
@@ -43,7 +44,7 @@ struct Quote {
     int depth{};
     std::string_view text;
 };
-std::optional<Quote> quote(std::string_view line);
+std::optional<Quote> quote(std::string_view line, int deepest = 1000);
 
 bool has_pipe(std::string_view line);            // one that isn't escaped
 bool is_table_delimiter(std::string_view line);  // |---|:-:|

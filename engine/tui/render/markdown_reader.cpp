@@ -118,9 +118,7 @@ void MarkdownReader::end_answer() {
 bool MarkdownReader::code_line(std::string_view line) {
     if (!in_block_ || block_.kind != Kind::code) return false;
     if (fence_) {
-        const std::string_view rest = skip_blanks(line);
-        const size_t length = std::min(rest.find_first_not_of(fence_), rest.size());
-        if (length >= fence_length_ && is_blank(rest.substr(length))) {
+        if (ends_fence(line, fence_, fence_length_)) {
             end_block();
             return true;
         }
@@ -214,7 +212,7 @@ void MarkdownReader::line(std::string_view line, bool complete) {
             block_.language = opening->language;
             return;
         }
-        if (is_rule(line)) {
+        if (is_rule(line) && (complete || !has_pipe(last_line()))) {  // else it may become a table's
             begin(Kind::rule);
             end_block();
             return;

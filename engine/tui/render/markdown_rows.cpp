@@ -1,6 +1,7 @@
 #include "engine/tui/render/markdown_rows.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "base/text/cut.h"
@@ -51,6 +52,7 @@ public:
             }
         }
         end_paragraph(open);
+        end_code();
     }
 
 private:
@@ -85,6 +87,11 @@ private:
 
     void line(std::string_view line) {
         const size_t start = place_line(items_, line);
+        if (code_) {
+            if (auto found = quote(line, quoted_.depth); found && found->depth == quoted_.depth)
+                return code_line(found->text);
+            end_code();
+        }
         if (auto found = heading(line)) {
             quoted_ = {};
             return add(Part::alone, found->text, {}, {}, heading_look(found->level, theme_));
@@ -100,13 +107,48 @@ private:
         item_or_text(line, {}, start, true);
     }
 
+    Line quote_bars() const {
+        Line bars;
+        append(bars, std::string(quoted_.indent, ' '), {});
+        for (int i = 0; i < quoted_.depth; ++i) append(bars, kBar, quiet(theme_.quote));
+        return bars;
+    }
+
     void quote_line(std::string_view line) {
-        Line before;
-        append(before, std::string(quoted_.indent, ' '), {});
-        for (int i = 0; i < quoted_.depth; ++i) append(before, kBar, quiet(theme_.quote));
+        if (auto opening = fence(line)) {
+            end_paragraph(false);
+            code_ = opening;
+            return;
+        }
+        const Line before = quote_bars();
         if (auto found = heading(line))
             return add(Part::alone, found->text, before, before, heading_look(found->level, theme_));
         item_or_text(line, before, indent_of(line), false);
+    }
+
+    void code_line(std::string_view line) {
+        if (ends_fence(line, code_->character, code_->length)) return end_code();
+        text_.append(without_indent(line, code_->indent)).append("\n");
+    }
+
+    // The quote's bars are frame enough.
+    void end_code() {
+        const auto fence = std::exchange(code_, std::nullopt);
+        if (!fence) return;
+        Line bars = quote_bars();
+        quoted_ = {};
+        if (text_.empty()) return;
+        text_.pop_back();
+        if (line_width(bars) + 8 > columns_) bars = {};
+        std::vector<Line> rows;
+        for (const Line& line :
+             split_rows(coloured_code(text_, find_code_language(fence->language), theme_, theme_.code)))
+            wrap_code_line(line, columns_ - line_width(bars), rows);
+        for (Line& row : rows) {
+            row.insert(row.begin(), bars.begin(), bars.end());
+            rows_.push_back(std::move(row));
+        }
+        text_.clear();
     }
 
     // `before` and `indent` blanks stand in front of every row; the text hangs below itself.
@@ -147,6 +189,7 @@ private:
     std::vector<OpenItem> items_;
     std::vector<Line>& rows_;
     Quote quoted_;
+    std::optional<Fence> code_;  // in the quote; its text so far is in `text_`
 
     // The open paragraph:
     std::string text_;

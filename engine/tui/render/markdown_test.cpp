@@ -45,6 +45,10 @@ TEST(InlineMarkdown, ReadsALine) {
              Case{"an **open end", "an **open end", "an {b:open end}"},
              Case{"an `open end", "an `open end", "an {c:open end}"},
              Case{"held **", "held **", "held "},
+             Case{"a [`b` **c**](sr", "a [{c:b} {b:c}](sr", "a {c:b} {b:c}"},
+             Case{"at <https://e.o", "at <https://e.o", "at https://e.o"},
+             Case{"vector<std::string> <b>", "vector<std::string> <b>", ""},
+             Case{"an *array[0", "an *array[0", "an {i:array0}"},
              Case{"**over\ntwo** `lines\nof` *text\\\nnow*", "{b:over\ntwo} {c:lines\nof} {i:text\nnow}", ""},
              Case{"an *open\n`end", "an *open\n`end", "an {i:open\n}{ic:end}"},
              Case{"[`a.cpp` and **b**](src)", "{c->src :a.cpp}{->src : and }{b->src :b}", ""},
@@ -98,6 +102,7 @@ TEST(MarkdownRows, TablesFitAnyWidth) {
               "    three\n"
               "    four\n");
     EXPECT_EQ(rows("|Key|Long heading|\n|-|-|\n|a\tb|c|\n", 12).find('\t'), std::string::npos);
+    EXPECT_TRUE(rows("|`a \\| b`|c \\| d|\n|-|-|\n", 30).contains("│ a | b │ c | d │"));
     EXPECT_EQ(rows("a | b\nno table", 20), "  a | b\n  no table\n");
 }
 
@@ -142,6 +147,12 @@ TEST(MarkdownRows, AParagraphIsReadAsOneText) {
     EXPECT_EQ(rows("> *a\n> b* c\nd `e\n>\n> f`\n", 20), "  │ a\n  │ b c\n  │ d `e\n  │ \n  │ f`\n");
     EXPECT_EQ(rows("*a\n# b*\nc*\n", 20), "  *a\n  b*\n  c*\n");
     EXPECT_EQ(rows("a\n|b|c|\n|-|-|\n", 20), "  a\n" + rows("|b|c|\n|-|-|\n", 20));
+}
+
+TEST(MarkdownRows, QuotesHoldCodeToo) {
+    EXPECT_EQ(rows("> *a*:\n> ```py\n> # *b*\n>\n>   > c\n> ```\n> *d*\n", 20),
+              "  │ a:\n  │ # *b*\n  │ \n  │   > c\n  │ d\n");
+    EXPECT_EQ(rows("> ~~~\n> > *a*\n*b*\n", 20), "  │ > *a*\n  b\n");  // it ends with the quote
 }
 
 TEST(Markdown, AnOpenLineNumbersNoFootnote) {

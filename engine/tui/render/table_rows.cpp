@@ -45,7 +45,9 @@ public:
             }
             std::vector<Line>& row = cells_.emplace_back();
             const Style style{.bold = cells_.size() == 1};
-            for (std::string_view cell : cells) {
+            for (std::string_view source : cells) {
+                std::string cell(source);  // it has no pipe without a backslash, in code as well
+                for (size_t at = 0; (at = cell.find("\\|", at)) != cell.npos; ++at) cell.erase(at, 1);
                 Line& words =
                     row.emplace_back(inline_markdown(cell, theme, {.style = style, .footnotes = footnotes}));
                 for (Span& span : words) std::ranges::replace(span.text, '\t', ' ');

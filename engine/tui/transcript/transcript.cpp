@@ -12,6 +12,7 @@
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/tui/activity/call_groups.h"
 #include "engine/tui/activity/call_rows.h"
+#include "engine/tui/render/markdown_lines.h"
 #include "engine/tui/render/markdown_rows.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/transcript/model_calls.h"
@@ -699,14 +700,12 @@ size_t Transcript::final_blocks() const {
     return count;
 }
 
-// A link shows as its text once it is whole: the rows from there on are broken anew.
-static bool has_open_link(std::string_view text) {
-    text.remove_prefix(text.rfind('\n') + 1);  // it stands on one line
-    const size_t start = text.rfind('[');
-    if (start == text.npos) return false;
-    const size_t end = text.find(']', start);
-    if (end == text.npos || end + 1 == text.size()) return true;
-    return text[end + 1] == '(' && text.find(')', end) == text.npos;
+// Where the lines begin that the next one may make a table of; the text's size when there are none.
+static size_t table_head(std::string_view text) {
+    const size_t last = text.rfind('\n') + 1;
+    const bool rule = text.find_first_not_of("-:| \t", last) == text.npos;  // as far as it is there
+    const size_t head = rule && last > 0 ? text.substr(0, last - 1).rfind('\n') + 1 : last;
+    return has_pipe(text.substr(head)) ? head : text.size();
 }
 
 // Calls that run, or that others may still join, change their header. Text that streams in grows at its end,
@@ -726,14 +725,21 @@ size_t Transcript::final_rows() const {
         const size_t start = state.starts[state.starts.size() - 1 - (state.tail.size() - i)];
         const bool last = end == rows;
         if (last) final = std::max(start, end - std::min<size_t>(end, 2));
-        if (text.kind == MarkdownBlock::Kind::text) {
-            std::vector<Line> otherwise;
-            markdown_rows(text, state.columns, state.theme, !last, otherwise);
-            const auto change = std::ranges::mismatch(block.rows, otherwise).in1;
+        const auto keep_only = [&](const MarkdownBlock& otherwise, bool open) {
+            std::vector<Line> others;
+            markdown_rows(otherwise, state.columns, state.theme, open, others);
+            const auto change = std::ranges::mismatch(block.rows, others).in1;
             final = std::min(final, end - static_cast<size_t>(block.rows.end() - change));
+        };
+        if (text.kind == MarkdownBlock::Kind::text) {
+            keep_only(text, !last);
+            if (const size_t head = table_head(text.text); last && head < text.text.size()) {
+                MarkdownBlock above = text;
+                above.text.resize(head);
+                keep_only(above, false);
+            }
         }
-        if (text.kind == MarkdownBlock::Kind::table || (last && has_open_link(text.text)))
-            final = std::min(final, start);
+        if (text.kind == MarkdownBlock::Kind::table) final = std::min(final, start);
         end = start;
     }
     return final;

@@ -210,7 +210,12 @@ TEST(Transcript, FinalRowsOfAnAnswerNeverChange) {
         "```cpp\nint first = 1;  // a line that is longer than a row\n    return second(first);\n```\n"
         "> Quoted words that are longer than a row\n\n"
         "Here **nothing ends\nwhat begins, and\nthere are `many rows\nthat it could\nreach\n\n"
-        "| Name | What |\n|---|---|\n| ant | small |\n| elephant | rather large |\n\nHeading?\n---\nThe end";
+        "| Name | What |\n|---|---|\n| ant | small |\n| elephant | rather large |\n\nHeading?\n---\n"
+        "See:\n| A heading that takes three rows or more | and one more, so that it is long |\n |-|-|\n| 1 | "
+        "2 |\n\n"
+        "Name | What\n--- | ---\n1 | 2\n\n"
+        "The end, [a link with long words](https://example.org/even/further/away) [and `another one`](src) "
+        "end";
     Transcript transcript;
     transcript.set_layout(24, built_in_theme(true));
     transcript.apply(agent::PromptBegun{.prompt = {.text = "Go"}});
