@@ -80,16 +80,30 @@ TEST_F(LoginProcesses, DieWithoutKeepingItsLock) {
 }
 
 TEST_F(LoginProcesses, WaitForAnIssuerAsForAProvider) {
-    auto store = providers::LoginStore::lock(Account::brantel, providers::LoginStore::Open::existing);
-    providers::Login login = **(*store)->read();
-    login.expires_at_ms = 1000;
-    ASSERT_TRUE((*store)->write(login));
-    store = std::nullopt;
+    const auto expire = [](std::string_view issuer = {}) {
+        auto store = providers::LoginStore::lock(Account::brantel, providers::LoginStore::Open::existing);
+        providers::Login login = **(*store)->read();
+        login.expires_at_ms = 1000;
+        if (!issuer.empty()) login.issuer = issuer;
+        EXPECT_TRUE((*store)->write(login));
+    };
+    expire();
     people.misbehave("zelk.token", "busy");
     Child asks = ask("1500");
     ASSERT_TRUE(asks.wait(Deadline::in_ms(60'000)));
     const std::string told = read_all(asks.err().get(), 10'000).value_or("");
     EXPECT_TRUE(told.contains("retrying in")) << told;
+
+    // An editor's session begins all the same, and so does a tide's: the issuer was only out of reach.
+    constexpr std::string_view kNowhere = "http://127.0.0.1:1";
+    expire(kNowhere);
+    std::vector<std::string> environment = people.environment();
+    environment.insert(environment.end(),
+                       {"ZELK_HOME=" + folder.path() + "/state", "ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=1",
+                        "ZELK_TEST_OAUTH_ISSUER_URL=" + std::string(kNowhere)});
+    (void)zelk.run({"tides", "add", "hello", "--every", "1h"}, environment);
+    const RunResult tide = zelk.run({"tides", "run", "tide-1"}, environment);
+    EXPECT_TRUE(tide.err.starts_with("zelk tides: Offline · stopped at try ")) << tide.err;
 }
 
 }  // namespace

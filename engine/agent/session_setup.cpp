@@ -223,7 +223,7 @@ Result<std::optional<providers::ResolvedCredential>> find_credential(PreparedSes
         return credential;
     }
     if (auto awaited = providers::awaited_login(provider, settings, settings.credential_source);
-        awaited && request.surface == Surface::ask &&
+        awaited && (request.surface == Surface::ask || request.surface == Surface::acp) &&
         credential.error() == "CredentialTemporarilyUnavailable")
         prepared.credential = awaited->source;  // the turn waits for the issuer as it would for the provider
     else if (credential.error() != "Cancelled" && request.surface == Surface::interactive)

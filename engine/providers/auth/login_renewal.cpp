@@ -19,6 +19,7 @@
 #include "engine/providers/auth/issuer_request.h"
 #include "engine/providers/auth/kept_team.h"
 #include "engine/providers/auth/login_store.h"
+#include "engine/providers/errors.h"
 #include "engine/providers/recent_events.h"
 
 namespace zelk::providers {
@@ -212,8 +213,12 @@ std::unexpected<Error> drop_login(Account account, const Login& login, const Log
 // An issuer that can't be reached isn't asked again before each request.
 class Pauses {
 public:
-    void failed(Account account) { at(account) = monotonic_ms(); }
+    void failed(Account account, bool unreachable) {
+        unreachable_[static_cast<size_t>(account)] = unreachable;
+        at(account) = monotonic_ms();
+    }
     void over(Account account) { at(account) = 0; }
+    bool unreachable(Account account) const { return unreachable_[static_cast<size_t>(account)]; }
     bool on(Account account) {
         const int64_t since = at(account);
         return since != 0 && monotonic_ms() - since < kPauseMs;
@@ -222,6 +227,7 @@ public:
 private:
     std::atomic<int64_t>& at(Account account) { return since_[static_cast<size_t>(account)]; }
     std::array<std::atomic<int64_t>, kAccounts.size()> since_{};
+    std::array<std::atomic<bool>, kAccounts.size()> unreachable_{};
 };
 constinit Pauses pauses;
 
@@ -319,7 +325,8 @@ Found account_credential(Account account, Renewal renewal, const Secret* refused
     if (found.error() == "Cancelled" || trouble == CredentialTrouble::sign_in_again ||
         trouble == CredentialTrouble::account_changed)
         return found;
-    if (trouble == CredentialTrouble::temporary && !paused) pauses.failed(account);
+    if (trouble == CredentialTrouble::temporary && !paused)
+        pauses.failed(account, transport_failure(found.error().name) == ModelFailure::Transport::unreachable);
     // It wasn't renewed in its last minute, as the issuer is away or the disk full, and is good for what is
     // left.
     const Login& now = newer ? *newer : *login;
@@ -328,5 +335,7 @@ Found account_credential(Account account, Renewal renewal, const Secret* refused
     credential.expires_at_ms = now.expires_at_ms;
     return credential;
 }
+
+bool is_issuer_out_of_reach(Account account) { return pauses.unreachable(account); }
 
 }  // namespace zelk::providers

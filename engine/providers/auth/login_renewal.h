@@ -23,5 +23,7 @@ enum class Renewal {
 // CredentialStorageUnavailable, ClientIdMissing…
 Result<std::optional<ResolvedCredential>> account_credential(Account account, Renewal renewal,
                                                              const Secret* refused, const Cancel& cancel);
+// Whether the last renewal here failed for lack of a way to the issuer.
+bool is_issuer_out_of_reach(Account account);
 
 }  // namespace zelk::providers

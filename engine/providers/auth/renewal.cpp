@@ -8,6 +8,7 @@
 #include "engine/config/words.h"
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/login_renewal.h"
 #include "engine/providers/auth/probe.h"
 #include "engine/providers/errors.h"
 
@@ -63,13 +64,15 @@ bool is_awaited(const ResolvedCredential& credential) {
 }
 
 ModelFailure missing_login(const ResolvedCredential& awaited, Error trouble) {
+    const auto account = account_of(awaited.source);
     if (trouble == "CredentialTemporarilyUnavailable") {
+        if (account && is_issuer_out_of_reach(*account))
+            return {.error = std::move(trouble), .transport = ModelFailure::Transport::unreachable};
         std::string text = trouble.text;
         return {.error = std::move(trouble),
                 .error_class = ProviderErrorClass::unavailable,
                 .details = std::move(text)};
     }
-    const auto account = account_of(awaited.source);
     return {.error = {"MissingCredentials",
                       account ? fmt::format("Not signed in to {}", kAccountNames[*account]) : ""},
             .error_class = ProviderErrorClass::unauthorized};
