@@ -138,6 +138,7 @@ TEST_F(AcpThreads, AThreadStaysInTheFolderThatItWorksIn) {
     const std::string session = client.new_session(R"({"mcpServers":[],"cwd":")" + link + "\"}");
     auto works_in = [&](const std::string& folder) {
         (void)client.new_session();
+        (void)client.result("session/list", "{}");  // the thread is closed before this has its answer
         model.add({.text = "Here."});
         (void)client.result("session/prompt", prompt(session, "where are you?"));
         return model.requests().back().http.body.contains("workspace_root: " + folder + "\\n");
