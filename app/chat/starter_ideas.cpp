@@ -9,6 +9,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
+#include "base/text/utf8.h"
 
 namespace zelk::app {
 namespace {
@@ -99,7 +100,8 @@ bool has_any(std::string_view text, std::span<const std::string_view> words) {
 // A file that a person wrote: no output of a tool, nothing hidden, no secret.
 bool is_source(const ChangedFile& file) {
     if (file.status.contains('D') || background::looks_like_secret(file.path)) return false;
-    if (file.path.find_first_of("\n\r`") != file.path.npos) return false;  // it stands in a prompt
+    // It stands in a prompt.
+    if (!is_utf8(file.path) || file.path.find_first_of("\n\r`") != file.path.npos) return false;
     static constexpr std::string_view kMadeFolders[] = {
         "node_modules", "dist", "build", "target", "vendor", "out", "Pods", "xcuserdata", "DerivedData"};
     for (std::string_view part : split(file.path, '/'))

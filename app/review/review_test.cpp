@@ -63,11 +63,12 @@ TEST_F(Review, CodeBelowADocstringHasTheColoursOfCode) {
 
 TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
     home.write("work/src/a.rs", "fn a() {}\nfn b() {}\n");
-    home.write("work/mine[1].txt", "mine\n");
+    const std::string mine = "work/mine[1]\xfc.txt";  // an old name, whose letters aren't UTF-8
+    home.write(mine, "mine\n");
     in_git({"init", "-q", "-b", "trunk"});
     in_git({"add", "-A"});
     in_git({"commit", "-qm", "first"});
-    home.write("work/mine[1].txt", "mine, changed\n");
+    home.write(mine, "mine, changed\n");
     connect_provider();
     (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
     for (const char* command : {"printf 'fn a() {}\\\\nfn c() {}\\\\n' > src/a.rs", "echo new > new.txt"}) {
@@ -95,7 +96,7 @@ TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
     EXPECT_TRUE(sees("right-files", "2 - fn b() {} 2 + fn c() {}"));
     open_row("new.txt");
     EXPECT_TRUE(sees("right-files", "1 + new"));
-    open_row("mine[1].txt");
+    open_row("mine[1]\\xfc.txt");
     EXPECT_TRUE(sees("right-files", "mine, changed"));
 
     // The person's own change stays, and what was changed since a turn is asked about.
@@ -106,7 +107,7 @@ TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
     const std::string turn = "rv-" + main->app.current_thread_id + "-0";
     EXPECT_TRUE(window->click("cpr-" + turn));
     EXPECT_TRUE(window->wait_for([&] { return home.read("work/src/a.rs") == "fn a() {}\nfn b() {}\n"; }));
-    EXPECT_EQ(home.read("work/mine[1].txt"), "mine, changed\n");
+    EXPECT_EQ(home.read(mine), "mine, changed\n");
     EXPECT_TRUE(sees("review", "1 file edited"));
     EXPECT_TRUE(window->wait_for([&] { return window->find("rv-undo") == nullptr; }));
 }

@@ -12,6 +12,7 @@
 #include "base/git/run.h"
 #include "base/git/status.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
 #include "base/text/number.h"
@@ -80,7 +81,7 @@ Result<void> read_files(GitStatus& all, const std::string& folder, const git::Re
         ChangedFile file{.path = std::string(path), .status = std::string(trim(entry.letters))};
         const Counts count = counts[file.path];
         if (files.size() == kMostFiles) {
-            all.unlisted.insert(to_valid_utf8(file.path));
+            all.unlisted.insert(std::move(file.path));
             all.unlisted_added += count.added;
             all.unlisted_removed += count.removed;
             continue;
@@ -88,7 +89,6 @@ Result<void> read_files(GitStatus& all, const std::string& folder, const git::Re
         file.added = count.added;
         file.removed = count.removed;
         if (file.status == "??") count_untracked(folder, file);
-        file.path = to_valid_utf8(file.path);
         files.push_back(std::move(file));
     }
     return {};
@@ -200,7 +200,7 @@ Result<std::string> commit_all(const std::string& folder, const GitStatus& shown
     const std::string marked =
         TRY(find_conflict_markers({.is_person = false, .cancel = cancel}, repository.work_tree));
     if (!marked.empty())
-        return refused(translate("{file} still has conflict markers.", {{"file", marked}}), {});
+        return refused(translate("{file} still has conflict markers.", {{"file", printable(marked)}}), {});
 
     // Of this folder, whose changes are shown: git would take the whole repository's. A merge it takes only
     // whole.
