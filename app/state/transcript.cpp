@@ -113,9 +113,18 @@ void take_picture(ThreadState& thread, json::Value update) {
     before->text = join(lines, "\n");
 }
 
+// The engine's words for a picture that it hasn't got any more.
+bool is_lost_picture(const ThreadState& thread, std::string_view text, std::string_view id) {
+    const auto* before = thread.items.empty() ? nullptr : std::get_if<UserMessage>(&thread.items.back());
+    if (!before || id.empty() || before->message_id != id) return false;
+    return text.starts_with("Image #") && text.ends_with(" unavailable");
+}
+
 void take_user_chunk(ThreadState& thread, json::Value update) {
-    if (update["content"]["type"].text() == "image") return take_picture(thread, update);
     std::string_view text = block_text(update["content"]);
+    if (update["content"]["type"].text() == "image" ||
+        is_lost_picture(thread, text, update["messageId"].text()))
+        return take_picture(thread, update);
     if (text.starts_with(kFilesChanged)) {  // a note that went before the person's words
         if (size_t end = text.find(kReminderEnd, kFilesChanged.size()); end != text.npos) {
             text.remove_prefix(end + kReminderEnd.size());

@@ -55,6 +55,13 @@ TEST(Transcript, NamesThePicturesOfAnEarlierMessage) {
     take(thread, chunk("agent_message_chunk", "A cat.", "b"));
     take(thread, image);
     EXPECT_EQ(shown(thread), "U:what is this?\n📎 Image|A:A cat.|U:📎 Image|");
+    // A session keeps only its newest pictures.
+    thread = {};
+    take(thread, chunk("user_message_chunk", R"([Image #1]\n[Image #2]\nwhat?)", "a"));
+    take(thread, chunk("user_message_chunk", "Image #1 unavailable", "a"));
+    take(thread, image);
+    take(thread, chunk("user_message_chunk", "Image #1 unavailable", "b"));  // somebody's words
+    EXPECT_EQ(shown(thread), "U:📎 Image\n📎 Image\nwhat?|U:Image #1 unavailable|");
 }
 
 TEST(Transcript, TellsHowAnEarlierTurnEnded) {
