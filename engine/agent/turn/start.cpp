@@ -169,7 +169,7 @@ Result<std::optional<Ending>> start_turn(RunningTurn& turn, const PromptBegun& b
             servers->catalog() ? servers->catalog()->take_left_out() : std::string()};
         for (std::string& notice : notices)
             if (!notice.empty())
-                turn.host.report(SessionText{SessionText::Kind::notice, std::move(notice), {}, {}});
+                turn.host.report(SessionText{SessionText::Kind::attention, std::move(notice), {}, {}});
     }
     turn.order.small_talk = needs_no_work(turn);
     std::string called;
