@@ -279,7 +279,7 @@ void CodeEditor::key(KeyEvent& event) {
     event.stop();
 }
 
-size_t CodeEditor::offset_at(Point place) const {
+size_t CodeEditor::offset_at(Point place, bool of_letter) const {
     if (shown_.empty()) return buffer_.head;
     float y = place.y - box_.y;
     const Shown* at = &shown_.front();
@@ -287,14 +287,16 @@ size_t CodeEditor::offset_at(Point place) const {
         if (line.top <= y) at = &line;
     if (at->line >= buffer_.parts()) return buffer_.text().size();
     y = std::clamp(y - at->top, 0.f, ui::height_of(at->text) - 1);
-    size_t inside = at->text->offset_at({std::max(place.x - box_.x - kInset, 0.f), y});
-    return std::min(buffer_.part_start(at->line) + inside, buffer_.last_place(at->line));
+    const Point inside{std::max(place.x - box_.x - kInset, 0.f), y};
+    const size_t offset = of_letter ? at->text->letter_at(inside) : at->text->offset_at(inside);
+    return std::min(buffer_.part_start(at->line) + offset, buffer_.last_place(at->line));
 }
 
 void CodeEditor::press(const PointerEvent& event) {
     goal_x_ = -1;
     marked_ = {};  // what was begun there stays as it stands
-    const size_t at = offset_at(event.at), line = buffer_.line_of(at), start = buffer_.line_start(line);
+    const size_t at = offset_at(event.at, event.clicks == 2);
+    const size_t line = buffer_.line_of(at), start = buffer_.line_start(line);
     if (event.clicks >= 3) {
         buffer_.anchor = start, buffer_.head = buffer_.line_end(line);
     } else if (event.clicks == 2) {
@@ -444,15 +446,14 @@ void CodeEditor::paint(Canvas& canvas, bool focused, const Theme& theme) const {
         const float top = box_.y + line.top;
         if (!selected.empty() && selected.end >= start && selected.begin <= end) {
             size_t from = std::max(selected.begin, start) - start, to = std::min(selected.end, end) - start;
-            size_t first_row = line.text->line_of(from), last_row = line.text->line_of(to);
-            for (size_t row = first_row; row <= last_row; ++row) {
-                float x = row == first_row ? line.text->place_of(from).x : 0;
-                float right = row == last_row ? line.text->place_of(to).x +
-                                                    (selected.end > end && text()[end] == '\n' ? 6.f : 0.f)
-                                              : wrap_width(box_);
-                canvas.fill({left + x, top + static_cast<float>(row) * kRow, std::max(right - x, 0.f), kRow},
-                            theme.accent_soft);
-            }
+            for (const Box& part : line.text->boxes_of(from, to))
+                canvas.fill({left + part.x, top + part.y, part.width, part.height}, theme.accent_soft);
+            // The line's end is selected, too.
+            const size_t last = line.text->lines.size() - 1;
+            if (selected.end > end && text()[end] == '\n')
+                canvas.fill(
+                    {left + line.text->lines[last].width, top + static_cast<float>(last) * kRow, 6, kRow},
+                    theme.accent_soft);
         }
         canvas.write(line.text, {left, top});
         if (focused && !read_only && line.line == caret_part) {

@@ -59,7 +59,7 @@ private:
     void press(const PointerEvent& event);
     void drag(const PointerEvent& event);
     void wheel(WheelEvent& event);
-    size_t offset_at(Point place) const;
+    size_t offset_at(Point place, bool of_letter = false) const;
 
     std::vector<ShapedText> shape_lines(size_t first, size_t end) const;
     size_t lines_in(size_t first, float room) const;

@@ -237,16 +237,17 @@ Box TextInput::box_of(TextRange range) const {
     return {box_.x + from.x - scroll_x_, y, std::max(to.x - from.x, 0.f), kLine};
 }
 
-size_t TextInput::offset_at(Point place) const {
+size_t TextInput::offset_at(Point place, bool of_letter) const {
     if (text_.empty() || !layout_) return 0;
     float row = std::clamp(std::floor((place.y - box_.y) / kLine), 0.f, static_cast<float>(lines_ - 1));
     float y = (static_cast<float>(first_line_) + row + 0.5f) * kLine;
-    return std::min(layout_->offset_at({place.x - box_.x + scroll_x_, y}), text_.size());
+    const Point inside{place.x - box_.x + scroll_x_, y};
+    return std::min(of_letter ? layout_->letter_at(inside) : layout_->offset_at(inside), text_.size());
 }
 
 void TextInput::press(const PointerEvent& event) {
     marked_ = {};  // what was begun stays as it stands
-    size_t at = offset_at(event.at);
+    const size_t at = offset_at(event.at, event.clicks == 2);
     if (event.clicks >= 3) {
         move_to(0);
         select_to(text_.size());
@@ -279,19 +280,12 @@ void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focu
     if (text_.empty()) scroll_x_ = -1;
 
     canvas.add(Canvas::Clip{box, {}});
-    for (size_t i = 0; !text_.empty() && i < lines_; ++i) {
-        const TextLayout::Line& line = layout_->lines[first_line_ + i];
-        size_t from = std::clamp(selection_.begin, line.begin, line.end),
-               to = std::clamp(selection_.end, from, line.end);
-        if (from >= to) continue;
-        float left = layout_->place_of(from).x;
-        float right = to == line.end ? line.width : layout_->place_of(to).x;
-        canvas.fill({box.x + left - scroll_x_, box.y + static_cast<float>(i) * kLine, right - left, kLine},
-                    theme.accent_soft);
-    }
+    const Point start{box.x - scroll_x_, box.y - static_cast<float>(first_line_) * kLine};
+    if (!text_.empty())
+        for (const Box& part : layout_->boxes_of(selection_.begin, selection_.end))
+            canvas.fill({start.x + part.x, start.y + part.y, part.width, part.height}, theme.accent_soft);
     const float beside_caret = text_.empty() ? kRoomForCaret : 0;  // the placeholder doesn't touch it
-    canvas.write(layout_, {box.x - scroll_x_ + beside_caret, box.y - static_cast<float>(first_line_) * kLine},
-                 text_.empty() ? theme.text_faint : Colour{});
+    canvas.write(layout_, {start.x + beside_caret, start.y}, text_.empty() ? theme.text_faint : Colour{});
     if (focused && selection_.empty())
         canvas.fill({box.x + caret_x - scroll_x_,
                      box.y + static_cast<float>(caret_line - first_line_) * kLine, kCaret, kLine},

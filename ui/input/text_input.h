@@ -64,7 +64,7 @@ private:
     void delete_to(size_t offset);
     std::string shown() const;
     ShapedText lay_out(const TextStyle& style, float width) const;
-    size_t offset_at(Point place) const;
+    size_t offset_at(Point place, bool of_letter = false) const;
     void press(const PointerEvent& event);
     void paint(Canvas& canvas, Box box, const TextStyle& style, bool focused, const Theme& theme);
 

@@ -14,6 +14,8 @@ public:
     Shaped(const Text& text, const TextStyle& style, float width);
     Point place_of(size_t offset) const override;
     size_t offset_at(Point place) const override;
+    size_t letter_at(Point place) const override;
+    std::vector<Box> boxes_of(size_t begin, size_t end) const override;
     int run_at(Point place) const override;
 
     // Glyphs that stand side by side in one colour; invisible: that of the whole text.

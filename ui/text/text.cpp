@@ -6,6 +6,7 @@
 #include <limits>
 #include <tuple>
 
+#include "ui/text/boundaries.h"
 #include "ui/text/kept.h"
 #include "ui/text/shaped.h"
 
@@ -301,6 +302,38 @@ size_t Shaped::offset_at(Point place) const {
             best--;
     }
     return best;
+}
+
+size_t Shaped::letter_at(Point place) const {
+    const size_t at = offset_at(place), line = line_at(place.y);
+    const Row& row = rows_[line];
+    const std::string_view words = row.paragraph->text;
+    const size_t after = at - std::min(at, row.text_begin);
+    for (const size_t begin : {after, previous_letter(words, after)}) {
+        const auto [from, to] =
+            reach(line, row.text_begin + begin, row.text_begin + next_letter(words, begin));
+        if (place.x >= from && place.x < to) return row.text_begin + begin;
+    }
+    return at;
+}
+
+std::vector<Box> Shaped::boxes_of(size_t begin, size_t end) const {
+    std::vector<Box> boxes;
+    for (size_t line = line_of(begin); line < lines.size() && lines[line].begin < end; ++line) {
+        const Row& row = rows_[line];
+        const size_t known = boxes.size();
+        for (size_t i = row.first; i < row.last; i++) {
+            const Part& part = parts_[i];
+            const auto [from, to] = reach(line, std::max(begin, row.text_begin + part.begin),
+                                          std::min(end, row.text_begin + part.end));
+            if (from >= to) continue;
+            if (boxes.size() > known && std::abs(boxes.back().x + boxes.back().width - from) < 0.1f)
+                boxes.back().width = to - boxes.back().x;
+            else
+                boxes.push_back({from, lines[line].top, to - from, lines[line].height});
+        }
+    }
+    return boxes;
 }
 
 int Shaped::run_at(Point place) const {

@@ -51,6 +51,10 @@ public:
     virtual Point place_of(size_t offset) const = 0;
     // The offset nearest to the point: between two letters, never inside one.
     virtual size_t offset_at(Point place) const = 0;
+    // The letter under the point: where it begins. Beside the text, the nearest place for a caret.
+    virtual size_t letter_at(Point place) const = 0;
+    // Where these bytes stand: a box for each line, and more where the direction of reading changes.
+    virtual std::vector<Box> boxes_of(size_t begin, size_t end) const = 0;
     // The run under the point, -1 where there is none.
     virtual int run_at(Point place) const = 0;
     size_t line_of(size_t offset) const;

@@ -56,6 +56,20 @@ TEST(Text, WhatIsIsolatedKeepsItsOwnDirection) {
     EXPECT_EQ(shaped->run_at({shaped->place_of(begin).x - 3, 10}), -1);
 }
 
+// Hebrew begins at its right: half of it stands apart from the words before.
+TEST(Text, WhatIsSelectedStandsWhereItIsRead) {
+    const std::string text = "abc שלום def";
+    const ShapedText shaped = shape(text, kPlain);
+    const std::vector<Box> all = shaped->boxes_of(0, text.size());
+    ASSERT_EQ(all.size(), 1u);
+    EXPECT_NEAR(all[0].width, shaped->width, 0.1f);
+    const std::vector<Box> half = shaped->boxes_of(0, std::string("abc של").size());
+    ASSERT_EQ(half.size(), 2u);
+    EXPECT_GT(half[1].x, half[0].x + half[0].width);
+    EXPECT_NEAR(half[1].x + half[1].width, shape("abc שלום", kPlain)->width, 0.1f);
+    EXPECT_EQ(shaped->letter_at({half[1].x + half[1].width - 1, 10}), 4u);
+}
+
 TEST(Text, LinesBreakBetweenWordsAndFitTheWidthTheyWereMeasuredAt) {
     Text text{.text = "some words that need more than one line, and averyveryverylongone\n\nend"};
     float width = shape("need more than one line,", kPlain)->width;

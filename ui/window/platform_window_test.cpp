@@ -8,6 +8,7 @@
 
 #include "ui/application.h"
 #include "ui/input/text_input.h"
+#include "ui/text/boundaries.h"
 #include "ui/window/input_method_qt.h"
 #include "ui/window/key_names_qt.h"
 
@@ -40,17 +41,29 @@ TEST(KeyNames, AreThoseOfKeyMaps) {
 TEST(PlatformWindow, ADoubleClickSelectsAWord) {
     auto application = Application::start({.headless = true});
     auto field = make_text_input({});
-    field.cell().value.set_text("three words here");
     const auto window = platform_window({.width = 400, .height = 100});
     window->begin([&](const Context& cx) { return column().child(text_input(field, cx).id("field")); });
     window->scene().frame();
     const Box box = window->box_of("field").value();
     QWindow* surface = QGuiApplication::topLevelWindows().value(0);
     ASSERT_TRUE(surface);
-    const QPoint at(std::lround(box.x + 60), std::lround(box.y + box.height / 2));
-    QTest::mouseDClick(surface, Qt::LeftButton, {}, at);
-    const TextRange range = field->selection();
-    EXPECT_EQ(field->text().substr(range.begin, range.end - range.begin), "words");
+    struct Case {
+        std::string_view text;
+        size_t letter;
+        std::string_view word;
+    };
+    for (const Case& c : {Case{"three words here", 6, "words"}, Case{"three words here", 10, "words"},
+                          Case{"שלום עולם טוב", 15, "עולם"}}) {
+        field.cell().value.set_text(std::string(c.text));
+        window->scene().frame();
+        // Close to the letter's end, where the next one is nearer than its start.
+        const float from = field->box_of({c.letter, c.letter}).x,
+                    to = field->box_of({next_letter(c.text, c.letter), c.letter}).x;
+        const QPoint at(std::lround(from + 0.8f * (to - from)), std::lround(box.y + box.height / 2));
+        QTest::mouseDClick(surface, Qt::LeftButton, {}, at);
+        const TextRange range = field->selection();
+        EXPECT_EQ(field->text().substr(range.begin, range.end - range.begin), c.word) << c.letter;
+    }
     window->closed();
 }
 
