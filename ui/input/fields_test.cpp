@@ -107,6 +107,28 @@ TEST_F(Fields, SecretsAreNeverCopied) {
     EXPECT_FALSE(window->text_of("secret").contains("key"));
 }
 
+// No hand is still while it clicks, and with the button held more words are taken.
+TEST_F(Fields, ADoubleClickTakesAWordAndThenMore) {
+    window->type("one two three");
+    form->editor.cell().value.load("one two three");
+    window->tree();
+    auto selected = [&](const TextClient& field, size_t to) {
+        auto place = [&](size_t at) {
+            const Box box = field.box_of({at, at});
+            return Point{box.x + 3, box.y + box.height / 2};
+        };
+        window->press(place(5), 2);
+        window->move(place(to));
+        window->release(place(to));
+        const TextRange range = field.selection();
+        return std::string(field.text().substr(range.begin, range.end - range.begin));
+    };
+    EXPECT_EQ(selected(*form->line, 6), "two");
+    EXPECT_EQ(selected(*form->line, 10), "two three");
+    EXPECT_EQ(selected(*form->line, 1), "one two");
+    EXPECT_EQ(selected(*form->editor, 6), "two");
+}
+
 TEST_F(Fields, AnEditorAloneInAWindowSelectsByMouse) {
     auto editor = make_code_editor("");
     editor.cell().value.load("one two three");

@@ -245,20 +245,33 @@ size_t TextInput::offset_at(Point place, bool of_letter) const {
     return std::min(of_letter ? layout_->letter_at(inside) : layout_->offset_at(inside), text_.size());
 }
 
+TextRange TextInput::word_at(Point place) const {
+    const size_t at = offset_at(place, true);
+    return {std::min(previous_word_start(text_, next_letter(text_, at)), at),
+            std::max(next_word_end(text_, at), at)};
+}
+
+// After a double click it takes whole words: no hand is still while it clicks.
+void TextInput::drag(const PointerEvent& event) {
+    if (event.clicks >= 3) return;
+    if (event.clicks < 2) return select_to(offset_at(event.at));
+    const TextRange word = word_at(event.at);
+    move_to(std::min(word.begin, picked_.begin));
+    select_to(std::max(word.end, picked_.end));
+}
+
 void TextInput::press(const PointerEvent& event) {
     marked_ = {};  // what was begun stays as it stands
-    const size_t at = offset_at(event.at, event.clicks == 2);
     if (event.clicks >= 3) {
         move_to(0);
         select_to(text_.size());
     } else if (event.clicks == 2) {
-        size_t begin = previous_word_start(text_, next_letter(text_, at)), end = next_word_end(text_, at);
-        move_to(std::min(begin, at));
-        select_to(std::max(end, at));
+        picked_ = word_at(event.at);
+        drag(event);
     } else if (event.with.shift) {
-        select_to(at);
+        select_to(offset_at(event.at));
     } else {
-        move_to(at);
+        move_to(offset_at(event.at));
     }
 }
 
@@ -336,7 +349,7 @@ Element text_input(const Entity<TextInput>& input, const Context& cx) {
                        })
                        .on_drag([weak](PointerEvent& event) {
                            if (Entity<TextInput> self = weak.lock())
-                               self.cell().value.select_to(self->offset_at(event.at));
+                               self.cell().value.drag(event);
                        })
                        .child(std::move(field));
     root.extras().text_client = input.shared();

@@ -65,13 +65,16 @@ private:
     std::string shown() const;
     ShapedText lay_out(const TextStyle& style, float width) const;
     size_t offset_at(Point place, bool of_letter = false) const;
+    TextRange word_at(Point place) const;
     void press(const PointerEvent& event);
+    void drag(const PointerEvent& event);
     void paint(Canvas& canvas, Box box, const TextStyle& style, bool focused, const Theme& theme);
 
     Weak<TextInput> self_;
     std::string text_;
     TextRange selection_, marked_;
     bool reversed_ = false;
+    TextRange picked_;  // the word of the last double click
 
     // As last drawn: where the pointer finds its letters, and an input method its place.
     ShapedText layout_;

@@ -132,6 +132,7 @@ bool Scene::Inside::move(PointerEvent event) {
     if (bar.held) return drag_bar(event.at), true;
     if (dragging) {
         event.button = pressed_with;
+        event.clicks = clicks;
         if (const int spot = spots.find(dragging); spot >= 0) tell(spot, &Listeners::drag, event);
         return true;
     }
