@@ -348,8 +348,7 @@ Element text_input(const Entity<TextInput>& input, const Context& cx) {
                            event.stop();
                        })
                        .on_drag([weak](PointerEvent& event) {
-                           if (Entity<TextInput> self = weak.lock())
-                               self.cell().value.drag(event);
+                           if (Entity<TextInput> self = weak.lock()) self.cell().value.drag(event);
                        })
                        .child(std::move(field));
     root.extras().text_client = input.shared();

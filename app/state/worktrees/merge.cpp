@@ -169,7 +169,8 @@ Result<void> commit_worktree_changes(const GitCaller& caller, const std::string&
                                      std::string_view title) {
     const std::string marked = TRY(find_conflict_markers(caller, root));
     if (!marked.empty())
-        return refuse(translate("{file} still has conflict markers in the worktree.", {{"file", printable(marked)}}));
+        return refuse(
+            translate("{file} still has conflict markers in the worktree.", {{"file", printable(marked)}}));
     TRY(worktree_git_stdout(caller, root, {"add", "-A"}));
     const GitOutput staged = TRY(run_worktree_git(caller, root, {"diff", "--cached", "--quiet"}));
     if (staged.code != 0 && staged.code != 1) return git_failure(staged);
