@@ -361,16 +361,17 @@ Element entering(Element element, std::string name, float seconds, float from, f
 Element attention_empty(Cx& cx, uint64_t generation, std::string title, std::string about,
                         std::optional<Element> below) {
     const Theme& theme = cx.theme();
-    Element column = ui::column()
-                         .fill_rest()
-                         .centred()
-                         .gap(10)
-                         .padding(ui::Edges{0, 0, 0, 56})
-                         .child(sprite({.id = "attn-zelk", .name = "zelk-idle", .then = {}, .size = 150}, cx))
-                         .child(ui::text(std::move(title))
-                                    .text_size(14.5f, 21)
-                                    .weight(ui::Weight::medium)
-                                    .colour(theme.text));
+    Element column =
+        ui::column()
+            .fill_rest()
+            .centred()
+            .gap(10)
+            .padding(ui::Edges{0, 0, 0, 56})
+            .child(sprite({.id = "attn-zelk", .name = "zelk-idle", .size = 150, .still = true}, cx))
+            .child(ui::text(std::move(title))
+                       .text_size(14.5f, 21)
+                       .weight(ui::Weight::medium)
+                       .colour(theme.text));
     if (!about.empty()) column.add(ui::text(std::move(about)).text_size(13, 19).colour(theme.text_muted));
     if (below) column.add(*std::move(below));
     return entering(std::move(column), "attn-empty-" + std::to_string(generation), 0.26f, 0.2f, 8);

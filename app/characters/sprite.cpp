@@ -108,8 +108,8 @@ ui::Element sprite(const Sprite& sprite, const ui::Context& cx) {
     const auto window = cx.window();
     const float scale = window ? window->scale() : 1;
     const float pixels = std::round(sprite.size * scale);
-    player.play(fitting(sprite.name, sprite.size), fitting(sprite.then, sprite.size), cx.motion(),
-                static_cast<int>(pixels));
+    player.play(fitting(sprite.name, sprite.size), fitting(sprite.then, sprite.size),
+                cx.motion() && !sprite.still, static_cast<int>(pixels));
     player.drawn(cx, !window || window->active());
     ui::Element box = ui::row().size(sprite.size, sprite.size).rigid();
     // In whole pixels: wherever it stands, its pictures are painted as they are.

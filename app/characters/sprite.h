@@ -11,8 +11,9 @@ struct Sprite {
     std::string id;          // two with the same one share a movement
     std::string name, then;  // as "zelk-wave", and what follows after one round of it; empty: it again
     float size = 0;
+    bool still = false;  // as all of them are under reduced motion
 };
-// Without its pack it is a gap of that size; under reduced motion it stands still.
+// Without its pack it is a gap of that size.
 ui::Element sprite(const Sprite& sprite, const ui::Context& cx);
 
 // The same, standing on that point of what it is placed in.

@@ -63,5 +63,22 @@ TEST(Sprite, IsSharpInTheLargestSizeThatItShows) {
     EXPECT_TRUE(shows(120));
 }
 
+TEST(Sprite, StandsStillWhereItIsAsked) {
+    auto application = *ui::Application::start({.headless = true, .asset = asset});
+    auto window = application->open({}, [](const ui::Context& cx) {
+        return ui::row()
+            .child(sprite({.id = "still", .name = "zelk-idle", .size = 60, .still = true}, cx))
+            .child(sprite({.id = "moves", .name = "zelk-idle", .size = 60}, cx));
+    });
+    const auto picture = [&](size_t which) {
+        const auto& drawn = window->tree().children[which].children;
+        return drawn.empty() ? ui::Image() : drawn[0].shows<ui::Picture>()->image;
+    };
+    ASSERT_TRUE(window->wait_for([&] { return picture(0) && picture(1); }));
+    const ui::Image still = picture(0), first = picture(1);
+    ASSERT_TRUE(window->wait_for([&] { return picture(1).pixels() != first.pixels(); }));
+    EXPECT_EQ(picture(0).pixels(), still.pixels());
+}
+
 }  // namespace
 }  // namespace zelk::app

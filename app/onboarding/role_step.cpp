@@ -90,8 +90,8 @@ Element role_stage(MainWindow& window, Cx& cx, Size size) {
                       .on_click(cx.listen([&role](MainWindow& in, Cx& then) { choose_role(in, then, role); }))
                       .child(standing({.id = "ob-face-" + std::string(role.id),
                                        .name = look + (chosen ? "-work" : "-idle"),
-                                       .then = {},
-                                       .size = side},
+                                       .size = side,
+                                       .still = !chosen},
                                       0.5f * width, 0.66f * side, cx))
                       .child(plate(role, chosen, width, cx.theme())));
         at += width;
