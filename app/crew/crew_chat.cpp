@@ -197,6 +197,14 @@ void show_conversation(CrewMemory& crew, background::CrewConversation& read) {
     if (!crew.conversation.problem.empty()) crew.error = crew.conversation.problem;
 }
 
+// One whose answer was stopped, or ended with the window, can be asked again.
+void find_unanswered_question(CrewMemory& crew) {
+    if (crew.answer || crew.failure || !crew.asks.empty() || crew.conversation.messages.empty()) return;
+    const CrewMessage& last = crew.conversation.messages.back();
+    if (!last.from_bot && last.forwarded_to && last.reactions.empty() && crew.teammate(*last.forwarded_to))
+        crew.failure = {{*last.forwarded_to, last.id}, translate("Task stopped")};
+}
+
 bool crew_is_off(const MainWindow& window) { return !window.store->flag("beta_crew"); }
 
 void look_around(MainWindow& window, Cx& cx) {
@@ -280,6 +288,7 @@ void open_crew_chat(MainWindow& window, Cx& cx) {
         return [read](MainWindow& in, Cx& now) {
             CrewMemory& then = crew_of(in);
             if (then.written.empty()) show_conversation(then, *read);
+            find_unanswered_question(then);
             mark_seen(in, now);
             refresh_focused_teammate(in);
             if (then.files.choices.talks_first) look_around(in, now);

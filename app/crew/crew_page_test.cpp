@@ -116,6 +116,16 @@ TEST_F(CrewPageTest, WhoFitsAnswersAndOffersATask) {
     EXPECT_EQ(crew().open->reason, "You stopped it.");
 }
 
+TEST_F(CrewPageTest, AQuestionWhoseAnswerWasCutOffIsAskedAgain) {
+    background::CrewMessage question = background::new_crew_message(std::nullopt, "Where are my notes?");
+    question.forwarded_to = "crew:scout";
+    ASSERT_TRUE(background::append_crew_message(question));
+    open_crew();
+    ASSERT_TRUE(sees("crew-failure", "Scout could not answer."));
+    ASSERT_TRUE(window->click("crew-ask-again"));
+    EXPECT_TRUE(sees("crew-feed", "Only notes.txt is here."));
+}
+
 TEST_F(CrewPageTest, ALegThatWasCutOffRunsAgain) {
     home.write(
         ".zelk/crew/relays/relay-5.json",
