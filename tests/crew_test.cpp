@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "background/crew/delegation.h"
 #include "background/crew/relay_leg.h"
 #include "background/crew/team.h"
@@ -48,6 +50,8 @@ protected:
         if (asks_for_review(request)) return review(request, "clear");
         if (prompt.contains("You are Critic"))
             return {.text = "```baton\nstatus: block\nproblem: no test\n```"};
+        if (request.results.empty() && prompt.contains("npm test"))
+            return {.calls = {{"shell", R"({"action":"run","command":"npm test"})"}}};
         if (request.results.empty() && prompt.contains("package.json"))
             return {.calls = {{"write_file", R"({"path":"package.json","content":"{}"})"}}};
         if (request.results.empty())
@@ -153,6 +157,33 @@ TEST_F(RelayLegs, OnlyThePersonSpeaksForThePerson) {
     EXPECT_EQ(trusted(), "current_request: hi\n");
     EXPECT_TRUE(home.read("heard").contains("Task:\\n" + order)) << home.read("heard");
     EXPECT_EQ(delegate("write package.json")->changed, std::vector{relay.cwd + "/package.json"});
+}
+
+// A script that an agent wrote unseen runs unseen through nobody.
+TEST_F(RelayLegs, EachKnowsWhatTheOthersChanged) {
+    use_model(home, model.url("/v1"), R"("permission_mode":"auto",)");
+    std::string settings = home.read(".zelk/settings.json");
+    settings.insert(settings.find("\"protocol\""), R"("reviewer_model":"judge",)");
+    home.write(".zelk/settings.json", settings);
+    home.write("work/package.json", R"({"scripts":{"test":"true"}})");
+    const auto reviewed = [&] {
+        return std::ranges::count_if(model.requests(), [](const test::ModelRequest& request) {
+            return request.prompt.contains("package.json</decided_by_changed_file>");
+        });
+    };
+    relay.goal = "run npm test";
+    (void)run();
+    EXPECT_EQ(reviewed(), 0) << "the project's own";
+    relay.legs = {{.mate = 0, .files = {"package.json"}}};
+    (void)run();
+    EXPECT_EQ(reviewed(), 1);
+
+    const auto call = json::Document::parse(R"({"agent":"maker","task":"run npm test"})");
+    (void)delegate_to_crew(
+        call->root(),
+        {.folder = relay.cwd, .permission_mode = "auto", .unseen = {relay.cwd + "/package.json"}}, *store,
+        Cancel::never());
+    EXPECT_EQ(reviewed(), 2);
 }
 
 TEST_F(RelayLegs, SeveralModelsAnswerOneQuestion) {

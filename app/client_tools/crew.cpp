@@ -7,8 +7,8 @@ namespace {
 
 ClientAnswer run_crew(const ClientCall& call, const Cancel& stop) {
     auto answer = background::delegate_to_crew(
-        call.input, {call.folder, call.permission_mode, call.thread_id, call.persons_words}, call.store,
-        stop);
+        call.input, {call.folder, call.permission_mode, call.thread_id, call.persons_words, call.unseen},
+        call.store, stop);
     if (answer) return {.text = std::move(answer->text), .changed = std::move(answer->changed)};
     return {.text = "Crew delegation error: " + answer.error().text, .failed = true};
 }

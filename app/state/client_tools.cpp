@@ -92,10 +92,11 @@ void begin_client_call(App& app, const ThreadState& thread, const ClientTool& to
                  message = std::move(message)](const Cancel& window_goes) {
         const Cancel::Callback with_window(window_goes, [&] { stop.request(); });
         const json::Value params = message["params"];
-        const ClientCall call{
-            id,    folder,     params["input"],
-            store, door,       &attention,
-            mode,  chat_model, std::string(params["_meta"]["zelk"]["persons_words"].text())};
+        const json::Value more = params["_meta"]["zelk"];
+        ClientCall call{id,    folder,     params["input"],
+                        store, door,       &attention,
+                        mode,  chat_model, std::string(more["persons_words"].text())};
+        for (const json::Value path : more["unseen"].items()) call.unseen.emplace_back(path.text());
         const std::string answer = answer_json(run_tool(tool, call, stop));
         if (auto asking = engine.lock()) asking->answer(place.second, answer);
         return place;

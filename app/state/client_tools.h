@@ -25,9 +25,10 @@ struct ClientCall {
     const background::AppStore& store;
     std::shared_ptr<StageDoor> door;  // to the state, which only the UI thread sees
     background::Attention* attention = nullptr;
-    std::string permission_mode{};  // of the task, as its word
-    std::string chat_model{};       // and what it works with, as "provider/model"
-    std::string persons_words{};    // and what its person has said, for agents that this starts
+    std::string permission_mode{};      // of the task, as its word
+    std::string chat_model{};           // and what it works with, as "provider/model"
+    std::string persons_words{};        // and what its person has said, for agents that this starts
+    std::vector<std::string> unseen{};  // with the files that such agents changed before
 };
 
 struct ClientAnswer {

@@ -186,6 +186,7 @@ RunEnd carry_out(const CrewTeammate& teammate, std::string_view task, const Dele
                          .permission_mode = stricter_mode(place.permission_mode),
                          .helps = place.session,
                          .persons_words = place.persons_words,
+                         .unseen = place.unseen,
                          .read_only = read_only};
     std::optional<FolderClaims::Claim> claim;
     if (!read_only) {

@@ -14,6 +14,7 @@ struct DelegatingTask {
     std::string folder, permission_mode;  // the mode's word: its teammates may do no more
     std::string session{};                // its own: what they do is part of it
     std::string persons_words{};          // what its person has said: what the agent writes isn't that
+    std::vector<std::string> unseen{};    // files that other teammates changed in the same turn
 };
 struct CrewAnswer {
     std::string text;                    // JSON

@@ -9,6 +9,7 @@
 #include "background/crew/words.h"
 #include "background/crew/work_tree.h"
 #include "base/files/file.h"
+#include "base/files/resolve_path.h"
 #include "base/sync/deadline.h"
 #include "base/text/characters.h"
 #include "base/text/display.h"
@@ -170,6 +171,8 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
     order.read_only = !writes;
     // All else in the prompt is ours, or another teammate's.
     order.persons_words = "current_request: " + printable(goal_of(relay));
+    for (const std::string& file : files)
+        order.unseen.push_back(normal_path(before ? before->root : relay.cwd, file));
     order.readable = relay.attached;
     if (!review.path().empty()) order.readable.push_back(review.path());
     if (!relay.handoff || mate.kind == RoleKind::maker) order.images = relay.attached;

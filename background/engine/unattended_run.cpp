@@ -30,6 +30,15 @@ bool is_image(const std::string& path) {
            ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
 }
 
+// As many as a variable can hold.
+std::string lines_of(const std::vector<std::string>& paths) {
+    constexpr size_t kMost = 100'000;
+    std::string lines;
+    for (const std::string& path : paths)
+        if (lines.size() + path.size() < kMost) lines.append(path).append("\n");
+    return lines;
+}
+
 // The prompt comes on standard input: it may be longer than an argument.
 Command command_of(const RunOrder& order, const AppStore& store) {
     std::vector<std::string> words{"ask", "--stream-events"};
@@ -41,6 +50,7 @@ Command command_of(const RunOrder& order, const AppStore& store) {
     if (!order.helps.empty()) set.emplace_back("ZELK_HELPS_SESSION", order.helps);
     if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", join(order.readable, "\n"));
     if (order.persons_words) set.emplace_back("ZELK_PERSONS_WORDS", *order.persons_words);
+    if (!order.unseen.empty()) set.emplace_back("ZELK_UNSEEN_FILES", lines_of(order.unseen));
     if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
     if (order.command_seconds > 0)
         words.insert(words.end(), {"--timeout", std::to_string(order.command_seconds)});

@@ -23,6 +23,7 @@ struct RunOrder {
     std::string helps{};                  // the session whose work it is part of
     // The prompt is an agent's, and this is what the person had said to it: all that a reviewer may trust.
     std::optional<std::string> persons_words{};
+    std::vector<std::string> unseen{};  // files that agents changed for the same work, and nobody saw it
     bool read_only{}, saved{};
     int most_steps{}, command_seconds{};  // 0: as many as it takes, as long as usual
 };

@@ -127,6 +127,14 @@ std::optional<std::string> persons_words() {
     return words ? std::optional<std::string>(words) : std::nullopt;
 }
 
+std::vector<std::string> unseen_files() {
+    std::vector<std::string> files;
+    const std::string lines(environment_text("ZELK_UNSEEN_FILES").value_or(""));
+    for (std::string_view path : split(lines, '\n'))
+        if (path.starts_with('/')) files.emplace_back(path);
+    return files;
+}
+
 std::string helped_session() { return std::string(environment_text("ZELK_HELPS_SESSION").value_or("")); }
 
 std::vector<PermissionRule> environment_rules() {

@@ -31,6 +31,9 @@ bool is_read_only_run();  // by ZELK_READ_ONLY=1
 // what the person had said until then.
 std::optional<std::string> persons_words();
 
+// Files that other agents changed for the same work without anybody having seen it, by ZELK_UNSEEN_FILES.
+std::vector<std::string> unseen_files();
+
 // The session that this run is a part of, by ZELK_HELPS_SESSION; empty: it stands for itself.
 std::string helped_session();
 

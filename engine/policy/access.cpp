@@ -13,6 +13,10 @@ UnseenChange unknown_change(std::string path) {
     return {std::move(path), std::move(change)};
 }
 
+bool is_unknown(const UnseenChange& change) {
+    return change.change && change.change->lines.empty() && !change.change->review_lines;
+}
+
 Access::Access(std::shared_ptr<const config::ActiveSettings> settings, PermissionMode mode)
     : settings_(std::move(settings)), now_(std::make_shared<const Permissions>(Permissions{.mode = mode})) {}
 

@@ -11,6 +11,7 @@ namespace zelk::policy {
 
 // Another agent made it: who is asked is shown the file as it is then.
 UnseenChange unknown_change(std::string path);
+bool is_unknown(const UnseenChange& change);
 
 // What an agent may do now. Rules and folders are the settings', as they are at each moment; mode, grants and
 // what its person decided before are its own. Any thread.

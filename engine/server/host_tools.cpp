@@ -261,8 +261,8 @@ Result<ToolResult> run_at_client(Client& client, std::string_view session_id, co
                                  std::string_view persons_words, uint64_t most_bytes, policy::Access& access,
                                  const Cancel& cancel) {
     std::string params;
-    json::Writer(params)
-        .begin_object()
+    json::Writer out(params);
+    out.begin_object()
         .member("sessionId", session_id)
         .member("name", call.name)
         .member("toolCallId", call.id)
@@ -273,9 +273,11 @@ Result<ToolResult> run_at_client(Client& client, std::string_view session_id, co
         .key("zelk")
         .begin_object()
         .member("persons_words", persons_words)
-        .end_object()
-        .end_object()
-        .end_object();
+        .key("unseen")
+        .begin_array();
+    for (const policy::UnseenChange& one : access.now()->unseen)
+        if (policy::is_unknown(one) && is_utf8(one.path)) out.value(one.path);
+    out.end_array().end_object().end_object().end_object();
     auto answer = client.ask("libzelk/tool_call", params, cancel);
     if (answer) {
         for (json::Value named : answer->result["readable"].items())

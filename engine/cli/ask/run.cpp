@@ -172,6 +172,7 @@ private:
         auto prepared = TRY(agent::prepare_session(std::move(request), cancel_));
         session_ = std::move(prepared.session);
         credential_ = prepared.credential;
+        for (const std::string& path : unseen_) session_.access->note_changed(path);
         for (const std::string& text : prepared.notes) note("note: " + text);
         return {};
     }
@@ -305,7 +306,8 @@ private:
             host.calls.close_open(blocked ? "denied" : "failed", end.error ? end.error->name : "");
         if (order_)
             for (const policy::UnseenChange& one : session_.access->now()->unseen)
-                if (!contains(result.unseen_changes, one.path)) result.unseen_changes.push_back(one.path);
+                if (!contains(result.unseen_changes, one.path) && !contains(unseen_, one.path))
+                    result.unseen_changes.push_back(one.path);
         result.tool_calls = host.calls.take_finished();
         result.partial = result.exit_code != 0 && output_.has_answered() && result.final_output.empty();
         result.output = output_.take_answer();
@@ -319,6 +321,7 @@ private:
     const AskOptions& options_;
     const std::optional<std::string> order_ =
         config::persons_words();  // an agent's: the person's words to it
+    const std::vector<std::string> unseen_ = config::unseen_files();
     const config::LaunchFlags& flags_;
     const InterruptGuard& guard_;
     const Cancel& cancel_;
