@@ -152,6 +152,8 @@ TEST_F(TelegramBotTest, WhatAKillCutOffIsToldOnceAtTheNextStart) {
     EXPECT_TRUE(was_asked("I was stopped before I could answer “draw it”."));
     text("are you there?");
     EXPECT_TRUE(was_asked("Here."));
+    text("/status");
+    EXPECT_TRUE(was_asked("using default")) << "it knows now that its answer has arrived";
     kill(std::move(second));
     const Child third = *Child::start(command);
     text("/help");
