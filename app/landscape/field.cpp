@@ -55,7 +55,8 @@ std::string landscape_pixels(int phase, bool dark, ui::Colour ground) {
             const float jitter = (static_cast<float>(noise) / 97 - 0.5f) * 9;
             const float place = 3 * smooth((at.shade - 0.3f) / 0.7f);
             const size_t band = std::min(static_cast<size_t>(place), size_t(2));
-            const float cover = at.cover * ((x + y) % 2 ? 0.82f : 1.0f),
+            const float horizon = std::min((1 - v) / 0.29f, 1.0f);  // whatever lies below shows through
+            const float cover = at.cover * horizon * ((x + y) % 2 ? 0.82f : 1.0f),
                         alpha = std::clamp(cover * strongest, 0.0f, 255.0f);
             ui::Pixel pixel = static_cast<ui::Pixel>(alpha) << 24;
             for (size_t channel = 0; channel < 3; ++channel) {

@@ -143,11 +143,12 @@ ui::Element landscape(const LandscapeOptions& options, const ui::Context& cx) {
     root.add(characters(*memory, height, theme.dark));
     root.add(ui::row().absolute(0, 0, 0).height(92).gradient(
         {.from = theme.bg.faded(theme.dark ? 0.48f : 0.24f), .to = theme.bg.faded(0)}));
-    root.add(ui::row()
-                 .absolute(0, ui::Length(), 0, 0)
-                 .height(0.29f * height)
-                 .gradient({.from = theme.bg.faded(0), .to = theme.bg}));
-    if (cx.motion()) root.add(cover(height, theme));
+    if (cx.motion() && options.over_picture)
+        root = std::move(root).animate({.name = "sky-in",
+                                        .seconds = 0.95f,
+                                        .change = [](ui::Look& look, float t) { look.opacity *= t; }});
+    else if (cx.motion())
+        root.add(cover(height, theme));
     return std::move(root).on_move(mark(&Memory::hover)).on_press(mark(&Memory::press));
 }
 

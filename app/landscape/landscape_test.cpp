@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "app/assets/assets.h"
+#include "app/landscape/field.h"
 #include "ui/application.h"
 #include "ui/window/window.h"
 
@@ -30,6 +31,13 @@ TEST(Landscape, MovesThreeTimesASecondHoweverOftenThePageIsDrawn) {
     }
     const double seconds = std::chrono::duration<double>(Clock::now() - began).count();
     EXPECT_LE(static_cast<double>(seen.size()), 2 + 3 * seconds);
+}
+
+TEST(Landscape, EndsWithoutAnEdgeOverAPicture) {
+    for (bool dark : {false, true}) {
+        const std::string pixels = landscape_pixels(0, dark, ui::Colour());
+        EXPECT_EQ(pixels.find_first_not_of('\0', pixels.size() - 560 * 4), pixels.npos);
+    }
 }
 
 }  // namespace
