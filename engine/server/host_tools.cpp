@@ -261,6 +261,7 @@ Result<ToolResult> run_at_client(Client& client, std::string_view session_id, co
                                  std::string_view persons_words, uint64_t most_bytes, policy::Access& access,
                                  const Cancel& cancel) {
     std::string params;
+    const auto before = access.now();
     json::Writer out(params);
     out.begin_object()
         .member("sessionId", session_id)
@@ -275,7 +276,7 @@ Result<ToolResult> run_at_client(Client& client, std::string_view session_id, co
         .member("persons_words", persons_words)
         .key("unseen")
         .begin_array();
-    for (const policy::UnseenChange& one : access.now()->unseen)
+    for (const policy::UnseenChange& one : before->unseen)
         if (policy::is_unknown(one) && is_utf8(one.path)) out.value(one.path);
     out.end_array().end_object().end_object().end_object();
     auto answer = client.ask("libzelk/tool_call", params, cancel);

@@ -304,8 +304,8 @@ private:
 
         if (options_.mode == AskMode::events)
             host.calls.close_open(blocked ? "denied" : "failed", end.error ? end.error->name : "");
-        if (order_)
-            for (const policy::UnseenChange& one : session_.access->now()->unseen)
+        if (const auto now = session_.access->now(); order_)
+            for (const policy::UnseenChange& one : now->unseen)
                 if (!contains(result.unseen_changes, one.path) && !contains(unseen_, one.path))
                     result.unseen_changes.push_back(one.path);
         result.tool_calls = host.calls.take_finished();
