@@ -409,12 +409,14 @@ constexpr SubcommandSpec kTides[] = {{"list", "List them", kJson},
                                      {"resume <id>", "Let it go on"},
                                      {"rm <id>", "Remove it"}};
 
-constexpr SubcommandSpec kCrew[] = {{"list", "List them", kJson},
-                                    {"create <name>", "Add one", kJson},
-                                    {"send <id-or-name> <message>", "Write to one", kJson},
-                                    {"history <id-or-name>", "Show what one said and did", kJson},
-                                    {"pin <id-or-name>", "Keep one at the top, or no longer", kJson},
-                                    {"rm <id-or-name>", "Remove one", kJson}};
+constexpr SubcommandSpec kCrew[] = {
+    {"list", "List them", kJson},
+    {"create <name>", "Add one", kJson},
+    {"send <id-or-name> <message>",
+     "Keep a message to one, and print the prompt for an agent that answers it", kJson},
+    {"history <id-or-name>", "Show what one said and did", kJson},
+    {"pin <id-or-name>", "Keep one at the top, or no longer", kJson},
+    {"rm <id-or-name>", "Remove one", kJson}};
 
 constexpr FlagSpec kMemoryAddFlags[] = {{"--project", "Only for tasks in this folder"},
                                         {"--global", "For all tasks, the default"}};
