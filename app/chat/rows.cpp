@@ -316,8 +316,9 @@ FollowUps split_follow_ups(std::string_view message) {
     std::string_view block = message.substr(at + kFollowUps.size());
     for (std::string_view piece : split(block.substr(0, block.find("]]")), '|')) {
         piece = trim(trim(piece), "\"");
-        if (!piece.empty() && piece.size() < 80 && !equal_ignoring_case(piece, "none") &&
-            out.prompts.size() < 3)
+        // A command would change the task's settings, and with them what the agent may do.
+        if (!piece.empty() && !piece.starts_with('/') && piece.size() < 80 &&
+            !equal_ignoring_case(piece, "none") && out.prompts.size() < 3)
             out.prompts.push_back(show_tag_letters(std::string(piece)));
     }
     return out;
