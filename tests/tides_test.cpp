@@ -94,6 +94,7 @@ TEST_F(TidesCommand, AreServedByOneProcessAndShowAsFailedWhenItIsKilled) {
     ASSERT_TRUE(second);
     EXPECT_TRUE(is_told(R"("name":"brief","ok":false)"));
     EXPECT_EQ(status("lastStatus"), "failed");
+    EXPECT_NE(status("lastSession"), "") << "to see how far it came";
     ::kill(second->pid(), SIGTERM);
     EXPECT_TRUE(second->wait(Deadline::in_ms(60'000)));
     EXPECT_EQ(model.requests().size(), asked) << "it isn't due again";

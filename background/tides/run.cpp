@@ -208,6 +208,8 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
         stop));
     session = opened["result"]["sessionId"].text();
     if (session.empty()) return fail("NoSession", "no session");
+    // Where it is killed, people see in there how far it came.
+    (void)run_tides_operation({.op = "finish", .id = tide.id, .session = session, .status = "running"}, 0);
     const std::string quoted_session = json::quoted(session);
     if (!tide.model.empty()) {
         for (json::Value option : opened["result"]["configOptions"].items()) {
