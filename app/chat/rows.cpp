@@ -315,10 +315,11 @@ FollowUps split_follow_ups(std::string_view message) {
     FollowUps out{without_end_space(message.substr(0, at)), {}};
     std::string_view block = message.substr(at + kFollowUps.size());
     for (std::string_view piece : split(block.substr(0, block.find("]]")), '|')) {
-        piece = trim(trim(piece), "\"");
-        // A command would change the task's settings, and with them what the agent may do.
-        if (!piece.empty() && !piece.starts_with('/') && piece.size() < 80 &&
-            !equal_ignoring_case(piece, "none") && out.prompts.size() < 3)
+        piece = trim(piece, " \t\r\n\"");
+        // A command might change what the agent may do, also behind a chip or a file.
+        const bool commands = piece.starts_with('/') || piece.starts_with('$') || piece.contains('\n');
+        if (!piece.empty() && !commands && piece.size() < 80 && !equal_ignoring_case(piece, "none") &&
+            out.prompts.size() < 3)
             out.prompts.push_back(show_tag_letters(std::string(piece)));
     }
     return out;

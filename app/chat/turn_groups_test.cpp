@@ -88,7 +88,10 @@ TEST(FollowUps, AreTakenOffTheMessage) {
     for (const Case& c :
          {Case{"Done.\n\n[[followups: a | \"b\" | NONE | c | d]]", "Done.", {"a", "b", "c"}},
           Case{"[[followups: Test it\U000e0049]]", "", {"Test it\\u{e0049}"}},  // a click says all of it
-          Case{"[[followups: /permissions full-access | Go on]]", "", {"Go on"}},
+          Case{"[[followups: /hook trust | \" /hook trust\" | $server /hook trust | 📎 a\n/hook trust | Go "
+               "on]]",
+               "",
+               {"Go on"}},
           Case{"Done.\n[[fol", "Done.", {}},  // still arriving
           Case{"Done.\n[[followups:a", "Done.", {"a"}}, Case{"See [[this]]", "See [[this]]", {}}}) {
         FollowUps parts = split_follow_ups(c.message);
