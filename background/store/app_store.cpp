@@ -77,10 +77,14 @@ struct AppStore::State {
     bool closing = false;
 
     std::string problem, changing_file;
+    std::string full_folder;  // whose disk had no room for it when it was opened
+    Texts unsaved_prefs;      // and what was changed since
+    Styles unsaved_projects;
     Thread draft_writer;  // last: it uses all of the above
 
     Result<bool> load();  // false: there is nothing new
     Result<void> load_drafts();
+    bool return_to_disk();  // once there is room
     void write_drafts();
     Result<void> write_draft(std::string_view folder, std::string_view text);
 };
@@ -117,6 +121,21 @@ Result<void> AppStore::State::load_drafts() {
     Statement rows = TRY(database.prepare("SELECT cwd, text FROM drafts"));
     while (TRY(rows.next())) drafts[rows.text(0)] = rows.text(1);
     return {};
+}
+
+bool AppStore::State::return_to_disk() {
+    std::lock_guard write(writing);
+    if (full_folder.empty()) return false;
+    auto file = open_app_database(full_folder);
+    if (!file) return false;
+    database = *std::move(file);
+    version = 0;
+    full_folder.clear();
+    std::lock_guard lock(mutex);
+    problem.clear();
+    unsaved_drafts = drafts;
+    drafts_changed.notify_all();
+    return true;
 }
 
 // A burst of keys costs one write. What waits when the store closes is written at once.
@@ -243,6 +262,10 @@ Result<void> StoreEdit::save() {
     for (const auto& [folder, style] : own.styles) TRY(own.put(folder, style));
     TRY(own.transaction.commit());
     std::lock_guard lock(own.store.mutex);
+    if (!own.store.full_folder.empty()) {
+        for (const auto& [key, json] : own.prefs) own.store.unsaved_prefs[key] = json;
+        for (const auto& [folder, style] : own.styles) own.store.unsaved_projects[folder] = style;
+    }
     for (auto& [key, json] : own.prefs) own.store.prefs.insert_or_assign(key, std::move(json));
     for (auto& [folder, style] : own.styles) own.store.projects.insert_or_assign(folder, std::move(style));
     return {};
@@ -264,10 +287,13 @@ std::unique_ptr<AppStore> AppStore::open(const std::string& folder) {
     if (!state) {
         const Error error = state.error();
         trace("app", "zelk.db can't be used: {} {}", error.name, error.text);
-        auto empty = open_empty_database();
-        if (!empty) std::abort();  // no memory for it
-        state = with(*std::move(empty));
+        auto copy = error == "NoSpaceLeft" ? copy_app_database(folder) : fail("");
+        const bool is_copy = copy.has_value();
+        if (!copy) copy = open_empty_database();
+        if (!copy) std::abort();  // no memory for it
+        state = with(*std::move(copy));
         if (!state) std::abort();
+        if (is_copy) (*state)->full_folder = folder;
         (*state)->problem = error.text.empty() ? std::string(error.name) : error.text;
     }
     std::unique_ptr<AppStore> store(new AppStore(*std::move(state)));
@@ -292,10 +318,19 @@ std::unique_lock<std::mutex> AppStore::hold(Database*& database) const {
     return std::unique_lock(state_->writing);
 }
 
-const std::string& AppStore::problem() const { return state_->problem; }
+std::string AppStore::problem() const {
+    std::lock_guard lock(state_->mutex);
+    return state_->problem;
+}
 const std::string& AppStore::changing_file() const { return state_->changing_file; }
 
 bool AppStore::refresh() {
+    if (state_->return_to_disk())
+        (void)change([&](StoreEdit& edit) {
+            for (const auto& [key, json] : state_->unsaved_prefs) edit.set_pref(key, json);
+            for (const auto& [folder, style] : state_->unsaved_projects)
+                edit.set_project_style(folder, style);
+        });
     auto read = state_->load();
     if (!read) trace("app", "what others changed can't be read: {}", read.error().text);
     return read.value_or(false);

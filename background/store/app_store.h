@@ -53,10 +53,11 @@ private:
 // texts. Reading takes no look at the disk; any thread may call. Other processes may have the same file open.
 class AppStore {
 public:
-    // Never fails: what can't be opened is replaced by a store in memory, and `problem` says so.
+    // Never fails: what can't be opened is replaced by a store in memory, and `problem` says so. On a full
+    // disk that one knows what is stored, and `refresh` goes over to the file as soon as there is room.
     static std::unique_ptr<AppStore> open(const std::string& folder);
     ~AppStore();
-    const std::string& problem() const;  // empty: all is kept on disk
+    std::string problem() const;  // empty: all is kept on disk
 
     // What changes with every write to the store, also from other processes. Empty: nobody else can.
     const std::string& changing_file() const;

@@ -1,6 +1,8 @@
 #include "background/store/app_store.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <cstdlib>
@@ -99,6 +101,37 @@ TEST(AppStore, TakesOverTheFirstSettingsFileOnce) {
     ASSERT_TRUE(rows && rows->next().value_or(false));
     EXPECT_EQ(rows->text(0) + std::to_string(rows->integer(1)) + std::to_string(rows->integer(2)), "star30");
     EXPECT_EQ(rows->integer(3), 4);
+}
+
+TEST(AppStore, KnowsWhatIsStoredOnAFullDiskAndReturnsToIt) {
+    test::TempFolder home;
+    {
+        auto store = AppStore::open(home.path());
+        EXPECT_TRUE(store->set_text("language", "de") && store->set_text("theme", "dark"));
+        store->save_draft("/p", "half a");
+    }
+    const auto old_action = signal(SIGXFSZ, SIG_IGN);
+    struct rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const struct rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+    auto store = AppStore::open(home.path());
+    const std::string problem = store->problem(), language = store->text("language"),
+                      draft = store->draft("/p");
+    const bool saved = store->set_text("theme", "light").has_value(), returned = store->refresh();
+    setrlimit(RLIMIT_FSIZE, &usual);
+    signal(SIGXFSZ, old_action);
+    EXPECT_EQ(problem + " " + language + " " + draft, "the disk is full de half a");
+    EXPECT_TRUE(saved && !returned);
+
+    EXPECT_TRUE(store->refresh());
+    EXPECT_EQ(store->problem(), "");
+    store->save_draft("/p", "half a sentence");
+    EXPECT_TRUE(store->set_text("last_cwd", "/p"));
+    store.reset();
+    store = AppStore::open(home.path());
+    EXPECT_EQ(store->text("language") + store->text("theme") + store->text("last_cwd") + store->draft("/p"),
+              "delight/phalf a sentence");
 }
 
 TEST(AppStore, SaysWhenItCantKeepAnything) {

@@ -12,7 +12,8 @@ namespace {
 std::unexpected<Error> failure(sqlite3* connection) {
     const int code = connection ? sqlite3_errcode(connection) : SQLITE_NOMEM;
     // The files beside the database can't be made on a full disk: that is told in the same words.
-    if (code == SQLITE_FULL || (code == SQLITE_IOERR && sqlite3_system_errno(connection) == ENOSPC))
+    const int reason = code == SQLITE_IOERR ? sqlite3_system_errno(connection) : 0;
+    if (code == SQLITE_FULL || reason == ENOSPC || reason == EFBIG)
         return fail("NoSpaceLeft", error_notice("NoSpaceLeft"));
     std::string_view name = code == SQLITE_BUSY || code == SQLITE_LOCKED ? "DatabaseBusy" : "DatabaseFailed";
     return fail(name, connection ? sqlite3_errmsg(connection) : "out of memory");
@@ -66,7 +67,8 @@ bool Statement::is_null(int column) const {
 Result<Database> Database::open(const std::string& path) {
     sqlite3* connection = nullptr;
     const int code = sqlite3_open_v2(
-        path.c_str(), &connection, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
+        path.c_str(), &connection,
+        SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI, nullptr);
     Database database;
     database.connection_.reset(connection);
     if (code != SQLITE_OK) return failure(connection);

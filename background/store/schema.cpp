@@ -5,6 +5,7 @@
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/values.h"
+#include "base/net/url.h"
 
 namespace zelk::background {
 namespace {
@@ -111,6 +112,17 @@ Result<Database> open_empty_database() {
     Database database = TRY(Database::open(":memory:"));
     TRY(bring_up_to_date(database, ""));
     return database;
+}
+
+Result<Database> copy_app_database(const std::string& folder) {
+    Database copy = TRY(open_empty_database());
+    Statement attach = TRY(copy.prepare("ATTACH ?1 AS kept"));
+    TRY(attach.bind(1, "file:" + percent_encode(folder + "/zelk.db", "/-._~") + "?immutable=1").run());
+    TRY(copy.run(
+        "INSERT INTO prefs SELECT * FROM kept.prefs; INSERT INTO projects SELECT * FROM kept.projects;"
+        "INSERT INTO threads SELECT * FROM kept.threads; INSERT INTO drafts SELECT * FROM kept.drafts;"
+        "INSERT INTO memories SELECT * FROM kept.memories; DETACH kept"));
+    return copy;
 }
 
 }  // namespace zelk::background
