@@ -73,6 +73,20 @@ TEST_F(TidesCommand, RunsWhatMayOnlyReadWhateverTheRulesAllow) {
     EXPECT_EQ(zelk.run({"tides", "list", "--wrong"}).end.value, 2);
 }
 
+// The engine's own commands ask nobody, as people type them.
+TEST_F(TidesCommand, TypeNoCommandThatWouldGoBeyondTheirRights) {
+    use_model(zelk.home, model.url("/v1"));
+    for (auto [access, changes] : {std::pair("read", false), {"edit", false}, {"full", true}}) {
+        add_due("/workspace add /usr");
+        ASSERT_EQ(zelk.run({"tides", "access", "tide-1", access}).end.value, 0);
+        EXPECT_EQ(zelk.run({"tides", "run", "tide-1"}).end.value, 0);
+        EXPECT_EQ(zelk.run({"workspace", "list"}).out.contains("/usr"), changes) << access;
+    }
+    add_due("/version");
+    EXPECT_EQ(zelk.run({"tides", "run", "tide-1"}).end.value, 0);
+    EXPECT_EQ(model.requests().size(), 2u) << "what only looks is answered at once";
+}
+
 TEST_F(TidesCommand, AreServedByOneProcessAndShowAsFailedWhenItIsKilled) {
     use_model(zelk.home, model.url("/v1"));
     silent = true;

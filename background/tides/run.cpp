@@ -226,10 +226,14 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
     (void)engine->ask(
         "_zelk/session/rename",
         fmt::format(R"({{"sessionId":{},"title":{}}})", quoted_session, json::quoted(tide.label)), stop);
+    const bool has_all_rights = tide_access(tide.access) == "full" && run.added.empty();
     const auto answered = engine->ask(
         "session/prompt",
-        fmt::format(R"({{"sessionId":{},"prompt":[{{"type":"text","text":{}}}]}})", quoted_session,
-                    json::quoted(run.added.empty() ? tide.prompt : tide.prompt + "\n\n" + run.added)),
+        fmt::format(R"({{"sessionId":{},"prompt":[{{"type":"text","text":{}}}],)"
+                    R"("_meta":{{"zelk":{{"changesNothing":{}}}}}}})",
+                    quoted_session,
+                    json::quoted(run.added.empty() ? tide.prompt : tide.prompt + "\n\n" + run.added),
+                    !has_all_rights),
         trouble.give_up());
     if (!answered) return std::unexpected(trouble.reason(answered.error()));
     if (is_answered((*answered)["result"])) return words.all();

@@ -35,17 +35,18 @@ constexpr SlashCommand kCommands[] = {
      "provider"},
     {"permissions", "Show what zelk is allowed to do", "", Does::shows_option, "mode", "permissions"},
     {"mcp", "Manage MCP servers and their logins", "[list|show|add|remove|login|logout|approve|reject]",
-     Does::runs, "mcp", "list"},
+     Does::runs, "mcp", "list", true},
     {"hook", "List, trust, and test hooks", "[list|show|trust|untrust|enable|disable|test|log]", Does::runs,
-     "hook", "list"},
+     "hook", "list", true},
     {kMods, "Install and manage mods", "[list|show|add|update|enable|disable|remove]", Does::runs, "mod",
-     "list"},
+     "list", true},
     {"skills", "List the skills this session can use", "", Does::lists_skills},
     {"workspace", "Manage additional workspace directories", "[list|add PATH|remove PATH|clear]",
-     Does::changes_folders},
+     Does::changes_folders, "", "", true},
     {"sessions", "List saved sessions in this workspace", "", Does::runs, "sessions"},
     {"models", "List the models of every connected provider", "", Does::runs, "models"},
-    {"settings", "Show settings, or change one with set KEY VALUE", "[set KEY VALUE]", Does::runs, "config"},
+    {"settings", "Show settings, or change one with set KEY VALUE", "[set KEY VALUE]", Does::runs, "config",
+     "", true},
 };
 
 void announce(json::Writer& out, const SlashCommand& command) {
@@ -93,7 +94,9 @@ std::optional<LocalCommand> Commands::find(json::Value params) const {
         if (!text.empty()) return std::nullopt;
         text = said;
     }
-    return read(text);
+    auto command = read(text);
+    const bool changes = command && command->entry && command->entry->changes;
+    return changes && zelk_meta(params, "changesNothing").boolean().value_or(false) ? std::nullopt : command;
 }
 
 std::string Commands::announcement() const {

@@ -15,6 +15,7 @@ struct SlashCommand {
     enum class Does { runs, shows_option, lists_skills, changes_folders, helps } does{};
     std::string_view words{};  // of this program's own command line; the option's id
     std::string_view usual{};  // the rest of that line where nothing is typed; what runs after the option
+    bool changes{};            // what agents may do or start, without asking anybody
 };
 
 struct LocalCommand {
@@ -29,7 +30,8 @@ public:
     // `runs`: whether there is a command of that name on our command line.
     explicit Commands(std::function<bool(std::string_view name)> runs) : runs_(std::move(runs)) {}
 
-    // In the first text of a prompt's parameters. Nothing where it is a prompt for the model.
+    // In the first text of a prompt's parameters. Nothing where it is a prompt for the model. With
+    // `_meta.zelk.changesNothing`, as a schedule sends it that has few rights, none is found that `changes`.
     std::optional<LocalCommand> find(json::Value params) const;
     std::optional<LocalCommand> read(std::string_view text) const;
 
