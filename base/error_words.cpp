@@ -95,7 +95,7 @@ std::string words_of(std::string_view name) {
             bool starts = is_lower(before) || is_digit(before) ||
                           (is_upper(before) && i + 1 < name.size() && is_lower(name[i + 1]));
             if (starts) words += ' ';
-            c = static_cast<char>(c - 'A' + 'a');
+            c = small_letter(c);
         }
         words += c == '_' ? ' ' : c;
     }

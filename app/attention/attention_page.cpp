@@ -212,10 +212,9 @@ Element header(const AttentionMemory& memory, const Theme& theme) {
     const auto done =
         static_cast<size_t>(std::ranges::count(memory.tasks, "done", &background::AttentionTask::status));
     const size_t open = memory.tasks.size() - done;
-    const std::string title =
-        open == 0   ? translate("Nothing needs your attention")
-        : open == 1 ? translate("1 thing needs your attention")
-                    : translate("{count} things need your attention", {{"count", std::to_string(open)}});
+    const std::string title = open == 0 ? translate("Nothing needs your attention")
+                                        : translate_count(open, "1 thing needs your attention"_t,
+                                                          "{n} things need your attention"_t);
     return ui::column()
         .gap(6)
         .rigid()

@@ -31,10 +31,6 @@ Phrase words_of(CaptureProblem why) {
     return "Files could not be saved for Undo."_t;
 }
 
-std::string counted(size_t count, Phrase one, Phrase many) {
-    return count == 1 ? translate(one) : translate(many, {{"n", std::to_string(count)}});
-}
-
 class Card {
 public:
     Card(MainWindow& window, Cx& cx, const ThreadState& thread, const CheckpointRecord& record, uint64_t ord,
@@ -61,14 +57,14 @@ public:
             all.add(ui::text(std::move(words)).text_size(12.5f, 19).colour(theme_.text_muted));
         };
         if (!record_.undone && record_.skipped > 0)
-            note(counted(record_.skipped, "1 large file also changed and cannot be undone."_t,
-                         "{n} large files also changed and cannot be undone."_t));
+            note(translate_count(record_.skipped, "1 large file also changed and cannot be undone."_t,
+                                 "{n} large files also changed and cannot be undone."_t));
         if (record_.why) note(translate(words_of(*record_.why)));
         if (const auto* said = state<std::string>())
             note(printable(*said));
         else if (record_.undone && record_.undone->size() < record_.changes.size())  // also after a restart
-            note(counted(record_.changes.size() - record_.undone->size(), "1 file kept."_t,
-                         "{n} files kept."_t));
+            note(translate_count(record_.changes.size() - record_.undone->size(), "1 file kept."_t,
+                                 "{n} files kept."_t));
         if (const auto* changed = state<ChangedFiles>()) all.add(conflict(*changed));
         return all;
     }
@@ -108,14 +104,15 @@ private:
 
     Element header() {
         const bool is_open = window_.memory.of<ChatMemory>().is_open("cp-" + key_);
-        Element row = fold_header("cp-" + key_, "cp-" + key_, cx_)
-                          .child(ui::icon(is_open ? "chevron-down" : "chevron-right", 11, theme_.text_faint))
-                          .child(ui::text(record_.undone ? translate("Undone")
-                                                         : counted(record_.changes.size(), "1 file changed"_t,
-                                                                   "{n} files changed"_t))
-                                     .text_size(13, 21)
-                                     .colour(theme_.text_muted))
-                          .child(ui::row().fill_rest());
+        Element row =
+            fold_header("cp-" + key_, "cp-" + key_, cx_)
+                .child(ui::icon(is_open ? "chevron-down" : "chevron-right", 11, theme_.text_faint))
+                .child(ui::text(record_.undone ? translate("Undone")
+                                               : translate_count(record_.changes.size(), "1 file changed"_t,
+                                                                 "{n} files changed"_t))
+                           .text_size(13, 21)
+                           .colour(theme_.text_muted))
+                .child(ui::row().fill_rest());
         if (state<RestoreRuns>())
             row.add(ui::text(translate(record_.undone ? "Restoring"_t : "Undoing"_t))
                         .text_size(13, 21)

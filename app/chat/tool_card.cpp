@@ -263,19 +263,15 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
         } else {
             auto reads = static_cast<size_t>(std::ranges::count(calls, "read", &ToolCallItem::kind));
             size_t searches = calls.size() - reads;
-            std::string files =
-                reads == 1 ? translate("1 file") : translate("{n} files", {{"n", count(reads)}});
-            std::string looks =
-                searches == 1 ? translate("1 search") : translate("{n} searches", {{"n", count(searches)}});
             if (searches == 0)
-                summary = reads == 1 ? translate("Read 1 file")
-                                     : translate("Read {n} files", {{"n", count(reads)}});
+                summary = translate_count(reads, "Read 1 file"_t, "Read {n} files"_t);
             else if (reads == 0)
-                summary = searches == 1 ? translate("Searched 1 time")
-                                        : translate("Searched {n} times", {{"n", count(searches)}});
+                summary = translate_count(searches, "Searched 1 time"_t, "Searched {n} times"_t);
             else
                 summary =
-                    translate("Explored {files} and {searches}", {{"files", files}, {"searches", looks}});
+                    translate("Explored {files} and {searches}",
+                              {{"files", translate_count(reads, "1 file"_t, "{n} files"_t)},
+                               {"searches", translate_count(searches, "1 search"_t, "{n} searches"_t)}});
         }
         header.add(ui::icon(icon, 14, failed && !exploring ? theme.red : theme.text_faint));
         header.add(ui::text(std::move(summary)).ellipsis().text_size(13, 21).colour(theme.text_muted));

@@ -21,17 +21,14 @@ using Paths = std::vector<std::string>;
 constexpr size_t kNamed = 6;
 constexpr float kWidth = 320;
 
-std::string counted(uint64_t count, Phrase one, Phrase many) {
-    return count == 1 ? translate(one) : translate(many, {{"n", std::to_string(count)}});
-}
-
 std::string summary(const RemovalReport& report) {
     Paths parts;
     if (!report.changed.empty())
         parts.push_back(
-            counted(report.changed.size(), "1 uncommitted change"_t, "{n} uncommitted changes"_t));
+            translate_count(report.changed.size(), "1 uncommitted change"_t, "{n} uncommitted changes"_t));
     if (report.unique_commits > 0)
-        parts.push_back(counted(report.unique_commits, "1 commit to merge"_t, "{n} commits to merge"_t));
+        parts.push_back(
+            translate_count(report.unique_commits, "1 commit to merge"_t, "{n} commits to merge"_t));
     return parts.empty() ? translate("Nothing to merge") : join(parts, ", ");
 }
 

@@ -7,7 +7,7 @@
 namespace zelk::app {
 
 bool is_all_letters(std::string_view text) {
-    const QString read = QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    const QString read = QString::fromUtf8(text);
     return std::ranges::all_of(read.toUcs4(), [](uint c) { return QChar::isLetter(c); });
 }
 

@@ -215,8 +215,7 @@ private:
     double seconds() const { return double(time_.nsecsElapsed()) / 1e9; }
 
     static QString text(json::Value value, int most) {
-        const std::string_view bytes = value.text();
-        return QString::fromUtf8(bytes.data(), qsizetype(bytes.size())).simplified().left(most);
+        return QString::fromUtf8(value.text()).simplified().left(most);
     }
     // How long it stays, and the whole overlay with it.
     double lasting(json::Value command, double usual) {

@@ -97,8 +97,7 @@ Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entr
                            "ed-live", 0.42f));
         line.add(ui::row().fill_rest());
     } else {
-        line.add(ui::text(files == 1 ? translate("1 file edited")
-                                     : translate("{n} files edited", {{"n", std::to_string(files)}}))
+        line.add(ui::text(translate_count(files, "1 file edited"_t, "{n} files edited"_t))
                      .fill_rest()
                      .weight(ui::Weight::medium)
                      .colour(theme.text_soft));

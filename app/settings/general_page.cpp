@@ -133,9 +133,8 @@ Element network(MainWindow& window, Cx& cx) {
 
 Element remembered_row(MainWindow& window, Cx& cx) {
     const size_t count = window.memory.of<GeneralMemory>().remembered;
-    std::string about = count == 0   ? translate("Nothing yet. Add notes or tell Zelk to remember something.")
-                        : count == 1 ? translate("1 note")
-                                     : translate("{count} notes", {{"count", std::to_string(count)}});
+    std::string about = count == 0 ? translate("Nothing yet. Add notes or tell Zelk to remember something.")
+                                   : translate_count(count, "1 note"_t, "{n} notes"_t);
     return settings_row(translate("What Zelk remembers about you"), std::move(about),
                         ui::text_button("memory-open", translate("Manage"), false, cx.theme())
                             .on_click(cx.listen([](MainWindow& in, Cx& now) {

@@ -124,12 +124,9 @@ Element numbers(const UsageStats& stats, const Theme& theme) {
                          cell(model.sums, theme), theme));
     }
     for (const background::TaskUsage& task : stats.tasks) {
-        tasks.push_back(
-            settings_row(task.title,
-                         task.sums.calls == 1
-                             ? translate("1 request")
-                             : translate("{calls} requests", {{"calls", std::to_string(task.sums.calls)}}),
-                         cell(task.sums, theme), theme));
+        tasks.push_back(settings_row(task.title,
+                                     translate_count(task.sums.calls, "1 request"_t, "{n} requests"_t),
+                                     cell(task.sums, theme), theme));
     }
     if (!models.empty()) page.add(settings_section("By model"_t, std::move(models), theme));
     if (!tasks.empty()) page.add(settings_section("By task"_t, std::move(tasks), theme));

@@ -39,7 +39,7 @@ std::string schedule_description(std::string_view schedule) {
     const auto unit = std::ranges::find(kUnits, schedule.back(), &Unit::letter);
     const auto count = read_number<uint64_t>(schedule.substr(0, schedule.size() - 1));
     if (unit == std::end(kUnits) || !count || *count == 0) return std::string(schedule);
-    return translate(*count == 1 ? unit->one : unit->many, {{"n", std::to_string(*count)}});
+    return translate_count(*count, unit->one, unit->many);
 }
 
 std::string tide_status_text(const Tide& tide, int64_t now_ms) {

@@ -143,8 +143,7 @@ bool has_malformed_authority(std::string_view url) {
 
 std::string_view web_scheme(std::string_view text) {
     for (std::string_view start : {"https://", "http://"})
-        if (text.size() >= start.size() && equal_ignoring_case(text.substr(0, start.size()), start))
-            return text.substr(0, start.size() - 3);
+        if (starts_ignoring_case(text, start)) return text.substr(0, start.size() - 3);
     return {};
 }
 

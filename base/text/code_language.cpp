@@ -311,10 +311,6 @@ constexpr CodeLanguage kLanguages[] = {
     {.name = "diff", .aliases = "diff patch", .diff = true},
 };
 
-bool starts_ignoring_case(std::string_view text, std::string_view start) {
-    return equal_ignoring_case(text.substr(0, start.size()), start);
-}
-
 std::string_view first_line(std::string_view code) {
     std::string_view line;
     while (!code.empty() && line.empty()) {

@@ -31,16 +31,18 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
     }
 }
 
-static char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
-
 std::string lower_ascii(std::string_view text) {
     std::string out(text);
-    std::ranges::transform(out, out.begin(), lower);
+    std::ranges::transform(out, out.begin(), small_letter);
     return out;
 }
 
 bool equal_ignoring_case(std::string_view a, std::string_view b) {
-    return std::ranges::equal(a, b, {}, lower, lower);
+    return std::ranges::equal(a, b, {}, small_letter, small_letter);
+}
+
+bool starts_ignoring_case(std::string_view text, std::string_view start) {
+    return equal_ignoring_case(text.substr(0, start.size()), start);
 }
 
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words) {

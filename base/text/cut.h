@@ -14,6 +14,7 @@ template <std::same_as<std::string> Text>  // the parts would outlive it
 std::vector<std::string_view> split(Text&& text, char separator) = delete;
 std::string lower_ascii(std::string_view text);
 bool equal_ignoring_case(std::string_view a, std::string_view b);  // ASCII letters
+bool starts_ignoring_case(std::string_view text, std::string_view start);
 bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words);
 std::string join(const std::vector<std::string>& parts, std::string_view between);
 

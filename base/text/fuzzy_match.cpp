@@ -10,14 +10,13 @@ namespace {
 
 constexpr size_t kMostCharacters = 64;
 
-char folded(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
 // Every byte of a character beyond ASCII counts as a letter, so that no such character is taken apart.
 bool is_alphanumeric(char c) {
-    return static_cast<unsigned char>(c) >= 0x80 || is_digit(c) || (folded(c) >= 'a' && folded(c) <= 'z');
+    return static_cast<unsigned char>(c) >= 0x80 || is_digit(c) || is_letter(static_cast<unsigned char>(c));
 }
 
 bool contains(std::string_view text, std::string_view part) {
-    auto same = [](char a, char b) { return folded(a) == folded(b); };
+    auto same = [](char a, char b) { return small_letter(a) == small_letter(b); };
     return std::search(text.begin(), text.end(), part.begin(), part.end(), same) != text.end();
 }
 
@@ -25,7 +24,7 @@ std::optional<FuzzyMatch> match_whole(std::string_view query, std::span<const Ma
     std::optional<FuzzyMatch> best;
     for (size_t i = 0; i < fields.size(); i++) {
         std::string_view text = fields[i].text;
-        if (!fields[i].contains_only && equal_ignoring_case(text.substr(0, query.size()), query)) {
+        if (!fields[i].contains_only && starts_ignoring_case(text, query)) {
             if (text.size() == query.size()) return FuzzyMatch{i, MatchTier::exact};
             if (!best || best->tier < MatchTier::prefix) best = FuzzyMatch{i, MatchTier::prefix};
         } else if (!best && contains(text, query)) {
@@ -44,7 +43,7 @@ size_t next_alphanumeric(std::string_view text, size_t at) {
 bool runs_through(std::string_view field, std::string_view word) {
     for (size_t start = 0; start < field.size(); start++) {
         size_t f = next_alphanumeric(field, start), w = next_alphanumeric(word, 0);
-        while (w < word.size() && f < field.size() && folded(field[f]) == folded(word[w])) {
+        while (w < word.size() && f < field.size() && small_letter(field[f]) == small_letter(word[w])) {
             f = next_alphanumeric(field, f + 1);
             w = next_alphanumeric(word, w + 1);
         }
@@ -65,7 +64,7 @@ bool has_initials(std::string_view field, std::string_view word) {
     size_t w = next_alphanumeric(word, 0);
     bool started = false;
     for (size_t f = 0; f < field.size() && w < word.size(); f++) {
-        if (folded(field[f]) != folded(word[w]) || (!started && !starts_word(field, f))) continue;
+        if (small_letter(field[f]) != small_letter(word[w]) || (!started && !starts_word(field, f))) continue;
         started = true;
         w = next_alphanumeric(word, w + 1);
     }

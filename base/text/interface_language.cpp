@@ -77,6 +77,10 @@ std::string translate(PhraseOrLiteral text, PhraseArguments arguments) {
     return translate_if_known(text.english, arguments);
 }
 
+std::string translate_count(uint64_t n, Phrase one, Phrase many) {
+    return translate(n == 1 ? one : many, {{"n", std::to_string(n)}});
+}
+
 std::string translate_if_known(std::string_view text, PhraseArguments arguments) {
     std::string result = translation(text);
     for (const auto& argument : arguments) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -40,6 +41,8 @@ using PhraseArguments = std::initializer_list<std::pair<std::string_view, std::s
 // The text in the person's language, or as it is where there is no translation. For each text of each frame:
 // keep none, the language may change. Arguments take the place of {name}.
 std::string translate(PhraseOrLiteral text, PhraseArguments arguments = {});
+// "1 file"_t or "{n} files"_t.
+std::string translate_count(uint64_t n, Phrase one, Phrase many);
 // The same for what comes as data: an error's sentence, the engine's name for an option.
 std::string translate_if_known(std::string_view text, PhraseArguments arguments = {});
 // English in every language, on purpose.

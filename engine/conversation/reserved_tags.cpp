@@ -10,7 +10,7 @@ bool names_reserved_tag(std::string_view text) {
     constexpr std::string_view kNames[] = {"scoped-rules", "zelk-context-update", "zelk-skill-used",
                                            "hook-context", kCompactedTag};
     for (std::string_view name : kNames)
-        if (equal_ignoring_case(text.substr(0, name.size()), name)) return true;
+        if (starts_ignoring_case(text, name)) return true;
     return false;
 }
 

@@ -17,7 +17,6 @@ namespace {
 
 constexpr size_t kMostQueryBytes = 4096, kMostCursorBytes = 160;
 
-char folded(char c) { return is_upper(static_cast<unsigned char>(c)) ? static_cast<char>(c | 0x20) : c; }
 bool is_word(char c) { return is_letter_or_digit(static_cast<unsigned char>(c)); }
 
 // Calls `use` with each run of letters and digits.
@@ -47,7 +46,7 @@ public:
         uint32_t length = 0;
         each_word(text, [&](std::string_view word) {
             ++length;
-            if (!starts_[static_cast<unsigned char>(folded(word[0]))]) return;
+            if (!starts_[static_cast<unsigned char>(small_letter(word[0]))]) return;
             for (size_t i = 0; i < words_.size(); ++i)
                 if (equal_ignoring_case(words_[i], word)) ++hits[i];
         });
@@ -93,7 +92,7 @@ uint64_t hash_of(const std::vector<SearchCandidate>& candidates) {  // in whatev
 }
 
 bool comes_first(std::string_view a, std::string_view b) {
-    return std::ranges::lexicographical_compare(a, b, {}, folded, folded);
+    return std::ranges::lexicographical_compare(a, b, {}, small_letter, small_letter);
 }
 
 Result<size_t> read_cursor(std::string_view cursor, const SearchPage& page) {

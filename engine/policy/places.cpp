@@ -91,8 +91,7 @@ bool has_one(std::string_view path, std::span<const Names> places) {
 
 // Where a file system ignores case, so must we.
 bool is_inside_any_case(std::string_view path, std::string_view folder) {
-    return path.size() >= folder.size() && (path.size() == folder.size() || path[folder.size()] == '/') &&
-           equal_ignoring_case(path.substr(0, folder.size()), folder);
+    return starts_ignoring_case(path, folder) && (path.size() == folder.size() || path[folder.size()] == '/');
 }
 
 // Folders of ours: what they hold is run or believed; models read it; it is data, for anyone to write.

@@ -21,10 +21,6 @@ Line line_around(std::string_view text, size_t at) {
 
 size_t bytes(QStringView text) { return static_cast<size_t>(text.toUtf8().size()); }
 
-QString decode(std::string_view text) {
-    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
-}
-
 bool is_word(QStringView segment) {
     return std::any_of(segment.begin(), segment.end(),
                        [](QChar c) { return c.isLetterOrNumber() || c.isSurrogate(); });
@@ -32,8 +28,8 @@ bool is_word(QStringView segment) {
 
 // The last word of the line that starts before the offset; false if there is none.
 bool word_before(std::string_view line, size_t at, size_t& start) {
-    QString words = decode(line);
-    qsizetype limit = decode(line.substr(0, at)).size();
+    QString words = QString::fromUtf8(line);
+    qsizetype limit = QString::fromUtf8(line.substr(0, at)).size();
     QTextBoundaryFinder finder(QTextBoundaryFinder::Word, words);
     qsizetype begin = 0, found = -1;
     for (qsizetype end = finder.toNextBoundary(); end >= 0 && begin < limit; end = finder.toNextBoundary()) {
@@ -46,8 +42,8 @@ bool word_before(std::string_view line, size_t at, size_t& start) {
 }
 
 bool word_after(std::string_view line, size_t at, size_t& end_of_word) {
-    QString words = decode(line);
-    qsizetype limit = decode(line.substr(0, at)).size();
+    QString words = QString::fromUtf8(line);
+    qsizetype limit = QString::fromUtf8(line.substr(0, at)).size();
     QTextBoundaryFinder finder(QTextBoundaryFinder::Word, words);
     qsizetype begin = 0;
     for (qsizetype end = finder.toNextBoundary(); end >= 0; end = finder.toNextBoundary()) {
@@ -67,7 +63,7 @@ size_t previous_letter(std::string_view text, size_t at) {
     if (at == 0) return 0;
     if (text[at - 1] == '\n') return at - 1 - (at > 1 && text[at - 2] == '\r');
     size_t begin = line_around(text, at).begin;
-    QString before = decode(text.substr(begin, at - begin));
+    QString before = QString::fromUtf8(text.substr(begin, at - begin));
     QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, before);
     finder.toEnd();
     qsizetype found = std::max<qsizetype>(0, finder.toPreviousBoundary());
@@ -77,7 +73,7 @@ size_t previous_letter(std::string_view text, size_t at) {
 size_t next_letter(std::string_view text, size_t at) {
     if (at >= text.size()) return text.size();
     if (text[at] == '\n') return at + 1;
-    QString after = decode(text.substr(at, line_around(text, at).end - at));
+    QString after = QString::fromUtf8(text.substr(at, line_around(text, at).end - at));
     QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, after);
     qsizetype found = finder.toNextBoundary();
     return found < 0 ? text.size() : at + bytes(QStringView(after).left(found));
@@ -108,8 +104,8 @@ size_t next_word_end(std::string_view text, size_t at) {
 }
 
 TextRange segment_at(std::string_view line, size_t at) {
-    QString words = decode(line);
-    qsizetype wanted = decode(line.substr(0, at)).size();
+    QString words = QString::fromUtf8(line);
+    qsizetype wanted = QString::fromUtf8(line.substr(0, at)).size();
     QTextBoundaryFinder finder(QTextBoundaryFinder::Word, words);
     qsizetype begin = 0;
     for (qsizetype end = finder.toNextBoundary(); end >= 0; begin = end, end = finder.toNextBoundary())

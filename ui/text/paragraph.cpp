@@ -211,7 +211,7 @@ float Paragraph::width_before(size_t byte) const {
 
 const std::vector<uint32_t>& Paragraph::breaks() const {
     if (!breaks_.empty()) return breaks_;
-    QString words = QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+    QString words = QString::fromUtf8(text);
     QTextBoundaryFinder finder(QTextBoundaryFinder::Line, words);
     size_t byte = 0;
     for (qsizetype unit = 0, next = finder.toNextBoundary(); next >= 0; next = finder.toNextBoundary()) {

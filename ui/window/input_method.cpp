@@ -14,14 +14,10 @@ constexpr size_t kAround = 1000;  // bytes of the text that an input method sees
 bool is_composing = false;  // the input method has letters that aren't settled
 bool is_resetting = false;  // what it says now is about text that we have settled
 
-QString wide(std::string_view text) {
-    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
-}
-
 // The byte offset that lies so many UTF-16 units behind `from`, or before it.
 size_t moved(std::string_view text, size_t from, int units) {
-    if (units >= 0) return from + wide(text.substr(from)).left(units).toUtf8().size();
-    return from - wide(text.substr(0, from)).right(-units).toUtf8().size();
+    if (units >= 0) return from + QString::fromUtf8(text.substr(from)).left(units).toUtf8().size();
+    return from - QString::fromUtf8(text.substr(0, from)).right(-units).toUtf8().size();
 }
 
 struct Around {
@@ -51,15 +47,17 @@ void answer_input_method(QInputMethodQueryEvent& question, const TextClient* cli
     const TextRange chosen = client->selection();
     const Around known = around(*client);
     auto units = [&](size_t offset) {
-        return wide(known.text.substr(0, std::min(offset - known.begin, known.text.size()))).size();
+        return QString::fromUtf8(known.text.substr(0, std::min(offset - known.begin, known.text.size())))
+            .size();
     };
     if (asked & Qt::ImCursorRectangle) question.setValue(Qt::ImCursorRectangle, caret(*client));
-    if (asked & Qt::ImSurroundingText) question.setValue(Qt::ImSurroundingText, wide(known.text));
+    if (asked & Qt::ImSurroundingText)
+        question.setValue(Qt::ImSurroundingText, QString::fromUtf8(known.text));
     if (asked & Qt::ImCursorPosition) question.setValue(Qt::ImCursorPosition, units(chosen.end));
     if (asked & Qt::ImAnchorPosition) question.setValue(Qt::ImAnchorPosition, units(chosen.begin));
     if (asked & Qt::ImCurrentSelection)
         question.setValue(Qt::ImCurrentSelection,
-                          wide(client->text().substr(chosen.begin, chosen.end - chosen.begin)));
+                          QString::fromUtf8(client->text().substr(chosen.begin, chosen.end - chosen.begin)));
 }
 
 void settle_marked(TextClient& client) {

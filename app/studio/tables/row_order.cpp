@@ -8,6 +8,7 @@
 
 #include "app/studio/tables/cells.h"
 #include "base/sync/workers.h"
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
 #include "base/text/text_store.h"
@@ -19,9 +20,7 @@ namespace {
 constexpr size_t kRowsForOne = 20'000;  // are read by one thread alone
 constexpr unsigned kMostThreads = 8;
 
-unsigned char folded(char c) {
-    return static_cast<unsigned char>(c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c);
-}
+unsigned char folded(char c) { return static_cast<unsigned char>(small_letter(c)); }
 
 // Looks for a text in small letters, whatever those of the other are.
 class LetterSearch {

@@ -46,10 +46,6 @@ bool is_token_byte(char c) {
            !std::string_view("\t\n\v\f\r \"'(),;<>[\\]`{|}").contains(c);
 }
 
-bool starts_ignoring_case(std::string_view text, std::string_view start) {
-    return equal_ignoring_case(text.substr(0, start.size()), start);
-}
-
 // Also behind a line end that is written as \n, as in JSON.
 bool starts_word(std::string_view text, size_t at) {
     if (at == 0 || !is_word_byte(text[at - 1])) return true;

@@ -19,7 +19,7 @@ constexpr uint64_t kFarAhead = 1000;   // an entry number beyond the highest by 
 constexpr size_t kMostEntries = 2000;  // of one answer: more are no notes
 
 bool take_word(std::string_view& text, std::string_view word) {
-    if (text.size() < word.size() || !equal_ignoring_case(text.substr(0, word.size()), word)) return false;
+    if (!starts_ignoring_case(text, word)) return false;
     text.remove_prefix(word.size());
     return true;
 }

@@ -46,11 +46,8 @@ constexpr string_view kRefusals[] = {"not",
 bool in_word(char c) { return is_letter_or_digit(static_cast<unsigned char>(c)); }
 bool in_name(char c) { return in_word(c) || c == '_' || c == '-'; }
 
-bool starts_with(string_view text, string_view start) {
-    return equal_ignoring_case(text.substr(0, start.size()), start);
-}
 bool begins_with_name(string_view text, string_view name) {
-    return starts_with(text, name) && (text.size() == name.size() || !in_name(text[name.size()]));
+    return starts_ignoring_case(text, name) && (text.size() == name.size() || !in_name(text[name.size()]));
 }
 
 // Lower case, one blank for all that stands between letters and digits.
@@ -72,7 +69,7 @@ std::string request_of(string_view prompt) {
     while (end < prompt.size() && prompt[end] != '$' && !conversation::read_mention(prompt, end)) ++end;
     string_view sentence = trim(prompt.substr(0, end));
     constexpr string_view kPlease = "please";
-    if (starts_with(sentence, kPlease) &&
+    if (starts_ignoring_case(sentence, kPlease) &&
         (sentence.size() == kPlease.size() || !in_word(sentence[kPlease.size()]))) {
         sentence.remove_prefix(kPlease.size());
         sentence.remove_prefix(std::min(sentence.find_first_not_of(kSeparators), sentence.size()));

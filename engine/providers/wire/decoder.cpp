@@ -89,7 +89,7 @@ ModelFailure stream_failure(Error error) {
 std::string served_model(std::string_view requested, std::string_view reported) {
     if (reported.empty()) return {};
     std::string_view tail = reported.substr(std::min(requested.size(), reported.size()));
-    if (equal_ignoring_case(reported.substr(0, requested.size()), requested)) {
+    if (starts_ignoring_case(reported, requested)) {
         bool dated = tail.starts_with('-') &&
                      tail.find_first_not_of("-0123456789") == std::string_view::npos &&
                      tail.find_first_of("0123456789") != std::string_view::npos;

@@ -67,7 +67,7 @@ bool is_kept(std::string_view path) {
     const auto real = resolve_path("", kept_folder, {Reach::by_name, true, false});
     const std::string_view folder = trim(real ? std::string_view(*real) : std::string_view(kept_folder), "/");
     path.remove_prefix(std::min<size_t>(path.starts_with('/'), path.size()));
-    return equal_ignoring_case(path.substr(0, folder.size()), folder) &&
+    return starts_ignoring_case(path, folder) &&
            (folder.empty() || path.size() == folder.size() || path[folder.size()] == '/');
 }
 

@@ -20,7 +20,7 @@ std::string as_words(std::string_view name) {
             c == '_' ||
             (is_upper(c) && (is_lower(before) || is_digit(before) || (is_upper(before) && is_lower(after))));
         if (begins && !words.empty() && !words.ends_with(' ')) words += ' ';
-        if (c != '_') words += is_upper(c) ? static_cast<char>(c | 0x20) : c;
+        if (c != '_') words += small_letter(c);
     }
     return std::string(trim(words));
 }

@@ -17,9 +17,6 @@ constexpr string_view kNames[]{
 constexpr string_view kBeginnings[]{".env.", "id_rsa", "id_ed25519", "id_ecdsa", "id_dsa"};
 constexpr string_view kEndings[]{".pem", ".key", ".p12", ".keystore", ".jks", ".tfvars", ".tfvars.json"};
 
-bool begins(string_view name, string_view with) {
-    return name.size() >= with.size() && equal_ignoring_case(name.substr(0, with.size()), with);
-}
 bool ends(string_view name, string_view with) {
     return name.size() >= with.size() && equal_ignoring_case(name.substr(name.size() - with.size()), with);
 }
@@ -45,10 +42,11 @@ bool is_sensitive_path(string_view path) {
     }
     auto is = [&](string_view one) { return equal_ignoring_case(name, one); };
     return std::ranges::any_of(kNames, is) ||
-           std::ranges::any_of(kBeginnings, [&](string_view one) { return begins(name, one); }) ||
+           std::ranges::any_of(kBeginnings,
+                               [&](string_view one) { return starts_ignoring_case(name, one); }) ||
            std::ranges::any_of(kEndings, [&](string_view one) { return ends(name, one); }) ||
            (name.starts_with('.') && ends(name, "_history")) ||
-           (begins(name, "service-account") && ends(name, ".json")) ||
+           (starts_ignoring_case(name, "service-account") && ends(name, ".json")) ||
            (name == "config.json" && folder == ".docker") || (name == "config" && folder == ".kube");
 }
 

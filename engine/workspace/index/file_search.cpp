@@ -114,8 +114,8 @@ public:
             rank.exact =
                 (rest == 0 || whole[rest - 1] == '/') && equal_ignoring_case(whole.substr(rest), typed_);
         }
-        rank.all_but_ending = name.size() > typed_.size() && name[typed_.size()] == '.' &&
-                              equal_ignoring_case(name.substr(0, typed_.size()), typed_);
+        rank.all_but_ending =
+            name.size() > typed_.size() && name[typed_.size()] == '.' && starts_ignoring_case(name, typed_);
         rank.worth = aligner_.align(name, typed_);
         // Where the name alone fits badly, the folders above may fit well.
         if (rank.worth + 4 < 25 * static_cast<int>(typed_.size()) + 6)
