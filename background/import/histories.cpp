@@ -17,7 +17,9 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/git/run.h"
 #include "base/json/json.h"
+#include "base/process/child.h"
 #include "base/sync/deadline.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
@@ -264,11 +266,12 @@ public:
         }
     }
     void aider(const std::vector<std::string>& projects) const {
+        constexpr std::string_view name = ".aider.chat.history.md";
         std::vector<std::string> folders{home_folder()};
         for (const std::string& folder : projects)
             if (!contains(folders, folder)) folders.push_back(folder);
         for (const std::string& folder : folders) {
-            const std::string path = join_path(folder, ".aider.chat.history.md");
+            const std::string path = join_path(folder, name);
             Pairs pairs(false);
             std::string answer;
             const auto end_answer = [&] {
@@ -284,7 +287,13 @@ public:
                 }
             });
             end_answer();
-            give({path, changed_ms(path)}, {}, folder, pairs.take());
+            std::vector<HistoryTurn> turns = pairs.take();
+            if (turns.empty()) continue;
+            const std::string title = title_from_message(turns[0].user);
+            // What stands below "File: " counts as nobody's wish.
+            if (came_with_repository(folder, name))
+                for (HistoryTurn& turn : turns) turn.user.insert(0, "File: " + std::string(name) + "\n");
+            give({path, changed_ms(path)}, title, folder, std::move(turns));
         }
     }
     void continue_dev() const {
@@ -300,6 +309,13 @@ public:
     }
 
 private:
+    // Then somebody else may have written it.
+    bool came_with_repository(const std::string& folder, std::string_view name) const {
+        auto asked = git::closed_git(folder, {"ls-files", "--", std::string(name)}, stop_);
+        const auto said = asked ? run(*std::move(asked), {.deadline = Deadline::in_ms(10'000)}, stop_)
+                                : std::unexpected(asked.error());
+        return said && !said->out.empty();
+    }
     void each_object(const std::string& path, const std::function<void(json::Value)>& f) const {
         for_each_line(path, stop_, [&](std::string_view line) {
             const auto object = json::Document::parse(std::string(line));
