@@ -11,22 +11,24 @@
 namespace zelk::app {
 namespace {
 
-constexpr size_t kMostFiles = 20'000, kMostShown = 10;
+constexpr size_t kMostShown = 10;
 
 }  // namespace
 
-std::vector<std::string> list_mention_files(const std::string& folder, const Cancel& stop) {
+std::vector<std::string> list_mention_files(const std::string& folder, const Cancel& stop,
+                                            size_t most_files) {
     std::vector<std::string> files;
     // Outside of a repository, as in a home folder, what lies in hidden folders is nobody's work.
     const bool in_repository = git::find_repository(folder).has_value();
     auto walked =
-        git::walk_workspace(folder, {.max_files = kMostFiles, .hidden_folders = in_repository}, stop);
+        git::walk_workspace(folder, {.max_files = most_files, .hidden_folders = in_repository}, stop);
     if (!walked) return files;
     for (git::WalkedFile file(walked->runs); file.next();) files.push_back(to_valid_utf8(file.path()));
     std::set<std::string> folders;
     for (const std::string& file : files)
         for (size_t at = file.rfind('/'); at != std::string::npos && at > 0; at = file.rfind('/', at - 1))
             if (!folders.insert(file.substr(0, at + 1)).second) break;
+    for (std::string_view beyond : walked->beyond) folders.insert(to_valid_utf8(beyond) + "/");
     files.insert(files.end(), folders.begin(), folders.end());
     return files;
 }
