@@ -14,6 +14,8 @@
 #include "base/text/cut.h"
 #include "base/text/named_character.h"
 #include "base/text/number.h"
+#include "base/text/punctuation.h"
+#include "base/text/script.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
@@ -56,6 +58,29 @@ std::string decode(const MD_ATTRIBUTE& attribute) {
 // "<br>", without which the words on both sides would be one.
 bool is_line_break(std::string_view tag) {
     return equal_ignoring_case(tag.substr(0, 3), "<br") && tag.find_first_not_of(" /", 3) + 1 == tag.size();
+}
+
+// The parser wants a word to end where emphasis does, and takes "**注意：**请" for signs: this one, which
+// nobody writes, ends words in its eyes.
+constexpr std::string_view kWordEnd = "\U00010af6";
+
+std::string with_word_ends(std::string_view text) {
+    std::string marked;
+    size_t done = 0;
+    const auto mark = [&](size_t at) {
+        marked.append(text.substr(done, at - done)).append(kWordEnd);
+        done = at;
+    };
+    for (size_t at = text.find('*'), end; at != text.npos; at = text.find('*', end)) {
+        end = std::min(text.find_first_not_of('*', at), text.size());
+        if (at == 0 || end == text.size()) continue;
+        size_t before = at - 1;
+        while (before > 0 && (text[before] & 0xc0) == 0x80) --before;
+        const char32_t left = utf8_step(text, before).character, right = utf8_step(text, end).character;
+        if (runs_on(left) && ends_word(right)) mark(at);
+        if (ends_word(left) && runs_on(right)) mark(end);
+    }
+    return marked.append(text.substr(done));
 }
 
 // Where the next web address begins. Looks at no text twice: a document may be one long list of them.
@@ -389,6 +414,8 @@ private:
     }
 
     void append(std::string_view part) {
+        for (size_t at; (at = part.find(kWordEnd)) != part.npos; part.remove_prefix(at + kWordEnd.size()))
+            append(part.substr(0, at));
         if (part.empty() || in_html_) return;
         if (!marks_.empty()) words_.text = std::exchange(marks_, {});
         size_t begin = words_.text.size();
@@ -527,6 +554,8 @@ std::vector<MarkdownBlock> read_markdown(std::string_view text, bool as_typed) {
         reader.notes = std::move(marked.notes);
         reader.has_terms = text.contains(kTermMark);
     }
+    const std::string in_words = with_word_ends(text);
+    text = in_words;
     MD_PARSER parser{};
     parser.flags = MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;
     if (as_typed) parser.flags |= MD_FLAG_NOHTML;

@@ -45,9 +45,13 @@ constexpr Range kRanges[] = {
     {0xFB50, 0xFDFF, kArabic}, {0xFE70, 0xFEFF, kArabic},   {0xFF66, 0xFF9F, kKana},
     {0x20000, 0x2A6DF, kHan},  {0x2A700, 0x2CEAF, kHan}};
 
-void count(Counts& counts, char32_t character) {
+Letters kind_of(char32_t character) {  // kKinds: none of them
     auto range = std::ranges::lower_bound(kRanges, character, {}, &Range::last);
-    if (range != std::end(kRanges) && range->first <= character) ++counts[range->kind];
+    return range != std::end(kRanges) && range->first <= character ? range->kind : kKinds;
+}
+
+void count(Counts& counts, char32_t character) {
+    if (const Letters kind = kind_of(character); kind != kKinds) ++counts[kind];
 }
 
 ScriptShare winner(const Counts& counts) {
@@ -207,6 +211,11 @@ std::optional<Script> spoken_script(std::string_view text) {
     if (first.clear && first.script == Script::latin && first.all >= 5 && first.letters * 5 >= first.all * 3)
         return Script::latin;
     return {};
+}
+
+bool runs_on(char32_t letter) {
+    const Letters kind = kind_of(letter);
+    return kind == kThai || kind == kHangul || kind == kKana || kind == kHan;
 }
 
 std::string_view script_name(Script script) { return kScripts[script].name; }

@@ -31,6 +31,9 @@ ScriptShare main_script(std::string_view text);
 // foreign names don't count for a language.
 std::optional<Script> spoken_script(std::string_view text);
 
+// Whether words follow the letter without a blank, as in Chinese, Japanese and Thai, or Korean endings.
+bool runs_on(char32_t letter);
+
 std::string_view script_name(Script script);   // "latin"
 std::string_view language_tag(Script script);  // "und-Latn", "ja"
 

@@ -10,6 +10,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/named_character.h"
+#include "base/text/script.h"
 #include "base/text/utf8.h"
 #include "engine/tui/render/markdown_lines.h"
 #include "engine/tui/render/theme.h"
@@ -276,8 +277,9 @@ private:
         while (before > 0 && (text_[--before] & 0xc0) == 0x80) continue;
         const char32_t left = at_ ? utf8_step(text_, before).character : U' ';
         const char32_t right = end < text_.size() ? utf8_step(text_, end).character : U' ';
-        const bool opens = !is_space(right) && (!is_sign(right) || is_space(left) || is_sign(left));
-        const bool closes = !is_space(left) && (!is_sign(left) || is_space(right) || is_sign(right));
+        const auto ends_word = [](char32_t side) { return is_space(side) || is_sign(side) || runs_on(side); };
+        const bool opens = !is_space(right) && (!is_sign(right) || ends_word(left));
+        const bool closes = !is_space(left) && (!is_sign(left) || ends_word(right));
         Token token{.delimiter = c,
                     .length = length,
                     .left = length,

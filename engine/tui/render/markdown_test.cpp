@@ -47,6 +47,8 @@ TEST(InlineMarkdown, ReadsALine) {
              Case{"held **", "held **", "held "},
              Case{"a [`b` **c**](sr", "a [{c:b} {b:c}](sr", "a {c:b} {b:c}"},
              Case{"at <https://e.o", "at <https://e.o", "at https://e.o"},
+             Case{"**注意：**请。**中文**は**「重要」**です **굵게(b)**는 a*\"b\"*c",
+                  "{b:注意：}请。{b:中文}は{b:「重要」}です {b:굵게(b)}는 a*\"b\"*c", ""},
              Case{"vector<std::string> <b>", "vector<std::string> <b>", ""},
              Case{"an *array[0", "an *array[0", "an {i:array0}"},
              Case{"**over\ntwo** `lines\nof` *text\\\nnow*", "{b:over\ntwo} {c:lines\nof} {i:text\nnow}", ""},
