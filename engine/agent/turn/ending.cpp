@@ -100,7 +100,7 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
         turn.host.hear(ends);
     else
         turn.tell(ends);
-    turn.works_in.reset();  // who hears of the end may take back at once what was done
+    turn.works_in.clear();  // who hears of the end may take back at once what was done
     turn.host.report(end);
     if (!stopped) return end;
     if (auto record = hook_record(turn.session, ends)) {

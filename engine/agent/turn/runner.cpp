@@ -277,6 +277,18 @@ std::string task_of(const AgentSession& session) {
     return session.setup.parent_id.empty() ? session.setup.session_id : session.setup.parent_id;
 }
 
+// Each folder that it may change files in.
+std::vector<std::shared_ptr<const sessions::BusyFolder>> take_folders(const AgentSession& session) {
+    if (config::is_read_only_run()) return {};
+    const std::string task = task_of(session);
+    std::vector busy{std::make_shared<const sessions::BusyFolder>(session.setup.workspace_root, task)};
+    const auto now = session.settings->now();
+    for (const config::AdditionalDirectory& directory : now->settings.additional_directories)
+        if (directory.active)
+            busy.push_back(std::make_shared<const sessions::BusyFolder>(directory.path, task));
+    return busy;
+}
+
 }  // namespace
 
 TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& host, const Cancel& cancel) {
@@ -284,9 +296,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
     RunningTurn turn{.session = session, .host = host, .cancel = cancel, .order = {.prompt = begun.prompt}};
     turn.counts.summary.started_at_ms = wall_ms();
     turn.captures = TurnCaptures::of(session);
-    if (!config::is_read_only_run())
-        turn.works_in =
-            std::make_shared<sessions::BusyFolder>(session.setup.workspace_root, task_of(session));
+    turn.works_in = take_folders(session);
     session.inbox->begin_turn();
     if (session.team) session.team->turn_begins(host);
     const auto& calls = session.workshop.calls;

@@ -91,8 +91,8 @@ struct RunningTurn {
     tools::ToolSet tools;  // of this step, and of its calls
     CallCards cards{host, session, tools};
     CallMemory memory;
-    std::shared_ptr<TurnCaptures> captures;                // null: nothing is kept
-    std::shared_ptr<const sessions::BusyFolder> works_in;  // none: it may only read
+    std::shared_ptr<TurnCaptures> captures;                             // null: nothing is kept
+    std::vector<std::shared_ptr<const sessions::BusyFolder>> works_in;  // none: it may only read
     std::shared_ptr<TurnReviews> reviews = std::make_shared<TurnReviews>();
 
     extensions::HookRunResult tell(const Moment& moment) const {

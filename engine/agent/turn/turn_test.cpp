@@ -750,6 +750,15 @@ TEST_F(TurnTest, StrangersHearOfItAsLongAsItWorks) {
         bool was_over{};
     } face;
     face.look = is_at_work;
+    auto works = [&] {
+        bool worked = false;
+        during_tool = [&](const ToolCall&) { worked = is_at_work(); };
+        session.route.provider = std::make_shared<test::ScriptedProvider>(
+            std::vector<ModelStep>{call_tool("note", "a"), {.text = "Done."}});
+        run_prompt(session, {.prompt = {.text = "go"}, .skills = {}}, face, cancel);
+        EXPECT_TRUE(face.was_over) << "who hears of the end may undo it at once";
+        return worked;
+    };
     struct Case {
         const char *id, *parent, *helps, *read_only;
         bool works, is_stranger;
@@ -767,15 +776,14 @@ TEST_F(TurnTest, StrangersHearOfItAsLongAsItWorks) {
         session.setup.session_id = c.id;
         session.setup.parent_id = c.parent;
         const sessions::BusyFolder task(home / "work/sub", "task-1");
-        bool worked = false;
-        during_tool = [&](const ToolCall&) { worked = is_at_work(); };
-        session.route.provider = std::make_shared<test::ScriptedProvider>(
-            std::vector<ModelStep>{call_tool("note", "a"), {.text = "Done."}});
-        run_prompt(session, {.prompt = {.text = "go"}, .skills = {}}, face, cancel);
-        EXPECT_EQ(worked, c.works);
-        EXPECT_TRUE(face.was_over) << "who hears of the end may undo it at once";
+        EXPECT_EQ(works(), c.works);
         EXPECT_EQ(task.was_shared(), c.is_stranger);
     }
+    session.setup.workspace_root = home / "elsewhere";
+    config::Settings settings = session.settings->now()->settings;
+    settings.additional_directories = {{.path = home / "work", .written = {}, .active = true}};
+    session.settings = test::with_settings(std::move(settings));
+    EXPECT_TRUE(works()) << "in each folder that it was given";
 }
 
 }  // namespace
