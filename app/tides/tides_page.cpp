@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "app/characters/sprite.h"
+#include "app/parts/outcome.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/backstage.h"
 #include "app/state/page.h"
@@ -145,7 +146,8 @@ Element awake_row(MainWindow& window, Cx& cx) {
         "tide-awake-row", "Keep this device awake"_t,
         "Prevent system sleep, but only while a task of this window works"_t,
         ui::toggle_switch("tide-awake", on, cx.theme()).on_click(cx.listen([on](MainWindow& in, Cx& now) {
-            (void)in.store->set_flag("keep_awake", !on);
+            const auto saved = in.store->set_flag("keep_awake", !on);
+            in.memory.of<TidesMemory>().error = saved ? std::string() : outcome_sentence(saved.error());
             update_keep_awake(in.app);
             now.notify();
         })),
