@@ -140,16 +140,20 @@ bool AppStore::State::return_to_disk() {
 
 // A burst of keys costs one write. What waits when the store closes is written at once.
 void AppStore::State::write_drafts() {
+    Texts failed;  // as on a full disk: tried again with the next one, and in the end
     std::unique_lock lock(mutex);
     while (true) {
         drafts_changed.wait(lock, [&] { return closing || !unsaved_drafts.empty(); });
         drafts_changed.wait_for(lock, kDraftPause, [&] { return closing; });
         const bool last = closing;
         Texts batch = std::exchange(unsaved_drafts, {});
+        batch.merge(std::exchange(failed, {}));
         lock.unlock();
         for (const auto& [folder, text] : batch)
-            if (auto written = write_draft(folder, text); !written)
+            if (auto written = write_draft(folder, text); !written) {
                 trace("app", "a draft is not saved: {}", written.error().text);
+                failed[folder] = text;
+            }
         lock.lock();
         if (last && unsaved_drafts.empty()) return;
     }

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <optional>
 #include <thread>
 
 #include "background/store/database.h"
@@ -103,6 +104,35 @@ TEST(AppStore, TakesOverTheFirstSettingsFileOnce) {
     EXPECT_EQ(rows->integer(3), 4);
 }
 
+class FullDisk {  // as far as this process goes
+public:
+    FullDisk() {
+        getrlimit(RLIMIT_FSIZE, &usual_);
+        const struct rlimit none{.rlim_cur = 0, .rlim_max = usual_.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &none);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &usual_);
+        signal(SIGXFSZ, old_action_);
+    }
+
+private:
+    void (*old_action_)(int) = signal(SIGXFSZ, SIG_IGN);
+    struct rlimit usual_{};
+};
+
+TEST(AppStore, SavesADraftInTheEndThatFoundNoRoom) {
+    test::TempFolder home;
+    auto store = AppStore::open(home.path());
+    {
+        const FullDisk full;
+        store->save_draft("/p", "half a");
+        std::this_thread::sleep_for(std::chrono::milliseconds(400));  // it has been tried by then
+    }
+    store.reset();
+    EXPECT_EQ(AppStore::open(home.path())->draft("/p"), "half a");
+}
+
 TEST(AppStore, KnowsWhatIsStoredOnAFullDiskAndReturnsToIt) {
     test::TempFolder home;
     {
@@ -110,17 +140,12 @@ TEST(AppStore, KnowsWhatIsStoredOnAFullDiskAndReturnsToIt) {
         EXPECT_TRUE(store->set_text("language", "de") && store->set_text("theme", "dark"));
         store->save_draft("/p", "half a");
     }
-    const auto old_action = signal(SIGXFSZ, SIG_IGN);
-    struct rlimit usual{};
-    getrlimit(RLIMIT_FSIZE, &usual);
-    const struct rlimit none{.rlim_cur = 0, .rlim_max = usual.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &none);
+    std::optional<FullDisk> full(std::in_place);
     auto store = AppStore::open(home.path());
     const std::string problem = store->problem(), language = store->text("language"),
                       draft = store->draft("/p");
     const bool saved = store->set_text("theme", "light").has_value(), returned = store->refresh();
-    setrlimit(RLIMIT_FSIZE, &usual);
-    signal(SIGXFSZ, old_action);
+    full.reset();
     EXPECT_EQ(problem + " " + language + " " + draft, "the disk is full de half a");
     EXPECT_TRUE(saved && !returned);
 
