@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <array>
@@ -672,6 +673,22 @@ TEST_F(Interactive, SaysWhatItsEndWaitsFor) {
     EXPECT_TRUE(zelk->shows("Resume this session with:")) << zelk->screen();
     EXPECT_EQ(zelk->wait_for_end(), 0);
     EXPECT_TRUE(zelk->as_before());
+}
+
+TEST_F(Interactive, OffersToResumeOnlyWhatIsSaved) {
+    for (const bool finds_room : {false, true}) {
+        auto zelk = start();
+        struct rlimit usual{};
+        const struct rlimit full{.rlim_cur = 0, .rlim_max = RLIM_INFINITY};
+        ASSERT_EQ(::prlimit(zelk->pid(), RLIMIT_FSIZE, &full, &usual), 0);
+        model.add({.text = "Hello."});
+        zelk->type("hello\r");
+        ASSERT_TRUE(zelk->shows("Couldn't save this turn")) << zelk->screen();
+        if (finds_room) ::prlimit(zelk->pid(), RLIMIT_FSIZE, &usual, nullptr);
+        zelk->type("/exit\r");
+        EXPECT_EQ(zelk->wait_for_end(), finds_room ? 0 : 1);
+        EXPECT_EQ(zelk->screen().contains("Resume this session with:"), finds_room) << zelk->screen();
+    }
 }
 
 TEST_F(Interactive, CommandsOutliveAClearedConversation) {

@@ -78,9 +78,14 @@ public:
             print(unseen == 1 ? "\n1 more notice was not shown.\n"
                               : fmt::format("\n{} more notices were not shown.\n", unseen));
         if (std::string text = unsent_prompts_text(unsent_, true); !text.empty()) print("\n" + text + "\n");
+        std::string resume;
+        bool is_stored = true;  // else it may find room in the end
         if (const AgentTab& tab = face_.agents.shown();
-            exit.restart.empty() && tab.was_used() && !tab.session_id().empty())
-            print("\nResume this session with:\nzelk --resume " + tab.session_id() + "\n");
+            exit.restart.empty() && tab.was_used() && !tab.session_id().empty()) {
+            resume = "\nResume this session with:\nzelk --resume " + tab.session_id() + "\n";
+            is_stored = !tab.store() || tab.store()->saved();
+        }
+        if (is_stored) print(resume);
         times_->begin("worker_join");
         if (!by_person) {
             // Whoever opens them again can go on with what runs: it ends by nobody's wish.
@@ -106,6 +111,7 @@ public:
             leave_at_once(status);
         }
         if (!save_all()) return 1;
+        if (!is_stored) print(resume);
         times_->save();
         return status;
     }
