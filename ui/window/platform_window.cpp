@@ -110,20 +110,21 @@ public:
         format.setAlphaBufferSize(options.transparent ? 8 : 0);  // unsaid, it may become transparent
         surface_->setFormat(format);
         surface_->setTitle(QString::fromStdString(options.title));
-        const QSize size(std::lround(width()), std::lround(height()));
+        const QScreen* screen = QGuiApplication::primaryScreen();
+        const QRect room = screen ? screen->availableGeometry() : QRect();
+        QSize size(std::lround(width()), std::lround(height()));
+        if (options.resizable && screen) size = size.boundedTo(room.size());
         surface_->resize(size);
         surface_->setMinimumSize(QSize(std::lround(options.min_width), std::lround(options.min_height)));
         if (!options.resizable) {
             surface_->setMinimumSize(size);
             surface_->setMaximumSize(size);
         }
-        if (options.place) {
+        if (options.place)
             set_place(*options.place);
-        } else if (const QScreen* screen = QGuiApplication::primaryScreen()) {
-            const QRect room = screen->availableGeometry();
+        else if (screen)
             surface_->setPosition(room.x() + std::max(0, (room.width() - size.width()) / 2),
                                   room.y() + std::max(0, (room.height() - size.height()) / 2));
-        }
         output_ = gpu_output(*surface_);
         if (!output_) output_ = raster_output(*surface_);
     }

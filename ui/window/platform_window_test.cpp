@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <QGuiApplication>
+#include <QScreen>
 #include <QTest>
 
 #include "ui/application.h"
@@ -64,6 +65,17 @@ TEST(PlatformWindow, ADoubleClickSelectsAWord) {
         const TextRange range = field->selection();
         EXPECT_EQ(field->text().substr(range.begin, range.end - range.begin), c.word) << c.letter;
     }
+    window->closed();
+}
+
+TEST(PlatformWindow, OpensNoLargerThanTheScreen) {
+    auto application = Application::start({.headless = true});
+    const auto window = platform_window({.width = 9000, .height = 200});
+    window->begin([](const Context&) { return row(); });
+    QGuiApplication::processEvents();
+    const QSize room = QGuiApplication::primaryScreen()->availableGeometry().size();
+    EXPECT_EQ(window->width(), static_cast<float>(room.width()));
+    EXPECT_EQ(window->height(), 200);
     window->closed();
 }
 
