@@ -188,15 +188,7 @@ Element plan_progress(MainWindow& window, Cx& cx, const ThreadState& thread) {
 Element queued(Cx& cx, const ThreadState& thread) {
     const Theme& theme = cx.theme();
     const size_t more = thread.queued_prompts.size() - 1;
-    return ui::row()
-        .id("queued")
-        .gap(8)
-        .padding(ui::Edges{12, 4, 6, 4})
-        .radius(12)
-        .fill(theme.surface_low)
-        .align(ui::Align::center)
-        .text_size(12.5f, 20)
-        .colour(theme.text_muted)
+    return composer_note("queued", theme)
         .child(ui::icon("clock", 13, theme.text_faint))
         .child(shown_line(thread.queued_prompts.front().text))
         .when(more > 0, [&] { return ui::text("+" + std::to_string(more)).colour(theme.text_faint); })
@@ -361,6 +353,18 @@ Element with_popup_keys(Element card, Cx& cx) {
 }
 
 }  // namespace
+
+Element composer_note(std::string id, const Theme& theme) {
+    return ui::row()
+        .id(std::move(id))
+        .gap(8)
+        .padding(ui::Edges{12, 4, 6, 4})
+        .radius(12)
+        .fill(theme.surface_low)
+        .align(ui::Align::center)
+        .text_size(12.5f, 20)
+        .colour(theme.text_muted);
+}
 
 void connect_composer(MainWindow& window, Cx& cx) {
     connect_requests(window, cx);

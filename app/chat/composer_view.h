@@ -45,5 +45,6 @@ void connect_composer(MainWindow& window, Cx& cx);
 
 // The card at the bottom of the conversation: text, attachments, choices, send and stop.
 ui::Element composer_view(MainWindow& window, Cx& cx);
+ui::Element composer_note(std::string id, const ui::Theme& theme);  // a line over its text, still empty
 
 }  // namespace zelk::app

@@ -211,15 +211,7 @@ std::optional<Element> dictation_notice(MainWindow& window, Cx& cx) {
     const Phrase notice = dictation_of(window).notice;
     if (notice.empty()) return std::nullopt;
     const Theme& theme = cx.theme();
-    return ui::row()
-        .id("dictation-notice")
-        .gap(8)
-        .padding(ui::Edges{12, 4, 6, 4})
-        .radius(12)
-        .fill(theme.surface_low)
-        .align(ui::Align::center)
-        .text_size(12.5f, 20)
-        .colour(theme.text_muted)
+    return composer_note("dictation-notice", theme)
         .child(ui::text(translate(notice)).fill_rest())
         .when(notice.english.contains("recognition unavailable") && interface_language() != "en",
               [&] {

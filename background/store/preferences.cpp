@@ -39,7 +39,6 @@ constexpr Preference kPreferences[] = {
     {"custom_theme", ""},
     {"dither_backdrop", "true", "appearance", "ASCII horizon"_t,
      "Move the pointer over the letters or click for a ripple"_t},
-    {"email_from", ""},
     {"email_to", ""},
     {"extra_export", "true", "extras", "Export to Markdown"_t,
      "Save a task as a file you can share. Command output is left out"_t},

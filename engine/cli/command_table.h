@@ -42,7 +42,7 @@ struct CommandSpec {
     std::string_view aliases;  // separated by blanks
     std::string_view usage;    // after "usage: zelk "
     std::string_view summary;
-    CommandFunction run = nullptr;  // none: not part of this build yet
+    CommandFunction run = nullptr;  // none: it only has a help
     std::span<const FlagSpec> flags;
     std::span<const SubcommandSpec> subcommands;
     std::span<const std::string_view> notes;

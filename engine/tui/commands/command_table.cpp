@@ -45,7 +45,6 @@ using std::string_view;
 
 using Takes = CommandEntry::Argument;
 
-// All that there will be: a feature that comes adds its command to its row.
 constexpr CommandEntry kCommands[] = {
     {"/help", "", "/help", "show available slash commands", "General", run_help},
     {"/clear", "", "/clear", "start a fresh conversation while keeping managed processes", "General",
@@ -140,7 +139,7 @@ std::span<const CommandEntry> commands() {
     static const std::vector<CommandEntry> there = [] {
         std::vector<CommandEntry> entries;
         std::ranges::copy_if(kCommands, std::back_inserter(entries), [](const CommandEntry& entry) {
-            return entry.run && (entry.run != run_mods || config::mods_enabled());
+            return entry.run != run_mods || config::mods_enabled();
         });
         return entries;
     }();

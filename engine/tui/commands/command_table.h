@@ -14,8 +14,7 @@ struct PaletteWord;
 struct CommandEntry {
     std::string_view name, alias, usage, description;
     std::string_view section;  // of the help
-    void (*run)(Face& face,
-                std::string_view argument) = nullptr;  // none: not there yet, so unknown and unlisted
+    void (*run)(Face& face, std::string_view argument) = nullptr;
     enum class Argument : uint8_t { none, may, must } argument{};  // what follows its name belongs to it
     std::string_view arguments{};                                  // fixed words that can follow
     std::vector<PaletteWord> (*words)(Face& face) = nullptr;       // or those of this moment
@@ -30,7 +29,7 @@ inline constexpr std::string_view command_sections[]{"General",    "Session",   
                                                      "Appearance", "Security",   "Workspace", "Media",
                                                      "Agents",     "Extensions", "Product"};
 
-// Those that are there, in the order in which menus list them.
+// In the order in which menus list them.
 std::span<const CommandEntry> commands();
 
 // The command with exactly that name or alias; null when there is none.
