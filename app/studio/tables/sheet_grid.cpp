@@ -32,7 +32,8 @@ std::optional<Thumb> thumb_of(const SheetLayout& layout) {
 // The texts of the row's cells from `first` to `last`, as they stand in it.
 const std::vector<std::string_view>& cut_row(SheetView& view, std::string_view row, size_t first,
                                              size_t last) {
-    CutRow& cut = view.cut_rows[row.data()];
+    // One without any text begins where the next one does.
+    CutRow& cut = view.cut_rows[row.empty() ? nullptr : row.data()];
     if (cut.first == first && cut.cells.size() == last - first + 1) return cut.cells;
     cut.cells.clear();
     cut.first = first;

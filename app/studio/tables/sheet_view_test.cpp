@@ -1,9 +1,13 @@
 #include "app/studio/tables/sheet_view.h"
 
+#include <QImage>
+#include <set>
+
 #include "app/parts/main_window.h"
 #include "app/studio/documents.h"
 #include "app/window/window_test.h"
 #include "ui/application.h"
+#include "ui/paint/image_qt.h"
 
 namespace zelk::app {
 namespace {
@@ -215,6 +219,19 @@ TEST_F(SheetViewTest, TheAgentWritesWhileACellIsOpen) {
     window->key("ctrl-z");
     window->key("ctrl-z");  // what the agent did is a step, too
     EXPECT_TRUE(saved("a,1\nb,2\n"));
+}
+
+TEST_F(SheetViewTest, ShowsWhatFollowsAnEmptyRow) {
+    show("a.json", R"([{"n": ""}, {"n": 5}])");
+    const QImage picture = window->picture().pixels()->image;
+    std::set<QRgb> colours;  // of the third row's cell, without its lines
+    for (float y = 78; y < 96; ++y)
+        for (float x = 50; x < 100; ++x) {
+            const ui::Point place = at(x, y);
+            colours.insert(picture.pixel(static_cast<int>(place.x * window->scale()),
+                                         static_cast<int>(place.y * window->scale())));
+        }
+    EXPECT_GT(colours.size(), 2u);
 }
 
 TEST_F(SheetViewTest, OnlyReadsOthers) {
