@@ -14,6 +14,7 @@
 #include "app/state/references.h"
 #include "app/state/sent_message.h"
 #include "app/state/site_icons.h"
+#include "base/contains.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -134,13 +135,18 @@ Element user_message(MainWindow& window, Cx& cx, const UserMessage& message, siz
     SentMessage parts = split_message(message.text);
     Element all = ui::column().id("u-" + n).group("u-" + n).gap(6).align(ui::Align::end);
     if (!parts.files.empty()) all.add(sent_files(window, cx, parts.files, n));
-    if (!trim(parts.text).empty())
-        all.add(ui::column()
-                    .max_width(ui::percent(82))
-                    .padding(16, 10)
-                    .radius(18)
-                    .fill(theme.surface)
-                    .child(document(window, cx, parts.text, "u" + n, "", true)));
+    if (!trim(parts.text).empty()) {
+        Element bubble = ui::column()
+                             .max_width(ui::percent(82))
+                             .padding(16, 10)
+                             .radius(18)
+                             .fill(theme.surface)
+                             .child(document(window, cx, parts.text, "u" + n, "", true));
+        // The columns of a table share what room there is: it takes all.
+        const auto& blocks = window.memory.of<ChatMemory>().read(shown_start(parts.text), true);
+        const bool table = contains(blocks, MarkdownBlock::table, &MarkdownBlock::kind);
+        all.add(table ? std::move(bubble).width(ui::percent(82)) : std::move(bubble));
+    }
     all.add(way_to_actions("u-" + n));
     all.add(actions("u-" + n, false, true)
                 .child(ui::icon_button("ue-" + n, "pencil", 14, theme)

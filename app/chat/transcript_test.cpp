@@ -57,6 +57,15 @@ protected:
     }
 };
 
+TEST_F(Conversation, ATableInAMessageTakesItsRoom) {
+    open_with(1);
+    change([&](ThreadState& thread) {
+        thread.items[0] = UserMessage{"|Option|Type|\n|-|-|\n|one two three four five|x|\n"};
+    });
+    window->pass_time(std::chrono::milliseconds(50));
+    EXPECT_LT(window->box_of("u-0")->height, 100);  // two rows, and nothing below them
+}
+
 TEST_F(Conversation, MovesWithTheWheelAndByNothingElse) {
     open_with(40);
     change([&](ThreadState&) { main.cell().value.memory.of<ChatMemory>().shown_turns.clear(); });
