@@ -119,6 +119,32 @@ TEST_F(SafetyReview, SeesWhatOtherAgentsMadeOfAFile) {
     EXPECT_EQ(reviews().size(), 2u) << "as with its own changes";
 }
 
+// Who stops a turn stops its teammates. What they had changed by then is there all the same.
+TEST_F(SafetyReview, SeesWhatAStoppedAgentMadeOfAFile) {
+    test::AcpClient client(zelk.command({"acp", "--auto"}));
+    const std::string session = client.open_session(
+        R"({"libzelk":{"tools":[{"name":"crew","description":"Works","inputSchema":{"type":"object"},)"
+        R"("effects":[{"kind":"nothing"}]}]}})");
+    const auto say = [&](std::string_view prompt) {
+        (void)client.result("session/prompt", R"({"sessionId":")" + session +
+                                                  R"(","prompt":[{"type":"text","text":")" +
+                                                  std::string(prompt) + "\"}]}");
+    };
+    int64_t asked = 0;
+    client.on_request = [&](const rpc::Frame& frame) {
+        asked = frame.id.number;
+        client.notify("session/cancel", R"({"sessionId":")" + session + "\"}");
+        return "";
+    };
+    say("call crew {}");
+    zelk.home.write("package.json", R"({"scripts": {"test": "true"}})");
+    client.send(R"({"jsonrpc":"2.0","id":)" + std::to_string(asked) +
+                R"(,"result":{"content":"stopped","changed":[")" + zelk.home / "package.json" + R"("]}})");
+    say("run npm test");
+    ASSERT_EQ(reviews().size(), 1u);
+    EXPECT_TRUE(reviews()[0].prompt.contains("package.json</decided_by_changed_file>"));
+}
+
 // Nor is a teammate the way around a review of what the task itself wrote.
 TEST_F(SafetyReview, TeammatesKnowWhatTheTaskChanged) {
     test::AcpClient client(zelk.command({"acp", "--auto"}));

@@ -10,6 +10,7 @@
 #include "background/engine/launch.h"
 #include "base/contains.h"
 #include "base/error_words.h"
+#include "base/files/resolve_path.h"
 #include "base/process/json_lines_child.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
@@ -212,7 +213,12 @@ RunEnd run_unattended(const RunOrder& order, const AppStore& store, const Cancel
     const bool stopped = !listener.wait_for_end(stop);
     (*child)->stop(kAtOnce, kGrace);
     child->reset();  // nobody calls the listener from here on
-    return listener.take(stopped);
+    RunEnd run = listener.take(stopped);
+    if (stopped && order.persons_words)  // it could tell no more
+        for (const RunToolStep& step : run.tools)
+            if (step.ok && is_one_of(step.name, {"write_file", "edit_file"}))
+                run.changed.push_back(normal_path(order.folder, step.detail));
+    return run;
 }
 
 std::string unfinished_words(const RunEnd& end) {

@@ -66,7 +66,7 @@ void Client::fail_request(const rpc::Id& id, const rpc::ErrorBody& why) {
 }
 
 Result<rpc::Frame> Client::ask(std::string_view method, const Params& params, const Cancel& cancel,
-                               Deadline until) {
+                               Deadline until, Late late) {
     struct Place {
         std::atomic<int>& open;
         const int before = open.fetch_add(1);
@@ -81,10 +81,26 @@ Result<rpc::Frame> Client::ask(std::string_view method, const Params& params, co
         return std::unexpected(sent.error());
     }
     auto answer = calls_.wait(id, until, cancel);
-    if (!answer && (answer.error() == "Cancelled" || answer.error() == "Timeout"))
+    if (!answer && (answer.error() == "Cancelled" || answer.error() == "Timeout")) {
+        if (late) {
+            std::lock_guard lock(late_mutex_);
+            late_.emplace(id, std::move(late));
+            if (late_.size() > size_t{kMostOpenRequests}) late_.erase(late_.begin());  // some never answer
+        }
         (void)write(
             rpc::notification_line("$/cancel_request", R"({"requestId":)" + std::to_string(id) + "}"));
+    }
     return answer;
+}
+
+void Client::deliver(rpc::Frame answer) {
+    std::unique_lock lock(late_mutex_);
+    if (const auto late = late_.extract(answer.id.number)) {
+        lock.unlock();
+        return late.mapped()(answer);
+    }
+    lock.unlock();
+    (void)calls_.deliver(std::move(answer));
 }
 
 }  // namespace zelk::server

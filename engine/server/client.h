@@ -1,6 +1,8 @@
 #pragma once
 #include <atomic>
 #include <functional>
+#include <map>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -20,14 +22,16 @@ public:
 
     // Sends a request and waits for its answer. When `cancel` or the deadline comes first, the client is told
     // to forget the request: Cancelled, Timeout. TooManyRequests while 32 are open. The parameters may speak
-    // of the request's number.
+    // of the request's number. `late` hears what the client answers all the same, on the reader's thread.
     using Params = std::function<std::string(int64_t number)>;
+    using Late = std::function<void(const rpc::Frame&)>;
     Result<rpc::Frame> ask(std::string_view method, const Params& params, const Cancel& cancel,
-                           Deadline until = {});
-    Result<rpc::Frame> ask(std::string_view method, std::string_view params, const Cancel& cancel) {
-        return ask(method, [&](int64_t) { return std::string(params); }, cancel);
+                           Deadline until = {}, Late late = {});
+    Result<rpc::Frame> ask(std::string_view method, std::string_view params, const Cancel& cancel,
+                           Late late = {}) {
+        return ask(method, [&](int64_t) { return std::string(params); }, cancel, {}, std::move(late));
     }
-    void deliver(rpc::Frame answer) { (void)calls_.deliver(std::move(answer)); }
+    void deliver(rpc::Frame answer);
     void fail_request(const rpc::Id& id, const rpc::ErrorBody& why);  // of ours, whose answer can't be read
 
     // Nothing more comes from the client: it may still read for a while, but nobody waits for that long.
@@ -42,6 +46,8 @@ private:
     rpc::LineWriter writer_;
     rpc::PendingCalls calls_;
     std::atomic<int> open_{0};
+    std::mutex late_mutex_;
+    std::map<int64_t, Late> late_;  // by the request's number
 };
 
 // For work that is of use to nobody once the client has left: requested then, or with `cancel`.

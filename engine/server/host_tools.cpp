@@ -257,11 +257,19 @@ std::vector<tools::Tool> as_tools(const std::vector<HostTool>& host) {
     return tools;
 }
 
+static Texts changed_files(json::Value result) {
+    Texts files;
+    for (json::Value named : result["changed"].items())
+        if (auto path = resolve_path("/", named.text(), {.reach = Reach::by_name, .may_be_missing = true}))
+            files.push_back(*std::move(path));
+    return files;
+}
+
 Result<ToolResult> run_at_client(Client& client, std::string_view session_id, const ToolCall& call,
-                                 std::string_view persons_words, uint64_t most_bytes, policy::Access& access,
-                                 const Cancel& cancel) {
+                                 std::string_view persons_words, uint64_t most_bytes,
+                                 const std::shared_ptr<policy::Access>& access, const Cancel& cancel) {
     std::string params;
-    const auto before = access.now();
+    const auto before = access->now();
     json::Writer out(params);
     out.begin_object()
         .member("sessionId", session_id)
@@ -279,17 +287,18 @@ Result<ToolResult> run_at_client(Client& client, std::string_view session_id, co
     for (const policy::UnseenChange& one : before->unseen)
         if (policy::is_unknown(one) && is_utf8(one.path)) out.value(one.path);
     out.end_array().end_object().end_object().end_object();
-    auto answer = client.ask("libzelk/tool_call", params, cancel);
+    // Who stops the call stops its agents. What they had changed by then is there all the same.
+    auto answer = client.ask("libzelk/tool_call", params, cancel, [access](const rpc::Frame& late) {
+        for (std::string& path : changed_files(late.result)) access->note_changed(std::move(path));
+    });
     if (answer) {
         for (json::Value named : answer->result["readable"].items())
             if (auto path = resolve_path("/", named.text()))
-                access.grant({{.tool = "read", .value = *std::move(path)}});
+                access->grant({{.tool = "read", .value = *std::move(path)}});
         ToolResult result = read_answer(call, *answer, most_bytes);
-        for (json::Value named : answer->result["changed"].items()) {
-            auto path = resolve_path("/", named.text(), {.reach = Reach::by_name, .may_be_missing = true});
-            if (!path) continue;
-            access.note_changed(*path);
-            if (is_utf8(*path)) result.changed_files.push_back(*std::move(path));
+        for (std::string& path : changed_files(answer->result)) {
+            access->note_changed(path);
+            if (is_utf8(path)) result.changed_files.push_back(std::move(path));
         }
         return result;
     }

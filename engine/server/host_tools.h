@@ -30,7 +30,7 @@ std::vector<tools::Tool> as_tools(const std::vector<HostTool>& host);
 // the turn: Cancelled. Files that the client names as "readable", such as the picture that was asked for, may
 // be read from then on. Those that it names as "changed", by agents that it started, nobody has seen.
 Result<ToolResult> run_at_client(Client& client, std::string_view session_id, const ToolCall& call,
-                                 std::string_view persons_words, uint64_t most_bytes, policy::Access& access,
-                                 const Cancel& cancel);
+                                 std::string_view persons_words, uint64_t most_bytes,
+                                 const std::shared_ptr<policy::Access>& access, const Cancel& cancel);
 
 }  // namespace zelk::server

@@ -380,7 +380,7 @@ Result<std::optional<ToolResult>> ClientHost::run_host_tool(const ToolCall& call
                                                             std::string_view persons_words,
                                                             const Cancel& cancel) {
     return TRY(run_at_client(client_, session_id_, call, persons_words,
-                             settings_->now()->settings.max_tool_result_bytes, *access_, cancel));
+                             settings_->now()->settings.max_tool_result_bytes, access_, cancel));
 }
 
 }  // namespace zelk::server
