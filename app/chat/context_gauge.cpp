@@ -65,8 +65,7 @@ std::string used_text(uint64_t tokens) {
     return tokens <= 999'999 ? fmt::format("{:.1f}k", count / 1e3) : fmt::format("{:.1f}M", count / 1e6);
 }
 
-}  // namespace
-
+// "12.3k of 200K context used (6%)"
 std::string context_label(const ContextUsage& usage) {
     if (usage.used == 0) return translate("Context window: {s} tokens", {{"s", size_text(usage.size)}});
     return translate("{u} of {s} context used ({pct}%)",
@@ -74,6 +73,8 @@ std::string context_label(const ContextUsage& usage) {
                       {"s", size_text(usage.size)},
                       {"pct", fmt::format("{:.0f}", std::round(100 * share_of(usage)))}});
 }
+
+}  // namespace
 
 std::optional<Element> context_gauge(MainWindow& window, Cx& cx) {
     const ThreadState* thread = current_thread(std::as_const(window.app));

@@ -1,6 +1,5 @@
 #pragma once
 #include <optional>
-#include <string>
 
 #include "app/parts/main_window.h"
 #include "ui/element.h"
@@ -10,7 +9,5 @@ namespace zelk::app {
 // A ring in the composer that shows how full the model's context is, with the numbers at a touch. Nothing
 // before the task's first message.
 std::optional<ui::Element> context_gauge(MainWindow& window, Cx& cx);
-
-std::string context_label(const ContextUsage& usage);  // "12.3k of 200K context used (6%)"
 
 }  // namespace zelk::app

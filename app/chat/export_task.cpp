@@ -103,8 +103,7 @@ void save(App& app, const std::string& path, std::string text) {
         });
 }
 
-}  // namespace
-
+// A conversation as a Markdown document that can be handed on. What commands printed stays here.
 std::string task_as_markdown(const ThreadState& thread, std::string_view title, std::string_view project) {
     Document out(title);
     if (!project.empty()) out.block("Project: " + std::string(project));
@@ -118,6 +117,7 @@ std::string task_as_markdown(const ThreadState& thread, std::string_view title, 
     return std::move(out).take();
 }
 
+// "Fix-the-parser.md"
 std::string export_file_name(std::string_view title) {
     std::string name;
     for (size_t at = 0; at < title.size();) {
@@ -134,6 +134,8 @@ std::string export_file_name(std::string_view title) {
     const std::string_view kept = trim(first_characters(name, kLongestName), "-");
     return std::string(kept.empty() ? "task" : kept) + ".md";
 }
+
+}  // namespace
 
 void export_task(MainWindow& window, Cx& cx) {
     const ThreadState* thread = current_thread(std::as_const(window.app));

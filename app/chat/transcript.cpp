@@ -85,6 +85,39 @@ Element recovery(const std::string& message, const ui::Theme& theme) {
     return ui::fade_in(std::move(line), "recovery", 4);
 }
 
+// The running turn in a few words, by the call that runs.
+std::string live_status(const ThreadState& thread) {
+    const ToolCallItem* running = nullptr;
+    for (size_t i = thread.items.size(); i-- > 0 && !running;)
+        if (const auto* call = std::get_if<ToolCallItem>(&thread.items[i]); call && is_live(*call))
+            running = call;
+    if (!running) return translate("Zelk is cooking...");
+
+    const std::string kind = lower_ascii(running->kind), subject = tool_call_subject(*running);
+    std::string_view word = trim(subject);
+    word = word.substr(0, word.find_first_of(" \t\n"));
+    word = word.substr(word.find_last_of("/\\") + 1);
+    std::string file = truncate_with_dots(word, 28);
+    if (file.size() > word.size()) file = word;
+    const bool is_file = file.contains('.');
+    if (has_any(kind, {"glob", "grep", "search", "find"})) return "Zelk is searching the project...";
+    if (has_any(kind, {"read", "view", "inspect"}))
+        return is_file ? "Zelk is reading " + file + "..." : "Zelk is reading the code...";
+    if (has_any(kind, {"write", "edit", "patch"}))
+        return is_file ? "Zelk is editing " + file + "..." : "Zelk is writing code...";
+    if (has_any(kind, {"shell", "bash", "exec", "cmd", "term"})) {
+        static constexpr std::string_view kRunning[] = {"Zelk is cooking — running checks...",
+                                                        "Zelk is running a command...",
+                                                        "Zelk is grinding through commands..."};
+        return std::string(kRunning[thread.items.size() % 3]);
+    }
+    if (has_any(kind, {"web", "fetch", "browse"})) return "Zelk is looking that up...";
+    if (has_any(kind, {"crew", "delegate", "agent"})) return "Zelk is teaming up with the crew...";
+    if (has_any(kind, {"media", "image", "doc"})) return "Zelk is crafting the output...";
+    if (has_any(kind, {"toolbox"})) return "Zelk is picking the right tools...";
+    return "Zelk is cooking...";
+}
+
 // What waits at the end of the conversation, and for whom.
 Element below(MainWindow& window, Cx& cx, const ThreadState& thread) {
     const PermissionRequest* request = thread.pending_permission();
@@ -173,38 +206,6 @@ void plan_rows(MainWindow& window, const ThreadState& thread) {
 }
 
 }  // namespace
-
-std::string live_status(const ThreadState& thread) {
-    const ToolCallItem* running = nullptr;
-    for (size_t i = thread.items.size(); i-- > 0 && !running;)
-        if (const auto* call = std::get_if<ToolCallItem>(&thread.items[i]); call && is_live(*call))
-            running = call;
-    if (!running) return translate("Zelk is cooking...");
-
-    const std::string kind = lower_ascii(running->kind), subject = tool_call_subject(*running);
-    std::string_view word = trim(subject);
-    word = word.substr(0, word.find_first_of(" \t\n"));
-    word = word.substr(word.find_last_of("/\\") + 1);
-    std::string file = truncate_with_dots(word, 28);
-    if (file.size() > word.size()) file = word;
-    const bool is_file = file.contains('.');
-    if (has_any(kind, {"glob", "grep", "search", "find"})) return "Zelk is searching the project...";
-    if (has_any(kind, {"read", "view", "inspect"}))
-        return is_file ? "Zelk is reading " + file + "..." : "Zelk is reading the code...";
-    if (has_any(kind, {"write", "edit", "patch"}))
-        return is_file ? "Zelk is editing " + file + "..." : "Zelk is writing code...";
-    if (has_any(kind, {"shell", "bash", "exec", "cmd", "term"})) {
-        static constexpr std::string_view kRunning[] = {"Zelk is cooking — running checks...",
-                                                        "Zelk is running a command...",
-                                                        "Zelk is grinding through commands..."};
-        return std::string(kRunning[thread.items.size() % 3]);
-    }
-    if (has_any(kind, {"web", "fetch", "browse"})) return "Zelk is looking that up...";
-    if (has_any(kind, {"crew", "delegate", "agent"})) return "Zelk is teaming up with the crew...";
-    if (has_any(kind, {"media", "image", "doc"})) return "Zelk is crafting the output...";
-    if (has_any(kind, {"toolbox"})) return "Zelk is picking the right tools...";
-    return "Zelk is cooking...";
-}
 
 Element transcript(MainWindow& window, Cx& cx) {
     ChatMemory& chat = window.memory.of<ChatMemory>();

@@ -8,7 +8,4 @@ namespace zelk::app {
 // no thread is shown.
 ui::Element transcript(MainWindow& window, Cx& cx);
 
-// The running turn in a few words, by the call that runs.
-std::string live_status(const ThreadState& thread);
-
 }  // namespace zelk::app

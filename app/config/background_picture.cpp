@@ -15,11 +15,12 @@ constexpr size_t kLargestPicture = 64 << 20;
 constexpr std::string_view kFolder = "backgrounds";
 constexpr Phrase kWrongKind = "Choose a PNG, JPEG, WebP or GIF image"_t;
 
-}  // namespace
-
+// Whether a file can be one, by the ending of its name.
 bool is_picture_name(std::string_view path) {
     return is_one_of(lower_ascii(file_ending(path)), {"png", "jpg", "jpeg", "gif", "webp", "bmp"});
 }
+
+}  // namespace
 
 Result<void> use_background_picture(background::AppStore& store, const std::string& file) {
     if (!is_picture_name(file)) return fail("NotAnImage", kWrongKind);

@@ -6,9 +6,6 @@
 
 namespace zelk::app {
 
-// Whether a file can be one, by the ending of its name.
-bool is_picture_name(std::string_view path);
-
 // A copy of the file becomes the picture behind the pages. On a worker; the error's text is a sentence for
 // people.
 Result<void> use_background_picture(background::AppStore& store, const std::string& file);

@@ -166,6 +166,24 @@ void sort_texts(MarketItem& item, const std::vector<std::string>& texts) {
     if (counts.size() > 1) item.stars = counts[1];  // the first says how often it is used
 }
 
+// What a person would see.
+std::vector<std::string> html_texts(std::string_view html) {
+    std::vector<std::string> texts;
+    bool in_picture = false;
+    while (!html.empty()) {
+        const size_t open = std::min(html.find('<'), html.size());
+        if (!in_picture)
+            if (const auto text = trim_white_space(html.substr(0, open)); !text.empty())
+                texts.push_back(decoded(std::string(text)));
+        html.remove_prefix(open);
+        if (html.starts_with("<svg")) in_picture = true;
+        if (html.starts_with("</svg")) in_picture = false;
+        const size_t close = html.find('>');
+        html.remove_prefix(close == html.npos ? html.size() : close + 1);
+    }
+    return texts;
+}
+
 std::string heading_in(std::string_view card) {
     const size_t heading = card.find("<h2"), open = card.find('>', heading), close = card.find("</h2>", open);
     if (heading == card.npos || open == card.npos || close == card.npos) return {};
@@ -208,25 +226,7 @@ std::optional<ServerDefinition> fetch_definition(const MarketItem& item, const C
     return definition_at(fmt::format("{}/servers/{}", registry(), id), 8, stop);
 }
 
-}  // namespace
-
-std::vector<std::string> html_texts(std::string_view html) {
-    std::vector<std::string> texts;
-    bool in_picture = false;
-    while (!html.empty()) {
-        const size_t open = std::min(html.find('<'), html.size());
-        if (!in_picture)
-            if (const auto text = trim_white_space(html.substr(0, open)); !text.empty())
-                texts.push_back(decoded(std::string(text)));
-        html.remove_prefix(open);
-        if (html.starts_with("<svg")) in_picture = true;
-        if (html.starts_with("</svg")) in_picture = false;
-        const size_t close = html.find('>');
-        html.remove_prefix(close == html.npos ? html.size() : close + 1);
-    }
-    return texts;
-}
-
+// "web-search_tool" is "Web Search Tool"
 std::string humanized(std::string_view slug) {
     std::string name, words(slug);
     std::ranges::replace_if(words, [](char c) { return c == '-' || c == '_' || c == '.'; }, ' ');
@@ -235,6 +235,8 @@ std::string humanized(std::string_view slug) {
         if (!word.empty()) name += (name.empty() ? "" : " ") + capitalized(word);
     return name.empty() ? std::string(slug) : name;  // "---"
 }
+
+}  // namespace
 
 std::vector<MarketItem> read_listing(std::string_view html, MarketKind kind) {
     const std::string_view word = kWords[static_cast<size_t>(kind)];

@@ -40,8 +40,4 @@ Result<NamedServer> find_server(const MarketItem& item, const Cancel& stop);
 std::string market_icon_path(std::string_view url);  // where it is kept
 void fetch_market_icons(const std::vector<std::string>& urls, const Cancel& stop);
 
-// For the readers of the catalogues
-std::vector<std::string> html_texts(std::string_view html);  // what a person would see
-std::string humanized(std::string_view slug);                // "web-search_tool" is "Web Search Tool"
-
 }  // namespace zelk::app

@@ -73,8 +73,7 @@ ui::Element code_header(std::string_view language, const std::string& code, cons
         .child(std::move(copy));
 }
 
-}  // namespace
-
+// The colours of code as runs over its text, kept by content. `language` as it stands after ``` in Markdown.
 std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view language, const Theme& theme) {
     struct Kept {
         Colour text;
@@ -102,6 +101,8 @@ std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view la
     kept.insert_or_assign(key, Kept{theme.text, std::string(code), runs});
     return runs;
 }
+
+}  // namespace
 
 ui::Element code_block(std::string_view language, const std::string& code, const Theme& theme,
                        std::string copy_label, const CodePiece* piece) {

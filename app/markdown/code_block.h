@@ -9,10 +9,6 @@
 
 namespace zelk::app {
 
-// The colours of code as runs over its text, kept by content. `language` as it stands after ``` in Markdown.
-std::vector<ui::TextRun> code_colours(std::string_view code, std::string_view language,
-                                      const ui::Theme& theme);
-
 // Long code may be shown piece by piece. Two are alike when they look alike.
 struct CodePiece {
     std::shared_ptr<const std::string> whole;  // what the button copies

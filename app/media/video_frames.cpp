@@ -48,8 +48,6 @@ bool fill(std::string& frame, int from, const Cancel& stop) {
     return true;
 }
 
-}  // namespace
-
 std::string find_ffmpeg() {
     std::vector<std::string> places;
     if (const std::string_view path = environment_variable("PATH"); !path.empty())
@@ -63,6 +61,8 @@ std::string find_ffmpeg() {
     }
     return {};
 }
+
+}  // namespace
 
 const std::string& ffmpeg_path() {
     static const std::string path = find_ffmpeg();

@@ -15,7 +15,6 @@ namespace zelk::app {
 
 // Where the program lies that reads films; looked for once. Empty: it isn't installed.
 const std::string& ffmpeg_path();
-std::string find_ffmpeg();
 
 // A film as pictures of one size, without its sound. They are made as fast as somebody takes them: one that
 // is paused costs nothing.

@@ -17,6 +17,11 @@ namespace {
 
 using ui::Element, ui::Theme;
 
+std::string current_thread_title(const App& app) {
+    const ThreadState* thread = current_thread(app);
+    return thread && !thread->title.empty() ? thread->title : translate("New task");
+}
+
 Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
     const Theme& theme = cx.theme();
     const std::string name = current_thread_title(window.app),
@@ -47,11 +52,6 @@ Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
 }
 
 }  // namespace
-
-std::string current_thread_title(const App& app) {
-    const ThreadState* thread = current_thread(app);
-    return thread && !thread->title.empty() ? thread->title : translate("New task");
-}
 
 Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
     const Theme& theme = cx.theme();

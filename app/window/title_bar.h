@@ -8,6 +8,4 @@ namespace zelk::app {
 // `at_edge`: it reaches the window's right edge, where the window's own buttons are.
 ui::Element title_bar(MainWindow& window, Cx& cx, bool at_edge);
 
-std::string current_thread_title(const App& app);
-
 }  // namespace zelk::app

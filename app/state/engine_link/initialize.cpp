@@ -33,8 +33,6 @@ constexpr std::string_view kPersistentMode =
     "diagnose and fix build or test failures yourself, and only stop when the task is verified complete "
     "or truly blocked on user input.";
 
-}  // namespace
-
 std::string initialize_params(const background::AppStore& store, std::string_view memories) {
     std::string instructions(kInstructions);
     if (store.flag("persistent_mode")) instructions += kPersistentMode;
@@ -49,6 +47,8 @@ std::string initialize_params(const background::AppStore& store, std::string_vie
         R"("clientInfo":{{"name":"zelk-app","title":"Zelk","version":{}}}}})",
         tools, json::quoted(instructions), json::quoted(ZELK_WINDOW_VERSION));
 }
+
+}  // namespace
 
 Result<void> initialize_engine(background::EngineConnection& engine, const background::AppStore& store,
                                const std::string& folder, const Cancel& cancel) {

@@ -11,6 +11,4 @@ namespace zelk::app {
 Result<void> initialize_engine(background::EngineConnection& engine, const background::AppStore& store,
                                const std::string& folder, const Cancel& cancel);
 
-std::string initialize_params(const background::AppStore& store, std::string_view memories);
-
 }  // namespace zelk::app

@@ -48,8 +48,6 @@ std::string write_begun(const std::vector<BegunWork>& all) {
     return out;
 }
 
-}  // namespace
-
 WorktreeRecords read_worktree_records(std::string_view json) {
     WorktreeRecords records;
     const auto list = json::Document::parse(std::string(json));
@@ -94,6 +92,8 @@ std::string write_worktree_records(const WorktreeRecords& records) {
     writer.end_array();
     return out;
 }
+
+}  // namespace
 
 WorktreeRecords stored_worktrees(const background::AppStore& store) {
     return read_worktree_records(store.pref(kRecords));

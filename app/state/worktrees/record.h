@@ -33,9 +33,6 @@ struct BegunWork {
     std::string identity;
 };
 
-WorktreeRecords read_worktree_records(std::string_view json);
-std::string write_worktree_records(const WorktreeRecords& records);
-
 WorktreeRecords stored_worktrees(const background::AppStore& store);
 std::vector<BegunWork> begun_works(const background::AppStore& store);
 

@@ -12,6 +12,13 @@ bool in_ellipse(BoardPoint p, BoardPoint centre, float rx, float ry) {
     return x * x + y * y <= 1;
 }
 
+float distance_to_segment(BoardPoint p, BoardPoint a, BoardPoint b) {
+    const BoardPoint way = b - a, off = p - a;
+    const float length = way.x * way.x + way.y * way.y;
+    const float t = length > 0 ? std::clamp((off.x * way.x + off.y * way.y) / length, 0.0f, 1.0f) : 0;
+    return std::hypot(off.x - t * way.x, off.y - t * way.y);
+}
+
 bool hits(const BoardItem& item, BoardPoint p, float near) {
     const bool open = !item.fill && item.text.empty();
     const BoardRect& r = item.rect;
@@ -66,13 +73,6 @@ std::vector<BoardPoint> simplified(const std::vector<BoardPoint>& points, float 
 }
 
 }  // namespace
-
-float distance_to_segment(BoardPoint p, BoardPoint a, BoardPoint b) {
-    const BoardPoint way = b - a, off = p - a;
-    const float length = way.x * way.x + way.y * way.y;
-    const float t = length > 0 ? std::clamp((off.x * way.x + off.y * way.y) / length, 0.0f, 1.0f) : 0;
-    return std::hypot(off.x - t * way.x, off.y - t * way.y);
-}
 
 const BoardItem* hit_item(const BoardItems& items, BoardPoint at, float near) {
     for (size_t i = items.size(); i-- > 0;)

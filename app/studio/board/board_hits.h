@@ -6,8 +6,6 @@
 // What lies under the pointer, and what a drawn line comes to.
 namespace zelk::app {
 
-float distance_to_segment(BoardPoint p, BoardPoint a, BoardPoint b);
-
 // The topmost item at the place, which may miss it by `near`; empty boxes and ellipses are hit at their rim.
 // Null: nothing is there.
 const BoardItem* hit_item(const BoardItems& items, BoardPoint at, float near);

@@ -21,8 +21,7 @@ std::optional<double> shown_number(const SheetSnapshot& sheet, size_t row, size_
     return value && value->kind == CellValue::number ? std::optional(value->amount) : std::nullopt;
 }
 
-}  // namespace
-
+// Most of what its first rows hold are numbers.
 std::vector<bool> numeric_columns(const SheetRows& rows, bool header_row, size_t column_count) {
     std::vector<size_t> filled(column_count), numbers(column_count);
     std::string room;
@@ -41,6 +40,8 @@ std::vector<bool> numeric_columns(const SheetRows& rows, bool header_row, size_t
     for (size_t i = 0; i < column_count; ++i) numeric[i] = filled[i] > 0 && 10 * numbers[i] >= 8 * filled[i];
     return numeric;
 }
+
+}  // namespace
 
 ChartColumns choose_chart_columns(const SheetRows& rows, bool header_row, size_t column_count) {
     const std::vector<bool> numeric = numeric_columns(rows, header_row, column_count);

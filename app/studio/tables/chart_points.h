@@ -9,9 +9,6 @@
 // What a chart of a table shows, and how it is cut to the room that it has.
 namespace zelk::app {
 
-// Most of what its first rows hold are numbers.
-std::vector<bool> numeric_columns(const SheetRows& rows, bool header_row, size_t column_count);
-
 struct ChartColumns {
     std::optional<size_t> label, value;
 };

@@ -20,6 +20,13 @@ namespace {
 constexpr size_t kRowsForOne = 20'000;  // are read by one thread alone
 constexpr unsigned kMostThreads = 8;
 
+// "price>10" or "north": a word of the filter.
+struct FilterTerm {
+    std::optional<size_t> column;  // none: any
+    char operation = ':';          // holds the text; also =, > and <
+    std::string text;              // in small letters
+};
+
 unsigned char folded(char c) { return static_cast<unsigned char>(small_letter(c)); }
 
 // Looks for a text in small letters, whatever those of the other are.
@@ -220,8 +227,6 @@ std::vector<std::string> filter_names(const SheetSnapshot& sheet, bool header_ro
     return names;
 }
 
-}  // namespace
-
 FilterTerm parse_filter_term(std::string_view word, const std::vector<std::string>& column_names) {
     FilterTerm term;
     if (const size_t at = word.find_first_of(":><="); at != std::string_view::npos && at > 0) {
@@ -235,6 +240,8 @@ FilterTerm parse_filter_term(std::string_view word, const std::vector<std::strin
     term.text = lower_letters(word);
     return term;
 }
+
+}  // namespace
 
 std::optional<std::vector<uint32_t>> filter_and_sort_rows(const SheetSnapshot& sheet, const RowQuery& query,
                                                           const Cancel& stop) {

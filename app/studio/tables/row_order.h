@@ -27,14 +27,6 @@ struct ShownRows {
     }
 };
 
-// "price>10" or "north": a word of the filter.
-struct FilterTerm {
-    std::optional<size_t> column;  // none: any
-    char operation = ':';          // holds the text; also =, > and <
-    std::string text;              // in small letters
-};
-FilterTerm parse_filter_term(std::string_view word, const std::vector<std::string>& column_names);
-
 struct RowQuery {
     bool header_row = false;  // the first row is none of those looked for
     std::string filter;
