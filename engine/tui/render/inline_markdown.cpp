@@ -59,6 +59,27 @@ std::string without_escapes(std::string_view text) {
     return plain;
 }
 
+// Where the run of as many backticks begins that ends the code from `at` on.
+size_t code_end(std::string_view text, size_t at, size_t backticks) {
+    while ((at = text.find('`', at)) != kNone) {
+        const size_t stop = std::min(text.find_first_not_of('`', at), text.size());
+        if (stop - at == backticks) break;
+        at = stop;
+    }
+    return at;
+}
+
+// The first closing bracket from `at` on that doesn't stand in code.
+size_t closing_bracket(std::string_view text, size_t at) {
+    size_t close = text.find(']', at);
+    while (close != kNone && (at = text.find('`', at)) < close) {
+        const size_t start = text.find_first_not_of('`', at), end = code_end(text, start, start - at);
+        at = end == kNone ? start : end + (start - at);
+        if (close < at) close = text.find(']', at);
+    }
+    return close;
+}
+
 struct LinkParts {
     std::string_view text, target;
     size_t end{};
@@ -68,7 +89,7 @@ struct LinkParts {
 std::optional<LinkParts> bracket_link(std::string_view text, size_t at, bool empty_text) {
     text = text.substr(0, at + 2 * kMostLinkBytes);
     text = text.substr(0, text.find('\n', at));
-    const size_t close = text.find(']', at);
+    const size_t close = closing_bracket(text, at);
     if (close == kNone || text.substr(close + 1, 1) != "(" || (close == at + 1 && !empty_text)) return {};
     LinkParts parts{text.substr(at + 1, close - at - 1), {}, 0};
     auto skip = [&](size_t i) { return std::min(text.find_first_not_of(" \t", i), text.size()); };
@@ -195,14 +216,7 @@ private:
     }
     bool code() {
         const size_t start = std::min(text_.find_first_not_of('`', at_), text_.size()), length = start - at_;
-        size_t end = start;
-        for (;;) {
-            end = text_.find('`', end);
-            if (end == kNone) break;
-            const size_t stop = std::min(text_.find_first_not_of('`', end), text_.size());
-            if (stop - end == length) break;
-            end = stop;
-        }
+        const size_t end = code_end(text_, start, length);
         if (end == kNone && !context_.open) {
             at_ = start;
             return true;  // an ordinary sign after all
@@ -231,7 +245,7 @@ private:
     bool open_link(size_t bracket) {
         const std::string_view rest = text_.substr(bracket);
         if (!context_.open || rest.size() > kMostLinkBytes || rest.contains('\n')) return false;
-        const size_t close = rest.find(']');
+        const size_t close = closing_bracket(rest, 0);
         if (close != kNone && close + 1 < rest.size() &&
             (rest[close + 1] != '(' || rest.find(')', close) != kNone))
             return false;

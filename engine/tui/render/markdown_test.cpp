@@ -50,6 +50,8 @@ TEST(InlineMarkdown, ReadsALine) {
              Case{"**注意：**请。**中文**は**「重要」**です **굵게(b)**는 a*\"b\"*c",
                   "{b:注意：}请。{b:中文}は{b:「重要」}です {b:굵게(b)}는 a*\"b\"*c", ""},
              Case{"vector<std::string> <b>", "vector<std::string> <b>", ""},
+             Case{"[`a[0]` b](src) [`a] b](src) [a [b] c](src)",
+                  "{c->src :a[0]}{->src : b} [`a] b](src) [a [b] c](src)", ""},
              Case{"an *array[0", "an *array[0", "an {i:array0}"},
              Case{"**over\ntwo** `lines\nof` *text\\\nnow*", "{b:over\ntwo} {c:lines\nof} {i:text\nnow}", ""},
              Case{"an *open\n`end", "an *open\n`end", "an {i:open\n}{ic:end}"},
