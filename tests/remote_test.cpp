@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "background/remote/failed_logins.h"
 #include "background/remote/remote_lists.h"
 #include "background/remote/remote_routes.h"
