@@ -26,7 +26,11 @@ size_t end_items(std::vector<OpenItem>& items, std::string_view line) {
 
 }  // namespace
 
-size_t place_line(std::vector<OpenItem>& items, std::string_view line) {
+size_t place_line(std::vector<OpenItem>& items, std::string_view line, bool first) {
+    if (!first && continues_quote(line)) {
+        std::vector<OpenItem> around = items;
+        return place_line(around, line, true);
+    }
     const size_t deeper = indent_of(line) - end_items(items, line);
     const size_t text = items.empty() ? 0 : items.back().shown;
     const auto item = list_item(line);
@@ -164,7 +168,7 @@ bool MarkdownReader::belongs_to_text(std::string_view line, bool complete) const
 
 void MarkdownReader::text_line(std::string_view line) {
     if (!in_block_ || (block_.text.size() > kLongText && list_item(line))) begin(Kind::text);
-    place_line(items_, line);
+    place_line(items_, line, block_.text.empty());
     last_line_ = block_.text.size();
     block_.text.append(line).append("\n");
 }
@@ -195,7 +199,7 @@ void MarkdownReader::line(std::string_view line, bool complete) {
     if (!belongs_to_text(line, complete)) {
         const auto item = list_item(line);
         const bool after_blank = !in_block_ && (gap_ || done_.empty());
-        const size_t code = end_items(items_, line) + kCodeIndent;
+        const size_t code = in_block_ && continues_quote(line) ? 0 : end_items(items_, line) + kCodeIndent;
         if (after_blank && indent_of(line) >= code && (!item || skip_blanks(line)[0] == '+')) {
             begin(Kind::code);
             fence_ = 0;

@@ -61,8 +61,8 @@ private:
     bool in_footnote_ = false, keeps_footnote_ = false;
 };
 
-// Where the line begins on the screen, within the items above it. Those that it doesn't belong to end; it
-// joins them when it is one itself.
-size_t place_line(std::vector<OpenItem>& items, std::string_view line);
+// Where the line begins on the screen, within the items above it. Those that it doesn't belong to end, but
+// for a paragraph that goes on (`first` is false) further left; it joins them when it is one itself.
+size_t place_line(std::vector<OpenItem>& items, std::string_view line, bool first);
 
 }  // namespace zelk::tui

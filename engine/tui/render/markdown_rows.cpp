@@ -86,7 +86,7 @@ private:
     }
 
     void line(std::string_view line) {
-        const size_t start = place_line(items_, line);
+        const size_t start = place_line(items_, line, std::exchange(first_, false));
         if (code_) {
             if (auto found = quote(line, quoted_.depth); found && found->depth == quoted_.depth)
                 return code_line(found->text);
@@ -188,6 +188,7 @@ private:
     const Theme& theme_;
     std::vector<OpenItem> items_;
     std::vector<Line>& rows_;
+    bool first_ = true;  // line of the block
     Quote quoted_;
     std::optional<Fence> code_;  // in the quote; its text so far is in `text_`
 

@@ -132,6 +132,7 @@ TEST(MarkdownRows, AnIndentCountsFromWhereAnItemsTextBegins) {
     };
     for (const auto& [text, shown] : std::vector<std::pair<std::string_view, std::string>>{
              {"1. a\n\n    ```\n    x\n    ```\n\n    b\n", framed("    1. a\n", "       b\n")},
+             {"1. a\n b\n\n    ```\n    x\n    ```\n", framed("    1. a\n   b\n")},  // b belongs to it
              {"- a\n\n\t```\n\tx\n\t```\n", framed("  • a\n")},
              {"- a\n\n      x\n", framed("  • a\n")},
              {"10) a\n\n       b\n\n        x\n", framed("   10) a\n       b\n")},
