@@ -104,8 +104,10 @@ TEST_F(RealMcpServers, DoEverythingOverStandardStreams) {
 
 TEST_F(RealMcpServers, DoEverythingOverHttp) {
     const uint16_t port = free_port();
+    // Debian 12's node has what the server needs only when it is told to.
     auto server = Child::start(
-        {.argv = {"/usr/bin/env", "PORT=" + std::to_string(port), program("everything"), "streamableHttp"},
+        {.argv = {"/usr/bin/env", "PORT=" + std::to_string(port),
+                  "NODE_OPTIONS=--experimental-global-webcrypto", program("everything"), "streamableHttp"},
          .environment = {},
          .out = Command::Stream::null,
          .extra_fds = {}});

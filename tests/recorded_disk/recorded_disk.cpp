@@ -297,7 +297,7 @@ int ftruncate(int file, off_t size) noexcept {
 int openat(int folder, const char* name, int flags, ...) {
     using namespace zelk::test;
     mode_t mode = 0;
-    if (flags & O_CREAT) {
+    if ((flags & O_CREAT) || (flags & O_TMPFILE) == O_TMPFILE) {
         va_list rest;
         va_start(rest, flags);
         mode = va_arg(rest, mode_t);

@@ -110,7 +110,8 @@ TEST_F(Vision, DescribesWhatTheModelCannotSee) {
 
 TEST_F(Vision, StaysWithinThePlanThatPaysForTheModel) {
     const test::TempEnvironment key("SORVANE_API_KEY", "any"),
-        url("ZELK_GATEWAY_BASE_URL", "http://127.0.0.1:1");
+        url("ZELK_GATEWAY_BASE_URL", "http://127.0.0.1:1"), home("HOME", folder.path().c_str()),
+        state("ZELK_HOME", nullptr);
     info = {.id = "zai/glm-5.3-flash", .vision = false, .in_plan = true};
     session.route.model = {.provider = {}, .model = info.id};
     session.settings = test::with_settings();

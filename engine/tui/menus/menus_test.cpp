@@ -207,7 +207,7 @@ TEST(SlashPalette, CompletesCommandsAndArguments) {
              Case{"/allowlist workspace view", "", "/allowlist workspace view", "/allowlist workspace view"},
              Case{"/ve", "/version", "/version", "/version"},
              Case{"/ex", "/exit", "/exit", "/exit"},  // by the name that was typed
-             Case{"/mod", "/model", "/model ", "/model"},
+             Case{"/mode", "/model", "/model ", "/model"},
              Case{"/permissions RE", "remember revoke reset", "/permissions remember", "/permissions RE"},
              Case{"/model sm", "zelk/small", "/model zelk/small", "/model zelk/small"},
              Case{"/model ", "zelk/large zelk/small", "/model zelk/small",

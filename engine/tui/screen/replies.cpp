@@ -95,11 +95,12 @@ size_t Replies::take_answer(std::string_view text) {
     }
     if (!text.starts_with("\x1b[")) return text.size() < 2 ? text.npos : 0;
     std::string_view rest = text.substr(2);
-    constexpr std::string_view kTmux = "\x1b[>84;0;0c";
-    if (kTmux.starts_with(text)) return text.npos;
-    if (text.starts_with(kTmux)) {
-        tmux = true;
-        return kTmux.size();
+    if (take_sign(rest, '>')) {  // which terminal it is
+        const size_t end = rest.find_first_not_of("0123456789;");
+        if (end == rest.npos) return text.npos;
+        if (rest[end] != 'c') return 0;
+        tmux |= rest.starts_with("84;0;0c");
+        return text.size() - rest.size() + end + 1;
     }
     bool marked = take_sign(rest, '?');
     if (rest.empty()) return text.npos;

@@ -200,7 +200,7 @@ TEST_F(ScreenTest, ShowsEachRowAsItIs) {
 TEST_F(ScreenTest, AnswersDontGetAmongTheKeys) {
     EXPECT_TRUE(screen->dark());
     EXPECT_EQ(screen->background(), (Colour{Colour::Kind::rgb, 0x1e, 0x1e, 0x1e}));
-    terminal.type("a\x1b[A\x1b[>84;0;0c\x1b[?997;2nb");
+    terminal.type("a\x1b[A\x1b[>84;0;0c\x1b[>83;40500;0c\x1b[?997;2nb");
     std::string keys;
     EXPECT_TRUE(terminal.wait_for([&] { return (keys += *screen->read()).ends_with("b"); }));
     EXPECT_EQ(keys, "a\x1b[Ab");
