@@ -73,6 +73,20 @@ TEST_F(TidesCommand, RunsWhatMayOnlyReadWhateverTheRulesAllow) {
     EXPECT_EQ(zelk.run({"tides", "list", "--wrong"}).end.value, 2);
 }
 
+// Nobody said no: its access did, also to a subagent, and whoever looks in later is told.
+TEST_F(TidesCommand, TellWhatTheirAccessRefused) {
+    use_model(zelk.home, model.url("/v1"));
+    for (std::string_view prompt : {"run touch x", "delegate bob run touch x"}) {
+        add_due(prompt);
+        ASSERT_EQ(zelk.run({"tides", "access", "tide-1", "edit"}).end.value, 0);
+        EXPECT_EQ(zelk.run({"tides", "run", "tide-1"}).end.value, 0);
+        const std::string event = zelk.home.read(".zelk/monitors/last_event.json");
+        EXPECT_TRUE(event.contains(R"("refused":"Running touch x"})")) << event;
+        const std::string told = zelk.run({"session", status("lastSession")}).out;
+        EXPECT_TRUE(told.contains("denied by configured policy") && !told.contains("denied by user")) << told;
+    }
+}
+
 // The engine's own commands ask nobody, as people type them.
 TEST_F(TidesCommand, TypeNoCommandThatWouldGoBeyondTheirRights) {
     use_model(zelk.home, model.url("/v1"));

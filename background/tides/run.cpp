@@ -130,6 +130,11 @@ public:
                 all.append(all.empty() ? "" : "\n\n").append(said);
         return all;
     }
+    // A subagent's calls, and those of a command, tell no more than this.
+    void refuse(json::Value call) {
+        std::lock_guard lock(mutex_);
+        note_refused(one_line(call["title"].text(), 80));
+    }
     // What it wasn't allowed to do, in a line; empty: nothing.
     std::string refused() const {
         std::lock_guard lock(mutex_);
@@ -143,19 +148,22 @@ public:
     }
 
 private:
-    void hear_call(json::Value update) {
+    void note_refused(const std::string& title) {
         constexpr size_t kMostNamed = 3;
+        if (refused_.size() > kMostNamed || contains(refused_, title)) return;
+        refused_.push_back(refused_.size() < kMostNamed ? title : "…");
+    }
+    void hear_call(json::Value update) {
         const std::string id(update["toolCallId"].text());
         if (id.empty()) return;
         if (const std::string_view title = update["title"].text(); !title.empty())
             titles_[id] = one_line(title, 80);
-        if (update["status"].text() != "failed" || refused_.size() > kMostNamed) return;
+        if (update["status"].text() != "failed") return;
         const auto output =
             json::Document::parse(std::string(update["content"][0]["content"]["text"].text()));
         if (output &&
-            is_one_of((*output)["error"]["type"].text(), {"tool_permission_denied", "tool_review_held"}) &&
-            !contains(refused_, titles_[id]))
-            refused_.push_back(refused_.size() < kMostNamed ? titles_[id] : "…");
+            is_one_of((*output)["error"]["type"].text(), {"tool_permission_denied", "tool_review_held"}))
+            note_refused(titles_[id]);
     }
 
     mutable std::mutex mutex_;
@@ -165,6 +173,15 @@ private:
     std::string notice_;  // of the engine, after all messages
 };
 
+bool asks_person(json::Value call) { return call["_meta"]["zelk"]["question"].boolean().value_or(false); }
+
+bool is_allowed(std::string_view access, json::Value call) {
+    const std::string_view kind = call["kind"].text(), level = tide_access(access);
+    if (access == kNone) return false;
+    return level == "full" || is_one_of(kind, {"read", "fetch", "think", "search"}) ||
+           (level == "edit" && is_one_of(kind, {"edit", "move", "delete"}));
+}
+
 void answer(EngineConnection& engine, const EngineEvent& event, std::string_view access,
             ModelTrouble& trouble, Words& words) {
     if (event.kind == EngineEvent::Kind::notification) {
@@ -173,10 +190,10 @@ void answer(EngineConnection& engine, const EngineEvent& event, std::string_view
     }
     if (event.kind != EngineEvent::Kind::request) return;
     const std::string id = json::compact(event.message["id"]);
-    if (event.message["method"].text() == "session/request_permission")
-        engine.answer(id, answer_for_tide(access, event.message["params"]));
-    else
-        engine.refuse(id);
+    if (event.message["method"].text() != "session/request_permission") return engine.refuse(id);
+    const json::Value params = event.message["params"], call = params["toolCall"];
+    if (!asks_person(call) && !is_allowed(access, call)) words.refuse(call);
+    engine.answer(id, answer_for_tide(access, params));
 }
 
 // Whether the model ended the turn with an answer. The engine's own commands, as "/compact", tell no reason.
@@ -274,16 +291,14 @@ bool is_rate_limit(const Error& error) {
 std::string answer_for_tide(std::string_view access, json::Value params) {
     constexpr std::string_view kCancelled = R"({"outcome":{"outcome":"cancelled"}})";
     const json::Value call = params["toolCall"];
-    if (call["_meta"]["zelk"]["question"].boolean().value_or(false)) return std::string(kCancelled);
-    const std::string_view kind = call["kind"].text(), level = tide_access(access);
-    const bool allowed =
-        access != kNone && (level == "full" || is_one_of(kind, {"read", "fetch", "think", "search"}) ||
-                            (level == "edit" && is_one_of(kind, {"edit", "move", "delete"})));
+    if (asks_person(call)) return std::string(kCancelled);
+    const bool allowed = is_allowed(access, call);
     for (json::Value option : params["options"].items()) {
         if (option["kind"].text() != (allowed ? "allow_once" : "reject_once")) continue;
         if (!option["optionId"].string()) break;
-        return fmt::format(R"({{"outcome":{{"outcome":"selected","optionId":{}}}}})",
-                           json::quoted(option["optionId"].text()));
+        return fmt::format(
+            R"({{"outcome":{{"outcome":"selected","optionId":{}}},"_meta":{{"zelk":{{"byPolicy":true}}}}}})",
+            json::quoted(option["optionId"].text()));
     }
     return std::string(kCancelled);
 }

@@ -125,12 +125,13 @@ std::optional<std::string> chosen_option(const rpc::Frame& answer) {
     return std::string(outcome["optionId"].text());
 }
 
-// Whatever isn't a clear yes is a no.
+// Whatever isn't a clear yes is a no. A client with nobody in front of it says that the no is its own.
 ApprovalAnswer::Choice read_choice(const rpc::Frame& answer) {
+    using enum ApprovalAnswer::Choice;
     const auto option = chosen_option(answer);
-    return option == "allow_once"     ? ApprovalAnswer::Choice::once
-           : option == "allow_always" ? ApprovalAnswer::Choice::always
-                                      : ApprovalAnswer::Choice::deny;
+    if (option == "allow_once") return once;
+    if (option == "allow_always") return always;
+    return answer.result["_meta"]["zelk"]["byPolicy"].boolean().value_or(false) ? policy_denied : deny;
 }
 
 // What ends the card of a call that has none but for the question. Empty: the call ends its own.
@@ -347,12 +348,13 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     cards_->announce(call, request.title, std::get_if<policy::McpIdentity>(&action.detail));
     auto answer =
         client_.ask("session/request_permission", permission_params(session_id_, request, call.id), cancel);
-    const bool allowed = answer && read_choice(*answer) != ApprovalAnswer::Choice::deny;
+    using enum ApprovalAnswer::Choice;
+    const ApprovalAnswer approval{.choice = answer ? read_choice(*answer) : deny};
+    const bool allowed = approval.choice == once || approval.choice == always;
     if (const std::string end = end_of_question(request, allowed, answer.has_value()); !end.empty())
         cards_->end(call.id, allowed ? CallStatus::completed : CallStatus::failed, end);
     if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
     if (!answer) return std::unexpected(answer.error());
-    ApprovalAnswer approval{.choice = read_choice(*answer)};
     trace("acp", "permission for {}: {}", call.id, static_cast<int>(approval.choice));
     return approval;
 }
