@@ -11,6 +11,8 @@
 #include "app/markdown/notes_and_terms.h"
 #include "base/contains.h"
 #include "base/net/url.h"
+#include "base/text/ascii.h"
+#include "base/text/code_language.h"
 #include "base/text/cut.h"
 #include "base/text/named_character.h"
 #include "base/text/number.h"
@@ -58,6 +60,24 @@ std::string decode(const MD_ATTRIBUTE& attribute) {
 // "<br>", without which the words on both sides would be one.
 bool is_line_break(std::string_view tag) {
     return equal_ignoring_case(tag.substr(0, 3), "<br") && tag.find_first_not_of(" /", 3) + 1 == tag.size();
+}
+
+// Or a comment. What else stands in angle brackets is text: "vector<int>", "<your-token>".
+bool is_html(std::string_view tag) {
+    constexpr std::string_view kElements =
+        "a abbr address area article aside audio b base bdi bdo big blockquote body br button canvas caption "
+        "center cite code col colgroup data datalist dd del details dfn dialog div dl dt em embed fieldset "
+        "figcaption figure font footer form h1 h2 h3 h4 h5 h6 head header hgroup hr html i iframe img input "
+        "ins "
+        "kbd label legend li link main map mark menu meta meter nav noscript object ol optgroup option "
+        "output p "
+        "param picture pre progress q rp rt ruby s samp script section select slot small source span strike "
+        "strong style sub summary sup svg table tbody td template textarea tfoot th thead time title tr "
+        "track tt "
+        "u ul var video wbr";
+    const size_t begin = tag.starts_with("</") ? 2 : 1;
+    if (!tag.starts_with('<') || tag.size() <= begin || !is_letter(tag[begin])) return true;
+    return has_word(kElements, tag.substr(begin, tag.find_first_of(" \t\n/>", begin) - begin), true);
 }
 
 // The parser wants a word to end where emphasis does, and takes "**注意：**请" for signs: this one, which
@@ -244,7 +264,10 @@ public:
         read_tildes(part.data());
         switch (type) {
             case MD_TEXT_HTML:  // never shown, not even as text
-                if (is_line_break(part)) append("\n");
+                if (is_line_break(part))
+                    append("\n");
+                else if (!is_html(part))
+                    append(part);
                 break;
             case MD_TEXT_CODE:
                 for (size_t pipe; in_table() && (pipe = part.find("\\|")) != part.npos;) {
@@ -265,6 +288,8 @@ public:
             case MD_TEXT_NORMAL:
                 if (in_code_ || in_html_ || image_)
                     append(part);
+                else if (is_type_name(part))
+                    append("<"), append(part), append(">");
                 else if (!styles_.empty() && !styles_.back().link.empty())
                     append_with_powers(part);
                 else if (notes.empty())
@@ -436,6 +461,17 @@ private:
         }
         if (!has_room_for(style.link.size())) style.link.clear();
         words_.styles.push_back(std::move(style));
+    }
+
+    // "<std::string>", which the parser takes for an address. It is a link no more.
+    bool is_type_name(std::string_view part) {
+        if (styles_.empty() || styles_.back().link != part || !part.contains("::")) return false;
+        const char* const begin = source.data();
+        if (!std::less<>()(begin, part.data()) || std::less<>()(begin + source.size(), part.data()) ||
+            part.data()[-1] != '<')
+            return false;
+        styles_.back().link.clear();
+        return true;
     }
 
     // "[^1]" is a small 1, where there is such a note.

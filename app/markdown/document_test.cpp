@@ -58,6 +58,8 @@ TEST(Markdown, ReadsDocuments) {
              Case{"|a|b|\n|-|-|\n|`x \\| y`|1<br/>2<BR>3|\n", "table / a; b; / <c x | y>; 1\n2\n3;"},
              Case{"**注意：**请。**中文**は**「重要」**です **굵게(b)**는 `中**（`",
                   "p: <b 注意：>请。<b 中文>は<b 「重要」>です <b 굵게(b)>는 <c 中**（>"},
+             Case{"a vector<int>, vector<std::string>, <your-token> and <KBD class='x'>b</kbd><!-- c -->",
+                  "p: a vector<int>, vector<std::string>, <your-token> and b"},
              Case{"a|b\n:-|-\n1|2", "table / a; b; / 1; 2;"},
              Case{"See https://www.example.com/a/. <b>No</b> &amp; &hellip;",
                   "p: See <->https://www.example.com/a/ example.com/a>. No & …"},
