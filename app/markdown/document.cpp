@@ -44,6 +44,46 @@ constexpr AlertMarker kAlertMarkers[] = {{"[!NOTE]", "note"},
                                          {"[!WARNING]", "warning"},
                                          {"[!CAUTION]", "caution"}};
 
+// The parser takes any two dollar signs for a formula's. This stands for one that is none, as in "$5 and $10"
+// and
+// "$HOME/$USER"; it is no character, so no text has it.
+constexpr std::string_view kDollar = "\ufdd3";
+
+std::string with_plain_dollars(std::string_view text) {
+    std::string marked;
+    size_t done = 0, open = text.npos;
+    const auto mark = [&](size_t at) {
+        if (at == text.npos) return;
+        marked.append(text.substr(done, at - done)).append(kDollar);
+        done = at + 1;
+    };
+    for (size_t at = text.find('$'), end; at != text.npos; at = text.find('$', end)) {
+        end = std::min(text.find_first_not_of('$', at), text.size());
+        const char before = at > 0 ? text[at - 1] : ' ', after = end < text.size() ? text[end] : ' ';
+        if (before == '\\') continue;
+        const bool whole = is_letter_or_digit(before) || std::string_view(")]}").contains(before);
+        if (end - at == 1 && open != text.npos && !is_white_space(before) && !is_digit(after) &&
+            (whole || !is_letter(after)) && !text.substr(open, at - open).contains("\n\n")) {
+            open = text.npos;
+            continue;
+        }
+        mark(std::exchange(open, text.npos));
+        if (end - at > 1) continue;  // a formula on its own lines
+        if (is_white_space(after) || is_letter_or_digit(before))
+            mark(at);
+        else
+            open = at;
+    }
+    mark(open);
+    return marked.append(text.substr(done));
+}
+
+std::string with_dollars(std::string text) {
+    for (size_t at = 0; (at = text.find(kDollar, at)) != text.npos; ++at)
+        text.replace(at, kDollar.size(), "$");
+    return text;
+}
+
 std::string decode(const MD_ATTRIBUTE& attribute) {
     std::string out;
     for (int i = 0; attribute.text && attribute.substr_offsets[i] < attribute.size; ++i) {
@@ -54,7 +94,7 @@ std::string decode(const MD_ATTRIBUTE& attribute) {
                                       : std::string();
         out += known.empty() ? part : known;
     }
-    return out;
+    return with_dollars(std::move(out));
 }
 
 // "<br>", without which the words on both sides would be one.
@@ -441,6 +481,8 @@ private:
     void append(std::string_view part) {
         for (size_t at; (at = part.find(kWordEnd)) != part.npos; part.remove_prefix(at + kWordEnd.size()))
             append(part.substr(0, at));
+        for (size_t at; (at = part.find(kDollar)) != part.npos; part.remove_prefix(at + kDollar.size()))
+            append(part.substr(0, at)), append("$");
         if (part.empty() || in_html_) return;
         if (!marks_.empty()) words_.text = std::exchange(marks_, {});
         size_t begin = words_.text.size();
@@ -503,9 +545,9 @@ private:
             part.remove_prefix(at);
             std::string_view address = part.substr(0, address_size(part));
             InlineStyle link = styles_.empty() ? InlineStyle{} : styles_.back();
-            link.link = address;
+            link.link = with_dollars(std::string(address));
             styles_.push_back(std::move(link));
-            append(shorten_url(address));
+            append(shorten_url(styles_.back().link));
             styles_.pop_back();
             part.remove_prefix(address.size());
         }
@@ -590,8 +632,8 @@ std::vector<MarkdownBlock> read_markdown(std::string_view text, bool as_typed) {
         reader.notes = std::move(marked.notes);
         reader.has_terms = text.contains(kTermMark);
     }
-    const std::string in_words = with_word_ends(text);
-    text = in_words;
+    const std::string marked_signs = with_word_ends(with_plain_dollars(text));
+    text = marked_signs;
     MD_PARSER parser{};
     parser.flags = MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;
     if (as_typed) parser.flags |= MD_FLAG_NOHTML;

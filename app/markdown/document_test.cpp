@@ -86,6 +86,10 @@ TEST(Markdown, ReadsDocuments) {
                   "p: H₂O, <is no>, <s aₙ b>, x², <s done>, 2nd and 2^10, [^a][^b], ^2^, <c a^2^>, "
                   "<->https://a.b/^2^ "
                   "a.b/^2^>"},
+             Case{"$5 and $10, US$20–$30, $HOME/$USER `$a-$b` \\$x, $n$th, $x^2$. https://a.b/$c [$d](/$e)",
+                  "p: $5 and $10, US$20–$30, $HOME/$USER <c $a-$b> $x, <i n>th, <i x²>. <->https://a.b/$c "
+                  "a.b/$c> "
+                  "<->/$e $d>"},
              Case{"so $\\alpha_i$ is", "p: so <i αᵢ> is"},
          }) {
         EXPECT_EQ(written(read_markdown(c.text)), c.read) << c.text;
