@@ -18,11 +18,13 @@
 #include "app/files/files_tab.h"
 #include "app/onboarding/pages.h"
 #include "app/panel/panel.h"
+#include "app/state/backstage.h"
 #include "app/window/actions.h"
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "tests/temp_folder.h"
 #include "tests/window/chat_sample.h"
 #include "tests/window/reference_pages.h"
 #include "tests/window/sample.h"
@@ -41,7 +43,10 @@ int main(int argc, char** argv) {
     (*application)->set_theme(ui::dark_sample_theme());
     auto sample = ui::Sample::make();
     ui::View view = ui::view_of(sample, ui::sample_view);
-    auto store = background::AppStore::open(std::getenv("ZELK_HOME") ? state_folder() : "/nowhere");
+    const test::TempFolder home;
+    const test::TempEnvironment own{
+        "ZELK_HOME", std::getenv("ZELK_HOME") ? std::getenv("ZELK_HOME") : home.path().c_str()};
+    auto store = background::AppStore::open(state_folder());
     auto main_window = ui::Entity<app::MainWindow>::make();
     if (argc > 2) {
         app::fill_with_sample(main_window.cell().value, argv[2]);
@@ -51,7 +56,13 @@ int main(int argc, char** argv) {
                 static_cast<app::OnboardingStep>(argv[2][6] - '0');
         view = ui::view_of(main_window, app::root_view);
         app::install_actions(**application, main_window);
-        main_window.update([](app::MainWindow& in, app::Cx& cx) {
+        main_window.update([&](app::MainWindow& in, app::Cx& cx) {
+            in.app.backstage = std::make_unique<app::Backstage>(
+                in.app, *store,
+                app::WindowHost{.post = [](std::function<void()> act) { ui::post(std::move(act)); },
+                                .redraw = [] {},
+                                .is_active = [] { return true; },
+                                .quit = [] {}});
             app::connect_palette(in, cx);
             app::connect_find(in, cx);
         });
