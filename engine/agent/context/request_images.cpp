@@ -152,7 +152,11 @@ public:
                     "can be sent again once support is confirmed; until then, ask the user to describe "
                     "it if you need it.";
         const std::string_view told =
-            blind ? "This model takes no images." : "zelk doesn't know whether this model takes images.";
+            !blind ? "zelk doesn't know whether this model takes images."
+            // The window writes that for servers that it doesn't know, and may be wrong.
+            : turn_.session.route.model.provider.kind == ProviderKind::connection
+                ? "By its \"supports_vision\" in settings.json this model takes no images."
+                : "This model takes no images.";
         for (UserMessage* user : users_)
             drop(*user, told, [&](const ImageAttachment& image) {
                 return fmt::format("[Image #{} was not sent with this request: {}]\n", image.id, reason);

@@ -163,7 +163,9 @@ TEST_F(Vision, SaysSoWhereNobodySees) {
     EXPECT_FALSE(offers(0));
     EXPECT_TRUE(
         last_of(0).contains("[Image #1 was not sent with this request: this model does not accept inline"));
-    const std::string told = "1 image wasn't sent to the model. This model takes no images.";
+    const std::string told =
+        "1 image wasn't sent to the model. By its \"supports_vision\" in settings.json this "
+        "model takes no images.";
     EXPECT_EQ(std::ranges::count(host.heard, told), 1) << join(host.heard, "\n");
     run({look("{}"), {.text = "Still not."}});
     EXPECT_EQ(std::ranges::count(host.heard, told), 1) << "once for each image";
