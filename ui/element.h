@@ -117,6 +117,7 @@ struct Extras {
     std::function<Element()> tooltip;
     Cursor cursor = Cursor::inherited;
     bool window_drag = false;  // a press moves the window, a double click maximises it
+    bool once = false;
 };
 
 // One thing on screen, rebuilt for each frame. Setters are chained on the fresh value,
@@ -247,6 +248,8 @@ public:
     Element&& on_click(std::function<void(PointerEvent&)> f) && {
         return on().click = std::move(f), std::move(*this);
     }
+    // Of a double click it takes the first one alone: the next would do something else.
+    Element&& once() && { return extras().once = true, std::move(*this); }
     Element&& on_press(std::function<void(PointerEvent&)> f) && {
         return on().press = std::move(f), std::move(*this);
     }

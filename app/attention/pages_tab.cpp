@@ -181,6 +181,7 @@ Element reader_head(Cx& cx, const std::string& title) {
                                   now.notify();
                               })))
                    .child(pill_button("attn-del-page", translate("Remove"), false, theme)
+                              .once()
                               .on_click(cx.listen(remove_page))));
 }
 

@@ -77,6 +77,7 @@ private:
 
     Element button(const std::string& id, Phrase label, RestoreMode mode, bool primary) {
         return ui::text_button(id + key_, translate(label), primary, theme_)
+            .once()
             .on_click(cx_.listen(
                 [thread = thread_, ord = ord_, mode](MainWindow& window, Cx& now, ui::PointerEvent& event) {
                     event.stop();  // the row below would fold

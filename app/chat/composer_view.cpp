@@ -226,6 +226,7 @@ Element send_or_stop(const MainWindow& window, Cx& cx) {
             .centred()
             .radius(ui::kRound)
             .fill(live ? theme.accent_strong : theme.tint_soft)
+            .once()  // the next click would stop what was sent
             .on_click(cx.listen([](MainWindow& in, Cx& now) {
                 const ThreadState* shown = current_thread(std::as_const(in.app));
                 if (!trim(in.app.composer.text).empty() || !in.app.composer.attached_paths.empty())

@@ -119,6 +119,7 @@ Element teammate_editor(MainWindow& window, Cx& cx, const background::CrewTeamma
                                     translate(crew.removal_asked ? "Remove for good?"_t : "Remove"_t), false,
                                     theme)
                         .colour(theme.red)
+                        .once()
                         .on_click(cx.listen(remove_edited_teammate)));
     actions.add(ui::text_button("crew-panel-done", translate("Done"), true, theme)
                     .on_click(cx.listen(close_teammate_editor)));

@@ -92,6 +92,7 @@ Element skill_row(Cx& cx, const OwnSkill& skill, size_t i) {
                     }));
     actions.add(ui::icon_button("rm-skill-" + std::to_string(i), "trash", 15, theme)
                     .tooltip(translate("Move to the trash"))
+                    .once()
                     .on_click(cx.listen([folder = skill.folder](MainWindow& in, Cx& now) {
                         show_outcome(in, move_to_trash(folder), "Skill moved to ~/.zelk/trash"_t);
                         read_skills(in);

@@ -160,6 +160,7 @@ Element buttons(Cx& cx, const Folio& folio) {
         return ui::icon_button(id, icon, 13, theme)
             .size(26, 26)
             .tooltip(translate(label))
+            .once()
             .on_click(cx.listen([folio, act](MainWindow& in, Cx& now) {
                 act(in, now, folio);
                 now.notify();

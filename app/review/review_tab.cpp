@@ -108,6 +108,7 @@ Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entr
         line.add(ui::text_button("rv-undo", translate("Undo"), false, theme)
                      .height(26)
                      .tooltip(translate("Takes back what this task did to files"))
+                     .once()
                      .on_click(cx.listen([id = thread->id](MainWindow& in, Cx& now) {
                          in.memory.of<ReviewMemory>().undoing = {id, {}};
                          go_on_undoing(in);
@@ -135,6 +136,7 @@ Element commit_row(MainWindow& window, Cx& cx) {
             ui::text_field_box(ui::text_input(memory.message, cx).fill_rest(), theme).height(32).fill_rest())
         .child(ui::text_button("rv-commit", translate("Commit"), ready, theme)
                    .height(32)
+                   .once()
                    .on_click(cx.listen(commit)));
 }
 

@@ -155,12 +155,11 @@ Element remove_button(MainWindow& window, Cx& cx, const std::string& id) {
                     .colour(theme.red)
               : ui::icon_button("rm-provider-" + id, "trash", 15, theme).tooltip(translate("Remove"));
     if (armed) button = std::move(button).on_press_outside(close_menu(cx));
-    return std::move(button).on_click(
+    return std::move(button).once().on_click(
         cx.listen([id, armed](MainWindow& in, Cx& now, ui::PointerEvent& event) {
             event.stop();
-            const bool removes = armed && event.clicks < 2;  // a double click only asks
-            in.open_menu = removes ? "" : "remove:" + id;
-            if (removes) show_engine_outcome(in, background::remove_provider(id), "Provider removed"_t);
+            in.open_menu = armed ? "" : "remove:" + id;
+            if (armed) show_engine_outcome(in, background::remove_provider(id), "Provider removed"_t);
             now.notify();
         }));
 }

@@ -62,7 +62,9 @@ void act(MainWindow& window, Cx& cx, Phrase success, Act act, void (*then)(Remot
 
 template <typename Act>
 Element button(std::string id, Phrase label, bool primary, Cx& cx, Act act) {
-    return ui::text_button(std::move(id), translate(label), primary, cx.theme()).on_click(cx.listen(act));
+    return ui::text_button(std::move(id), translate(label), primary, cx.theme())
+        .once()
+        .on_click(cx.listen(act));
 }
 
 Element words(Phrase title, std::string about, const Theme& theme) {

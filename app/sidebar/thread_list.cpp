@@ -376,6 +376,7 @@ private:
                                })));
         if (window_.memory.of<SidebarMemory>().menu_deletes)
             rows.back() = std::move(rows.back())
+                              .once()
                               .colour(theme_.red)
                               .fill(theme_.red.faded(0.14f))
                               .hover({.fill = theme_.red.faded(0.22f)});
@@ -392,6 +393,7 @@ private:
             .cursor(ui::Cursor::hand)
             .hover({.fill = theme_.tint_soft, .text = theme_.text})
             .colour(theme_.text_faint)
+            .once()
             .on_click(listen_to(cx_, std::move(act)))
             .child(ui::icon(icon, 14));
     }
@@ -405,6 +407,7 @@ private:
                              .centred()
                              .radius(6)
                              .cursor(ui::Cursor::hand)
+                             .once()
                              .on_click(listen_to(cx_, [id, armed](MainWindow& in) {
                                  in.open_menu = armed ? "" : "del:" + id;
                                  if (armed) delete_thread(in.app, id);

@@ -53,6 +53,7 @@ Element action(std::string id, std::string label, const Theme& theme) {
         .colour(theme.text_muted)
         .hover({.fill = theme.tint_soft, .text = theme.text})
         .cursor(ui::Cursor::hand)
+        .once()
         .child(ui::text(std::move(label)));
 }
 

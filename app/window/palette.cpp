@@ -174,6 +174,7 @@ Element row_of(Cx& cx, const PaletteItem& item, size_t i, bool chosen) {
     Element remove =
         ui::icon_button("prompt-del/" + std::to_string(i), "trash", 13, theme)
             .tooltip(translate("Delete"))
+            .once()
             .on_click(cx.listen([prompt = item.prompt](MainWindow& in, Cx& now, ui::PointerEvent& event) {
                 event.stop();
                 remove_prompt(in.app, prompt);

@@ -81,6 +81,7 @@ Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
     if (shown)
         bar.add(ui::icon_button("tb-fork", "fork", 16, theme)
                     .tooltip(translate("Fork"))
+                    .once()
                     .on_click(cx.listen([id = thread->id](MainWindow& in, Cx& now) {
                         fork_thread(in.app, id);
                         now.notify();

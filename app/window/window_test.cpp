@@ -267,6 +267,10 @@ TEST_F(MainWindowTest, WhatWasSentLeavesTheComposerAtOnce) {
     window->do_action("picker::PickEnter");
     EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "");
     EXPECT_TRUE(sees("transcript", "Yes?"));
+    model.add({.text = "Still there."});
+    window->type("again");
+    double_click("send");  // where there is a button to stop it by then
+    EXPECT_TRUE(sees("transcript", "Still there."));
 }
 
 // A menu beside a task says nothing of whose it is: it never outlives what it stood beside.
@@ -294,7 +298,7 @@ TEST_F(MainWindowTest, ATasksMenuGoesWithAnyKeyAndAnyChangeOfTheList) {
     EXPECT_EQ(window->find("thread-ctx-menu"), nullptr);
     EXPECT_EQ(main->memory.of<ComposerMemory>().input->text(), "w");
     EXPECT_TRUE(ask());
-    EXPECT_TRUE(window->click("tm-delete"));
+    double_click("tm-delete");
     EXPECT_EQ(window->text_of("tm-delete"), "Delete?");
     main.update([&](MainWindow& in, Cx& cx) {
         ThreadState& other = in.app.threads["other"];  // the list may be read anew at any time

@@ -12,6 +12,7 @@
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
 #include "ui/application.h"
+#include "ui/window/scene.h"
 
 namespace zelk::app {
 
@@ -46,6 +47,12 @@ protected:
         if (!found)
             ADD_FAILURE() << id << " shows: " << window->text_of(id) << " / " << window->text_of("main");
         return found;
+    }
+    void double_click(std::string_view id) {
+        window->tree();
+        const auto at = window->scene().place_on(id);
+        ASSERT_TRUE(at) << id;
+        for (int clicks : {1, 2}) window->press(*at, clicks), window->release(*at);
     }
     void say(std::string_view prompt) {
         ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));

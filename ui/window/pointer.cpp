@@ -110,6 +110,11 @@ bool Scene::Inside::press(PointerEvent event) {
     if (path.empty()) return false;
     pressed_run = run_at(spots[path[0]], event.at);
     for (int spot : path) pressed.push_back(spots[spot].id);
+    if (event.clicks < 2) first_pressed = pressed;
+    // What has come below the pointer since a double click began isn't meant.
+    if (const int by = taker(path, event.at);
+        by >= 0 && !spots[by].element->key.empty() && !contains(first_pressed, spots[by].id))
+        pressed.clear();
     for (int spot : path)
         if (const Extras* more = spots[spot].element->more.get(); more && more->focus) {
             set_focus(more->focus);
@@ -172,6 +177,7 @@ bool Scene::Inside::release(PointerEvent event) {
             if (click.stopped) break;
             const Listeners* on = listeners(spots[spot]);
             taken = taken || (on && on->click);
+            if (clicks > 1 && on && spots[spot].element->more->once) break;
             tell(spot, &Listeners::click, click);
         }
     }

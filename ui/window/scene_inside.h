@@ -93,8 +93,9 @@ struct Scene::Inside {
     void trace_click(const std::vector<int>& path, const PointerEvent& click) const;
     Cursor cursor() const;
 
-    std::optional<Point> pointer;   // none: outside the window
-    std::vector<uint64_t> pressed;  // where the last press went
+    std::optional<Point> pointer;         // none: outside the window
+    std::vector<uint64_t> pressed;        // where the last press went
+    std::vector<uint64_t> first_pressed;  // …and the first one of a double click
     PointerEvent::Button pressed_with = PointerEvent::none;
     int pressed_run = -1, clicks = 0;
     uint64_t dragging = 0, dragged_over = 0;

@@ -213,6 +213,29 @@ TEST_F(SceneTest, AListenerNeedsNotAskForTheNextFrame) {
     }
 }
 
+// The second click of a double click is for what the first one saw.
+TEST_F(SceneTest, ADoubleClickDoesNothingToWhatComesAfter) {
+    int first = 0;  // the rows before it are gone
+    open([&](const Context&) {
+        Element list = column();
+        for (int i = first; i < 3; ++i)
+            list.add(row().id("row", i).size(100, 30).on_click([&](PointerEvent&) { ++first; }));
+        return std::move(list)
+            .child(row().id("count").size(100, 30).absolute(0, 200).on_click(says("count")))
+            .child(row().id("undo").size(100, 30).absolute(0, 250).once().on_click(says("undo")));
+    });
+    auto double_click = [&](Point at) {
+        for (int clicks : {1, 2}) window_->press(at, clicks), window_->release(at);
+    };
+    double_click({10, 10});
+    EXPECT_EQ(first, 1);
+    click({10, 10});
+    EXPECT_EQ(first, 2);
+    double_click({10, 210});
+    double_click({10, 260});
+    EXPECT_EQ(log_, "count count undo ");
+}
+
 TEST_F(SceneTest, PointersHoverRestAndDrag) {
     int views = 0;
     open([&](const Context&) {
