@@ -553,12 +553,13 @@ private:
         }
     }
 
-    // "x^2^" is a raised 2, without blanks and brackets in it.
+    // "x^2^" is a raised 2, without blanks and brackets in it; "a^2+b^2" stays as it is.
     void append_with_powers(std::string_view part) {
         for (size_t at = part.find('^'); at != part.npos; at = part.find('^', at)) {
             const size_t end = part.find_first_of("^ \t[]", ++at);
             if (end == part.npos) break;
             if (part[end] != '^' || end == at) continue;
+            if (end + 1 < part.size() && is_letter_or_digit(part[end + 1])) continue;
             append(part.substr(0, at - 1));
             const std::string_view power = part.substr(at, end - at);
             const std::string raised = raised_text(power);

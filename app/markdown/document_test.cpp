@@ -90,6 +90,7 @@ TEST(Markdown, ReadsDocuments) {
                   "p: $5 and $10, US$20–$30, $HOME/$USER <c $a-$b> $x, <i n>th, <i x²>. <->https://a.b/$c "
                   "a.b/$c> "
                   "<->/$e $d>"},
+             Case{"O(n^2+m^2)", "p: O(n^2+m^2)"},
              Case{"so $\\alpha_i$ is", "p: so <i αᵢ> is"},
          }) {
         EXPECT_EQ(written(read_markdown(c.text)), c.read) << c.text;
