@@ -214,7 +214,6 @@ Element transcript(MainWindow& window, Cx& cx) {
         return ui::column().full().centred().child(
             ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
     chat.begin_frame();
-    window.memory.of<Pictures>().begin_frame();
     plan_rows(window, *thread);
     if (std::exchange(window.app.follow_transcript, false)) chat.rows.scroll().to_end();
     // Rows are built while this frame is laid out.

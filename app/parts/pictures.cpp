@@ -8,7 +8,8 @@
 namespace zelk::app {
 namespace {
 
-constexpr size_t kMostBytes = 64 << 20, kMostKept = 32;
+constexpr size_t kMostBytes = 64 << 20;  // of a file
+constexpr size_t kMostUnseen = 32 << 20;
 
 int64_t changed_at(const std::string& path) {
     struct stat status{};
@@ -20,9 +21,13 @@ int64_t changed_at(const std::string& path) {
 
 void Pictures::begin_frame() {
     ++frame;
+    const auto unseen = [&](const auto& entry) { return entry.second.used + 2 < frame; };
+    size_t bytes = 0;
+    for (const auto& entry : by_name)
+        if (const ui::Image& image = entry.second.image; unseen(entry) && image)
+            bytes += size_t{4} * static_cast<size_t>(image.width()) * static_cast<size_t>(image.height());
     // Those that were scrolled out of sight come back soon.
-    if (by_name.size() > kMostKept)
-        std::erase_if(by_name, [&](const auto& entry) { return entry.second.used + 2 < frame; });
+    if (bytes > kMostUnseen) std::erase_if(by_name, unseen);
 }
 
 ui::Image picture_of(MainWindow& window, Cx& cx, const std::string& path, int longest) {

@@ -13,6 +13,7 @@
 #include "app/onboarding/onboarding.h"
 #include "app/panel/panel.h"
 #include "app/parts/pages.h"
+#include "app/parts/pictures.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/sidebar/thread_list.h"
 #include "app/state/app.h"
@@ -216,6 +217,7 @@ void add_horizon(MainWindow& window, Cx& cx, Element& main, bool over_picture) {
 Element root_view(MainWindow& window, Cx& cx) {
     const auto screen = cx.window();
     look_at_others(window, screen && screen->active());
+    window.memory.of<Pictures>().begin_frame();
     const ui::Theme& theme = cx.theme();
     const bool empty = shows_home(window.app);
     const bool loose = screen && !screen->maximised() && !screen->fullscreen();
