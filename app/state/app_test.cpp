@@ -68,6 +68,11 @@ TEST_F(Window, RunsATurnAndOpensItAgainTheNextTime) {
         << app->notice;
     EXPECT_TRUE(transcript().ends_with("U:anything else?|A:Bread, too.|")) << transcript();
     EXPECT_EQ(home.read(".zelk/folios/" + shown().id + "/plan.json"), "{}");
+
+    for (int i = 0; i < 2; ++i) model.add({});
+    submit_composer_message(*app, "how much?");
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(shown().last_turn, LastTurn::failed) << "it ended without an answer";
     close();
 }
 
