@@ -22,6 +22,8 @@ constexpr StringForm kNamed{
 
 constexpr StringForm kJsonStrings[] = {kDouble};
 constexpr StringForm kQuotes[] = {kDouble, kSingle};
+constexpr StringForm kYamlStrings[] = {{.open = "\"", .close = "\"", .begins_word = true},
+                                       {.open = "'", .close = "'", .escapes = false, .begins_word = true}};
 constexpr StringForm kPerlStrings[] = {kDouble, kSingle, {.open = "`", .close = "`"}};
 constexpr StringForm kScriptStrings[] = {kDouble, kSingle, {.open = "`", .close = "`", .over_lines = true}};
 constexpr StringForm kGoStrings[] = {kDouble, kSingle, raw("`", "`")};
@@ -72,7 +74,7 @@ constexpr CodeLanguage kLanguages[] = {
     {.name = "yaml",
      .aliases = "yaml yml",
      .line_comments = "#",
-     .strings = kQuotes,
+     .strings = kYamlStrings,
      .constants = "true false null yes no on off"},
     {.name = "toml",
      .aliases = "toml",

@@ -11,6 +11,7 @@ struct StringForm {
     bool over_lines = false;
     bool one_character = false;  // with more, the quote opens nothing: Rust's 'a is a lifetime
     bool named = false;          // as C++'s R"name(…)name"
+    bool begins_word = false;    // behind a letter it opens nothing: "don't"
 };
 
 // What code looks like in a language, as far as colouring it goes. Lists are words with blanks between.

@@ -100,8 +100,8 @@ private:
     }
 
     bool string(const StringForm& form) {
-        if (!code_.substr(at_).starts_with(form.open) || (is_letter(form.open[0]) && in_word(before())))
-            return false;
+        if (!code_.substr(at_).starts_with(form.open)) return false;
+        if ((form.begins_word || is_letter(form.open[0])) && in_word(before())) return false;
         size_t end = at_ + form.open.size();
         std::string close(form.close);
         if (form.named) {

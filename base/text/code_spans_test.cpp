@@ -68,6 +68,7 @@ for 1"""> s<''> n<1>)x"},
                   "k<mut> s<'é'> s<'\\''> s<r#\"a\"\nlet\"#> k<for> s<\"let\">"},
              Case{"cpp", "100'000 + 'a' R\"x(\")\nauto)x\" auto",
                   "n<100'000> s<'a'> s<R\"x(\")\nauto)x\"> k<auto>"},
+             Case{"yaml", "a: don't 'C:\\' true", "s<'C:\\'> =<true>"},
              Case{"rust", "'", ""},
              Case{"cpp", "R\"x", "s<\"x>"},
          }) {
