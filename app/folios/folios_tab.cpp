@@ -173,11 +173,11 @@ Element buttons(Cx& cx, const Folio& folio) {
         memory_of(in).source = !memory_of(in).source;
         leave_editor(in, now);
     }));
-    row.add(button("fl-edit", "edit", "Edit"_t, [](MainWindow& in, Cx&, const Folio& shown) {
+    row.add(button("fl-edit", "edit", "Edit"_t, [](MainWindow& in, Cx& now, const Folio& shown) {
         FoliosMemory& memory = memory_of(in);
-        memory.editing = !memory.editing;
         memory.problem.clear();
-        if (!memory.editing) return;
+        if (memory.editing) return leave_editor(in, now);
+        memory.editing = true;
         memory.selected = shown.id;
         memory.edited = shown;
         ui::CodeEditor& editor = memory.editor.cell().value;

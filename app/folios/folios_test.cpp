@@ -250,6 +250,9 @@ TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
     write("Before another one");
     ASSERT_TRUE(window->click("fl-tab/notes"));
     EXPECT_TRUE(is_kept("Before another one"));
+    write("Before a look at it");
+    ASSERT_TRUE(window->click("ib-fl-edit"));
+    EXPECT_TRUE(is_kept("Before a look at it"));
     write("Before another task");
     // Another task has its own.
     window->key("ctrl-n");
