@@ -113,6 +113,17 @@ TEST_F(Hooks, OfAnotherAgentWorkAsTheyAre) {
     EXPECT_EQ(count(later, "Run the tests"), 3u) << later;
 }
 
+// A call that one refused didn't fail, and whoever comes later is told.
+TEST_F(Hooks, RefuseWhereNobodyLooks) {
+    write_hooks(hook("PreToolUse", "shell", "echo Not here. >&2; exit 2"));
+    model.add({.calls = {{"shell", R"({"command":"make"})"}}});
+    model.add({.text = "It may not run."});
+    EXPECT_TRUE(
+        run({"tides", "add", "build", "--folder", ".", "--access", "full", "--every", "1d"}).end.ok());
+    EXPECT_TRUE(run({"tides", "run", "tide-1"}).end.ok());
+    EXPECT_TRUE(zelk.home.read(".zelk/monitors/last_event.json").contains(R"("refused":"Running make"})"));
+}
+
 TEST_F(Hooks, WaitUntilSomebodyHasSeenThem) {
     const std::string guard = hook("PreToolUse", "shell", "exit 0", R"(,"id":"guard")");
     zelk.home.write("clone/.zelk/hooks.json", "{\"hooks\":{" + guard + "}}");

@@ -8,6 +8,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/refusal.h"
 
 namespace zelk::app {
 namespace {
@@ -68,11 +69,7 @@ std::string desktop_label(const ToolCallItem& call) {
 bool is_live(const ToolCallItem& call) { return call.status == "in_progress" || call.status == "pending"; }
 
 std::string refusal_of(const ToolCallItem& call) {
-    if (call.status != "failed" || !call.output_text.starts_with(R"({"error":{"type":"tool_)")) return {};
-    const auto output = json::Document::parse(call.output_text);
-    const json::Value error = output ? (*output)["error"] : json::Value();
-    const bool refused = is_one_of(error["type"].text(), {"tool_permission_denied", "tool_review_held"});
-    return refused ? std::string(error["message"].text()) : std::string();
+    return call.status == "failed" ? conversation::refusal_in(call.output_text) : std::string();
 }
 
 Delegation read_delegation(const ToolCallItem& call) {

@@ -22,6 +22,7 @@
 #include "base/version.h"
 #include "engine/config/language/language.h"
 #include "engine/config/settings.h"
+#include "engine/conversation/refusal.h"
 
 namespace zelk::background {
 namespace {
@@ -159,10 +160,7 @@ private:
         if (const std::string_view title = update["title"].text(); !title.empty())
             titles_[id] = one_line(title, 80);
         if (update["status"].text() != "failed") return;
-        const auto output =
-            json::Document::parse(std::string(update["content"][0]["content"]["text"].text()));
-        if (output &&
-            is_one_of((*output)["error"]["type"].text(), {"tool_permission_denied", "tool_review_held"}))
+        if (!conversation::refusal_in(update["content"][0]["content"]["text"].text()).empty())
             note_refused(titles_[id]);
     }
 

@@ -6,6 +6,7 @@
 
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/refusal.h"
 
 namespace zelk::server {
 namespace {
@@ -102,8 +103,7 @@ std::string notice_text(std::string_view text) {
 
 std::string output_preview(std::string_view output, bool failed) {
     if (!is_utf8(output)) return "binary or non-utf8 tool output omitted";
-    if (failed && (output.contains("tool_permission_denied") || output.contains("tool_review_held")))
-        return std::string(output);
+    if (failed && !conversation::refusal_in(output).empty()) return std::string(output);
     return std::string(utf8_prefix(output, kPreviewBytes));
 }
 

@@ -68,6 +68,7 @@ std::string failure_json(const ToolFailure& failure) {
         }
         json.end_object();
     }
+    if (failure.denied) json.member("denied", true);
     if (failure.suggestion) json.member("suggestion", *failure.suggestion);
     json.end_object().end_object();
     return text;

@@ -34,6 +34,7 @@ struct ToolFailure {
     std::string tool, message;
     std::vector<FailureDetail> details;
     std::optional<std::string> suggestion;
+    bool denied{};  // somebody didn't want it to run (conversation/refusal.h)
 };
 std::string failure_json(const ToolFailure& failure);
 // The operating system said no (AccessDenied, PermissionDenied): nothing that zelk allows can change that.

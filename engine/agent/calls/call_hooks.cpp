@@ -22,7 +22,8 @@ void block(PendingCall& pending, std::string message) {
                      .message = std::move(message),
                      .details = {},
                      .suggestion = "Do not retry the same tool call unchanged. Adjust the request or use an "
-                                   "allowed alternative."})),
+                                   "allowed alternative.",
+                     .denied = true})),
                 "Blocked by a hook");
 }
 

@@ -101,8 +101,11 @@ std::string unreadable_arguments_text(const ToolCall& call) {
 std::string refusal_text(std::string_view tool, const policy::Verdict& verdict) {
     // It couldn't be judged at all: there is no outcome, only what was wrong.
     if (!verdict.message.empty())
-        return tools::failure_json(
-            {.tool = std::string(tool), .message = verdict.message, .details = {}, .suggestion = {}});
+        return tools::failure_json({.tool = std::string(tool),
+                                    .message = verdict.message,
+                                    .details = {},
+                                    .suggestion = {},
+                                    .denied = true});
 
     const policy::OutcomeWords words = policy::outcome_words(verdict.outcome, tool, verdict.review);
     std::string text;

@@ -12,6 +12,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
+#include "engine/conversation/refusal.h"
 #include "engine/sessions/load/turn_builder.h"
 #include "engine/tools/paths.h"
 #include "engine/tools/wording/mcp_phrase.h"
@@ -342,6 +343,9 @@ ToolCard stored_card(const ToolCall& call, std::shared_ptr<const ToolResult> res
     if (const auto refused = end.failed ? tools::recorded_refusal(end.output) : std::nullopt) {
         card.stage = Stage::denied;
         card.text = policy::outcome_words(*refused, call.name).card;
+    } else if (end.failed && !conversation::refusal_in(end.output).empty()) {
+        card.stage = Stage::denied;  // by a hook, say
+        card.text = "Denied";
     }
     if (const bool idle = tools::was_not_executed(end); idle || tools::was_cancelled(end)) {
         card.stage = Stage::cancelled;
