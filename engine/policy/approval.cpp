@@ -51,6 +51,12 @@ ApprovalPreview command_preview(const CommandAction& run) {
     return preview;
 }
 
+// What "always" opens for a change of one file.
+std::string_view opened_folder(const FileMutation& change) {
+    const std::string& root = change.workspace_root;
+    return is_inside(change.path, root) ? std::string_view(root) : parent_path(change.path);
+}
+
 std::string always_label(const Action& action) {
     if (grants_for_session(action).empty()) return {};
     if (std::holds_alternative<McpIdentity>(action.detail)) return "Allow this MCP tool for this session";
@@ -108,10 +114,8 @@ std::vector<Grant> grants_for_session(const Action& action) {
     std::vector<Grant> grants;
     if (needs_each_yes(action)) return {};
     if (auto* change = std::get_if<FileMutation>(&action.detail)) {
-        const std::string& root = change->workspace_root;
-        std::string_view folder =
-            is_inside(change->path, root) ? std::string_view(root) : parent_path(change->path);
-        for (std::string_view kind : {"edit", "read"}) grants.push_back(grant_below(kind, folder));
+        for (std::string_view kind : {"edit", "read"})
+            grants.push_back(grant_below(kind, opened_folder(*change)));
     } else {
         for (const std::string& target : action.targets) grants.push_back(grant_for(action, target));
     }
@@ -121,6 +125,13 @@ std::vector<Grant> grants_for_session(const Action& action) {
         std::ranges::move(more, std::back_inserter(grants));
     }
     return grants;
+}
+
+std::string session_scope(const Action& action) {
+    const auto* change = std::get_if<FileMutation>(&action.detail);
+    if (!change || grants_for_session(action).empty()) return {};
+    return fmt::format("Allowing it for this session allows changes to every file in {}",
+                       opened_folder(*change));
 }
 
 }  // namespace zelk::policy

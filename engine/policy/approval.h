@@ -21,5 +21,7 @@ ApprovalPreview approval_preview(const Action& action, std::string_view title);
 // What "always" allows from now on in this session. For a change in the workspace: the files in it. None for
 // what a person must see each time.
 std::vector<Grant> grants_for_session(const Action& action);
+// A sentence for whoever shows "always" in words of its own, where it allows more than was asked for.
+std::string session_scope(const Action& action);
 
 }  // namespace zelk::policy

@@ -12,6 +12,7 @@
 #include "engine/agent/subagents/team.h"
 #include "engine/conversation/tool_facts.h"
 #include "engine/conversation/usage.h"
+#include "engine/policy/approval.h"
 #include "engine/policy/asked_parts.h"
 #include "engine/server/plain_text.h"
 #include "engine/tools/mcp/command_bridge.h"
@@ -55,7 +56,9 @@ std::string permission_params(std::string_view session_id, const policy::Approva
     if (!request.subagent.empty())
         detail = fmt::format("Subagent {} needs permission{}{}", request.subagent, detail.empty() ? "" : "\n",
                              detail);
-    for (const std::string& note : request.notes) detail += (detail.empty() ? "" : "\n") + note;
+    std::vector<std::string> notes = request.notes;
+    if (std::string scope = policy::session_scope(action); !scope.empty()) notes.push_back(std::move(scope));
+    for (const std::string& note : notes) detail += (detail.empty() ? "" : "\n") + note;
 
     std::string out;
     json::Writer writer(out);
