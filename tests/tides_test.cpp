@@ -85,6 +85,10 @@ TEST_F(TidesCommand, TellWhatTheirAccessRefused) {
         const std::string told = zelk.run({"session", status("lastSession")}).out;
         EXPECT_TRUE(told.contains("denied by configured policy") && !told.contains("denied by user")) << told;
     }
+    add_due("run mysql --password=hunter2hunter2");
+    EXPECT_EQ(zelk.run({"tides", "run", "tide-1"}).end.value, 0);
+    EXPECT_TRUE(zelk.home.read(".zelk/monitors/last_event.json")
+                    .contains(R"("refused":"Running mysql --password=[redacted]"})"));
 }
 
 // The engine's own commands ask nobody, as people type them.

@@ -19,6 +19,7 @@
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/number.h"
+#include "base/text/redaction/secrets.h"
 #include "base/version.h"
 #include "engine/config/language/language.h"
 #include "engine/config/settings.h"
@@ -134,7 +135,7 @@ public:
     // A subagent's calls, and those of a command, tell no more than this.
     void refuse(json::Value call) {
         std::lock_guard lock(mutex_);
-        note_refused(one_line(call["title"].text(), 80));
+        note_refused(shown_title(call));
     }
     // What it wasn't allowed to do, in a line; empty: nothing.
     std::string refused() const {
@@ -149,6 +150,10 @@ public:
     }
 
 private:
+    // Notifications and records have it, too.
+    static std::string shown_title(json::Value call) {
+        return one_line(redact_secrets(call["title"].text()), 80);
+    }
     void note_refused(const std::string& title) {
         constexpr size_t kMostNamed = 3;
         if (refused_.size() > kMostNamed || contains(refused_, title)) return;
@@ -157,8 +162,7 @@ private:
     void hear_call(json::Value update) {
         const std::string id(update["toolCallId"].text());
         if (id.empty()) return;
-        if (const std::string_view title = update["title"].text(); !title.empty())
-            titles_[id] = one_line(title, 80);
+        if (!update["title"].text().empty()) titles_[id] = shown_title(update);
         if (update["status"].text() != "failed") return;
         if (!conversation::refusal_in(update["content"][0]["content"]["text"].text()).empty())
             note_refused(titles_[id]);
