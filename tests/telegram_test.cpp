@@ -43,6 +43,11 @@ TEST(TelegramWords, ProjectsAndFilesAreFound) {
     EXPECT_EQ(background::find_reply_attachments(
                   "See a.png. And `" + (home / "b.pdf") + "`, a.png, empty.txt, gone.md", home.path()),
               (std::vector<background::ReplyAttachment>{{true, home / "a.png"}, {false, home / "b.pdf"}}));
+    home.write("an image (2).png", "x");
+    EXPECT_EQ(background::find_reply_attachments("图片已生成：a.png。另见“b.pdf”，还有 `an image (2).png`。",
+                                                 home.path()),
+              (std::vector<background::ReplyAttachment>{
+                  {true, home / "a.png"}, {false, home / "b.pdf"}, {true, home / "an image (2).png"}}));
 }
 
 // The bot's own process, between a stand-in for Telegram and one for the model.

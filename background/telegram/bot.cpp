@@ -6,6 +6,8 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 
 #include "background/engine/unattended_run.h"
 #include "background/store/app_store.h"
@@ -24,6 +26,8 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
+#include "base/text/punctuation.h"
+#include "base/text/utf8.h"
 
 namespace zelk::background {
 namespace {
@@ -338,6 +342,27 @@ bool is_one_of_endings(std::string_view token, std::initializer_list<std::string
     return std::ranges::any_of(endings, [&](std::string_view ending) { return token.ends_with(ending); });
 }
 
+// Where a name may end: in quotes it has blanks, and Chinese has other punctuation, and no blanks at all.
+constexpr bool (*kBorders[])(char32_t) = {
+    [](char32_t c) { return c < 0x80 && std::string_view("\r\n\"'`").contains(static_cast<char>(c)); },
+    [](char32_t c) { return c < 0x80 && std::string_view(" \t(),;").contains(static_cast<char>(c)); },
+    [](char32_t c) { return c >= 0x80 && ends_word(c); }};
+
+// What isn't taken as a whole is offered in smaller pieces.
+void take_names(std::string_view text, size_t border, const std::function<bool(std::string_view)>& take) {
+    for (size_t begin = 0, at = 0; begin < text.size();) {
+        const Utf8Step step = utf8_step(text, at);
+        if (step.size > 0 && !kBorders[border](step.character)) {
+            at += step.size;
+            continue;
+        }
+        const std::string_view piece = trim(text.substr(begin, at - begin));
+        if (!piece.empty() && !take(piece) && border + 1 < std::size(kBorders))
+            take_names(piece, border + 1, take);
+        begin = at += std::max<size_t>(step.size, 1);
+    }
+}
+
 }  // namespace
 
 Result<void> run_telegram_bot(const MayRead& may_read, const Cancel& stop) {
@@ -376,25 +401,23 @@ std::vector<ReplyAttachment> find_reply_attachments(std::string_view answer, std
     constexpr size_t kMost = 4, kShortest = 5;
     constexpr off_t kMostBytes = 20 << 20;
     std::vector<ReplyAttachment> files;
-    while (!answer.empty() && files.size() < kMost) {
-        const size_t end = std::min(answer.find_first_of(" \t\r\n\"'(),;`"), answer.size());
-        std::string_view token = answer.substr(0, end);
-        answer.remove_prefix(std::min(end + 1, answer.size()));
-        while (token.ends_with('.')) token.remove_suffix(1);
-        const std::string lower = lower_ascii(token);
+    take_names(answer, 0, [&](std::string_view name) {
+        while (name.ends_with('.')) name.remove_suffix(1);
+        const std::string lower = lower_ascii(name);
         const bool picture = is_one_of_endings(lower, {".png", ".jpg", ".jpeg", ".webp", ".gif"});
-        if (token.size() < kShortest ||
+        if (name.size() < kShortest ||
             (!picture && !is_one_of_endings(lower, {".pdf", ".md", ".txt", ".zip", ".html", ".csv"})))
-            continue;
-        const std::string path = token.starts_with("~/")  ? join_path(home_folder(), token.substr(2))
-                                 : token.starts_with('/') ? std::string(token)
-                                                          : join_path(folder, token);
+            return false;
+        const std::string path = name.starts_with("~/")  ? join_path(home_folder(), name.substr(2))
+                                 : name.starts_with('/') ? std::string(name)
+                                                         : join_path(folder, name);
         struct stat status{};
-        if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_size < 1 ||
-            status.st_size > kMostBytes || contains(files, path, &ReplyAttachment::path))
-            continue;
-        files.push_back({picture, path});
-    }
+        if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+        if (files.size() < kMost && status.st_size > 0 && status.st_size <= kMostBytes &&
+            !contains(files, path, &ReplyAttachment::path))
+            files.push_back({picture, path});
+        return true;
+    });
     return files;
 }
 
