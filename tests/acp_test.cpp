@@ -4,8 +4,10 @@
 
 #include <algorithm>
 
+#include "base/files/file.h"
 #include "base/files/folder.h"
 #include "base/json/writer.h"
+#include "base/text/base64.h"
 #include "tests/acp_client.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -486,6 +488,20 @@ TEST_F(Acp, ReadsWhatIsAttached) {
     EXPECT_TRUE(results[0].contains("KEY=1")) << results[0];
     EXPECT_FALSE(results[1].contains("KEY=2")) << results[1];
     EXPECT_EQ(questions, 1u);
+}
+
+// It comes without a file, but tools and other agents need one.
+TEST_F(Acp, APictureHasAFileForTheModel) {
+    AcpClient client(zelk.command({"acp"}));
+    const std::string session = client.open_session(), picture = "GIF89a and so on";
+    model.add({.text = "A dot."});
+    (void)client.result("session/prompt",
+                        R"({"sessionId":")" + session +
+                            R"(","prompt":[{"type":"image","mimeType":"image/gif","data":")" +
+                            base64(picture) + "\"}]}");
+    const std::string prompt = model.requests().back().prompt;
+    const size_t path = prompt.find("saved at \"") + std::string_view("saved at \"").size();
+    EXPECT_EQ(read_file(prompt.substr(path, prompt.find('"', path) - path), 100), picture) << prompt;
 }
 
 // A small model names the session after its first prompt that says something; what a person calls it stays.

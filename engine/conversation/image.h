@@ -16,6 +16,9 @@ struct LoadedImage {
 // longer what was recorded.
 Result<LoadedImage> load_image(const ImageAttachment& image);
 
+// The path of one that came without a file, and its number.
+inline constexpr std::string_view kInlineImage = "inline://image-";
+
 // How it stands in a prompt's text: "[Image #3]".
 std::string image_label(uint64_t id);
 // The number whose label starts the text, and the label's size; size 0 for any other text.

@@ -28,7 +28,7 @@ bool is_source_ref(std::string_view text) {
 }
 
 Result<ImageAttachment> read_image(json::Value block, uint64_t id) {
-    ImageAttachment image{.id = id, .path = "inline://image-" + std::to_string(id)};
+    ImageAttachment image{.id = id, .path = std::string(conversation::kInlineImage) + std::to_string(id)};
     image.media_type = block["mimeType"].text();
     json::Value data = block["data"], source = block["sourceRef"];
     if (image.media_type.empty() || (source && !is_source_ref(source.text())))

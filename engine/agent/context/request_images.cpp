@@ -17,6 +17,7 @@
 #include "engine/agent/context/vision.h"
 #include "engine/conversation/image.h"
 #include "engine/providers/model_rules.h"
+#include "engine/sessions/open_session.h"
 #include "engine/tools/results/read_result.h"
 #include "engine/tools/vision.h"
 
@@ -47,8 +48,12 @@ uint64_t encoded_size(const ImageAttachment& image) {
 }
 uint64_t encoded_size(const ToolImage& image) { return image.base64 ? image.base64->size() : 0; }
 
-const std::string& saved_path(const ImageAttachment& image) {
-    return image.snapshot_path.empty() ? image.path : image.snapshot_path;
+// Where tools and other agents find it; empty: nowhere. One without a file lies in the session alone.
+std::string saved_path(const ImageAttachment& image, const AgentSession& session) {
+    if (!image.snapshot_path.empty()) return image.snapshot_path;
+    if (!image.path.starts_with(conversation::kInlineImage)) return image.path;
+    const sessions::OpenSession* files = session.files();
+    return files ? files->blob_path(image.snapshot_sha256).value_or("") : std::string();
 }
 
 std::optional<ImageSize> size_of(const ImageAttachment& image) {
@@ -274,9 +279,8 @@ public:
                     --gone;
                     std::string note = fmt::format(
                         "[Image #{} not sent to keep the request under the provider's size limit.", image.id);
-                    if (!saved_path(image).empty())
-                        note += " The original is saved at " + saved_path(image) +
-                                "; read_file it to see it again.";
+                    if (const std::string path = saved_path(image, turn_.session); !path.empty())
+                        note += " The original is saved at " + path + "; read_file it to see it again.";
                     return note + "]\n";
                 });
             auto* result = std::get_if<ToolResult>(&message);
@@ -386,15 +390,15 @@ private:
         }
     }
 
-    static std::string advice(const ImageAttachment& image) {
-        if (saved_path(image).empty())
-            return "No local image file is available; ask the user for a smaller copy.]\n";
+    std::string advice(const ImageAttachment& image) const {
+        const std::string path = saved_path(image, turn_.session);
+        if (path.empty()) return "No local image file is available; ask the user for a smaller copy.]\n";
         std::string_view ending = file_ending(image.media_type);
         return fmt::format(
             "The original is saved at {}. Use an available image tool to save a smaller copy to a new "
             "file{}{}, then read_file the copy. If no image tool is available, ask the user before "
             "installing one.]\n",
-            saved_path(image), ending.empty() ? "" : " ending in ", ending);
+            path, ending.empty() ? "" : " ending in ", ending);
     }
 
     void each_in_order(const auto& visit) const {
@@ -529,12 +533,12 @@ void remember_answered_images(const RunningTurn& turn, Draft& draft) {
     memory.answered_by = draft.request.model;
 }
 
-std::string saved_image_lines(const std::vector<ImageAttachment>& images) {
+std::string saved_image_lines(const std::vector<ImageAttachment>& images, const AgentSession& session) {
     std::string lines;
     for (const ImageAttachment& image : images)
-        if (!saved_path(image).empty())
+        if (const std::string path = saved_path(image, session); !path.empty())
             lines += fmt::format("[Image #{} ({}) is saved at {}.]\n", image.id, image.media_type,
-                                 json::quoted(saved_path(image)));
+                                 json::quoted(path));
     return lines;
 }
 

@@ -21,6 +21,6 @@ void withhold_new_images(const RunningTurn& turn, Draft& draft);
 void remember_answered_images(const RunningTurn& turn, Draft& draft);
 
 // "[Image #1 (image/png) is saved at "/tmp/a.png".]" for each image that has a file, a line each.
-std::string saved_image_lines(const std::vector<ImageAttachment>& images);
+std::string saved_image_lines(const std::vector<ImageAttachment>& images, const AgentSession& session);
 
 }  // namespace zelk::agent

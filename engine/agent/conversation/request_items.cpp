@@ -63,13 +63,13 @@ bool append_note(ModelMessage& before, std::string_view note) {
     return text;
 }
 
-void put_in_form(ModelMessage& message) {
+void put_in_form(ModelMessage& message, const AgentSession& session) {
     if (auto* system = std::get_if<SystemMessage>(&message)) {
         message = UserMessage{.content = {.text = std::move(system->text)}, .kind = UserMessage::Kind::note};
     } else if (auto* user = std::get_if<UserMessage>(&message)) {
         if (user->kind == UserMessage::Kind::steering) user->content.text = framed_steering(*user);
         if (!user->content.images.empty())
-            user->content.text.insert(0, saved_image_lines(user->content.images));
+            user->content.text.insert(0, saved_image_lines(user->content.images, session));
     } else if (auto* result = std::get_if<ToolResult>(&message)) {
         if (result->output.find('<') != std::string::npos)
             result->output = escape_reserved_tags(result->output);
@@ -77,7 +77,7 @@ void put_in_form(ModelMessage& message) {
 }
 
 // Makes what stands there from that place on the messages that the model reads.
-void put_in_form(std::vector<ModelMessage>& messages, size_t from) {
+void put_in_form(std::vector<ModelMessage>& messages, size_t from, const AgentSession& session) {
     size_t kept = from;
     for (size_t i = from; i < messages.size(); ++i) {
         const std::string* note = nullptr;
@@ -86,7 +86,7 @@ void put_in_form(std::vector<ModelMessage>& messages, size_t from) {
             user && user->kind == UserMessage::Kind::note)
             note = &user->content.text;
         if (note && kept > 0 && append_note(messages[kept - 1], *note)) continue;
-        put_in_form(messages[i]);
+        put_in_form(messages[i], session);
         if (kept != i) messages[kept] = std::move(messages[i]);
         ++kept;
     }
@@ -131,7 +131,7 @@ void begin_request(RunningTurn& turn, bool goes_on) {
     if (goes_on && turn.order.prompt.text != kUnfinishedTurn)
         messages.push_back(
             UserMessage{.content = {.text = std::string(resume_notice(session.dialogue.history))}});
-    put_in_form(messages, 0);
+    put_in_form(messages, 0, session);
     turn.draft.replayed = messages.size();
     turn.draft.past_settled = false;
 }
@@ -146,7 +146,7 @@ Result<void> prepare_request_items(RunningTurn& turn) {
         if (user && user->content.text == kUnfinishedTurn)
             user->content.text = resume_notice(turn.session.dialogue.history);
     }
-    put_in_form(messages, before);
+    put_in_form(messages, before, turn.session);
     if (std::holds_alternative<AssistantMessage>(messages.back()))
         messages.push_back(UserMessage{.content = {.text = "Continue from the conversation above."}});
     return settle_images(turn, turn.model, turn.draft);
