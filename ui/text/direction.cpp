@@ -68,7 +68,7 @@ void turn_brackets(std::vector<Letter>& letters, QChar::Direction around) {
 
 // The rules' names are those of Unicode's annex 9.
 std::vector<uint8_t> direction_levels(std::string_view paragraph,
-                                      const std::vector<std::pair<size_t, size_t>>& isolated) {
+                                      const std::vector<std::pair<size_t, size_t>>& isolated, bool code) {
     if (std::none_of(paragraph.begin(), paragraph.end(),
                      [](char c) { return static_cast<uint8_t>(c) >= 0xd6; }))
         return {};
@@ -95,7 +95,7 @@ std::vector<uint8_t> direction_levels(std::string_view paragraph,
     auto first = std::find_if(letters.begin(), letters.end(), [](const Letter& letter) {
         return is_strong(letter.kind) || letter.kind == QChar::DirAL;
     });
-    const uint8_t base = first != letters.end() && first->kind != QChar::DirL ? 1 : 0;
+    const uint8_t base = !code && first != letters.end() && first->kind != QChar::DirL ? 1 : 0;
     const QChar::Direction around = base ? QChar::DirR : QChar::DirL;
 
     QChar::Direction before = around, strong = around;  // W1 to W3, W7

@@ -49,7 +49,9 @@ Paragraph::Paragraph(std::string_view words, const std::vector<Shape>& shapes) :
         else
             isolated.emplace_back(look.begin, look.end);
     }
-    const std::vector<uint8_t> levels = direction_levels(text, isolated);
+    const bool code =
+        std::all_of(shapes.begin(), shapes.end(), [](const Shape& look) { return look.font == kMono; });
+    const std::vector<uint8_t> levels = direction_levels(text, isolated, code);
     hb_unicode_funcs_t* unicode = hb_unicode_funcs_get_default();
     glyphs.reserve(text.size());
     for (const Shape& look : shapes) {

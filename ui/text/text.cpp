@@ -159,7 +159,12 @@ void Shaped::add_line(const Paragraph& shaped, size_t text_begin, size_t begin, 
     const size_t last = parts_.size();
     if (dots && !dots->stretches.empty()) {
         const Stretch& own = dots->stretches.front();
-        parts_.push_back({dots, &own, own.first, own.last, 0, 0, x});
+        const bool backwards =
+            std::none_of(shaped.stretches.begin(), shaped.stretches.end(),
+                         [](const Stretch& each) { return each.level == 0; });  // it ends on the left
+        if (backwards)
+            for (size_t i = first; i < last; i++) parts_[i].shift += dots->width;
+        parts_.push_back({dots, &own, own.first, own.last, 0, 0, backwards ? 0 : x});
         x += dots->width;
     } else if (end < shaped.text.size()) {  // spaces at a soft break hang over
         size_t visible = end;

@@ -56,6 +56,19 @@ TEST(Text, WhatIsIsolatedKeepsItsOwnDirection) {
     EXPECT_EQ(shaped->run_at({shaped->place_of(begin).x - 3, 10}), -1);
 }
 
+TEST(Text, HebrewIsCutAtItsLeftAndNumbersStandBeforeLinesOfCode) {
+    const std::string words = "שלום עולם ומה שלומך היום";
+    const ShapedText cut = shape(Text{.text = words, .wraps = false, .ellipsis = true}, kPlain, 80);
+    const float dots = shape("…", kPlain)->width;
+    EXPECT_NEAR(cut->place_of(cut->lines[0].end).x, dots, 0.1f);
+    EXPECT_NEAR(cut->place_of(0).x, cut->width, 0.1f);
+
+    TextStyle code = kPlain;
+    code.font = kMono;
+    const ShapedText numbered = shape("12 שלום", code);
+    EXPECT_LT(numbered->place_of(0).x, numbered->place_of(3).x);
+}
+
 // Hebrew begins at its right: half of it stands apart from the words before.
 TEST(Text, WhatIsSelectedStandsWhereItIsRead) {
     const std::string text = "abc שלום def";
