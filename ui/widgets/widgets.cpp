@@ -84,6 +84,7 @@ Element round_button(std::string id, float size, Element shown, bool active, con
         .opacity(active ? 1 : kFaint)
         .hover({.opacity = active ? 0.88f : kFaint})
         .cursor(Cursor::hand)
+        .once()
         .child(std::move(shown));
 }
 

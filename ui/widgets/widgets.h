@@ -17,7 +17,8 @@ Element text_button(std::string id, std::string label, bool primary, const Theme
 // Shows an icon in a square of 28 pixels; its name becomes "ib-" + id.
 Element icon_button(std::string_view id, std::string_view icon, float icon_size, const Theme& theme);
 
-// The one bright button of a line: sends, inserts. Faint while there is nothing to do.
+// The one bright button of a line: sends, inserts. Faint while there is nothing to do. It may stop then what
+// was sent, so a double click counts once.
 Element round_button(std::string id, float size, Element shown, bool active, const Theme& theme);
 
 // What a row is, with a sentence about it below. It takes the room that is left beside the row's control.
