@@ -9,6 +9,7 @@
 #include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/composer.h"
 #include "app/state/git/git.h"
+#include "base/process/heap.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "engine/config/service.h"
@@ -71,12 +72,16 @@ void go_to_branch(App& app, std::string branch, Checkout checkout) {
         });
 }
 
+// Their small texts leave holes in the heap that would stay.
+bool has_many(const GitStatus& git) { return git.unlisted.size() > 10'000; }
+
 }  // namespace
 
 void refresh_folder(App& app) {
     const std::string folder = current_folder(app);
     if (folder.empty() || !app.backstage) return;  // a picture of the window has none
     const bool is_known = app.git_folder == folder;
+    const bool had_many = has_many(app.git);
     if (!is_known) {
         app.git = {};
         app.project_ideas.clear();
@@ -89,7 +94,7 @@ void refresh_folder(App& app) {
     auto& newest = app.backstage->folder_look;
     const uint64_t mine = ++*newest;
     app.backstage->run(
-        [folder, newest, mine, is_known](const Cancel& stop) -> std::optional<FolderLook> {
+        [folder, newest, mine, is_known, had_many](const Cancel& stop) -> std::optional<FolderLook> {
             if (is_known) (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(kPause), Cancel::never());
             if (*newest != mine || stop.requested()) return std::nullopt;
             FolderLook look;
@@ -98,6 +103,7 @@ void refresh_folder(App& app) {
             for (int i = 0; i < kMostLooks && !look.git && *newest == mine; ++i)
                 if (auto status = read_git_status(folder, stop)) look.git = *std::move(status);
             if (look.git) look.probe = probe_for_worktrees(folder, *look.git, stop);
+            if (had_many || (look.git && has_many(*look.git))) give_back_free_memory();
             return look;
         },
         [folder, newest, mine](App& state, std::optional<FolderLook> look) {
