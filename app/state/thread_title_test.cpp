@@ -24,7 +24,9 @@ TEST(ThreadTitle, SaysWhatWasAskedFor) {
           Case{"see [the docs](https://host/docs) [now] and $deploy-app", "See the docs [now]"},
           Case{"$deploy-app", "Deploy app"}, Case{"https://www.example.org/notes", "Inspect example.org"},
           Case{"straße, über alles", "Straße, über alles"}, Case{"über uns", "Über uns"},
-          Case{"hi", "Quick chat"}, Case{"", "Quick chat"}, Case{"hi\n```\nint x;\n```", "Code review"},
+          Case{"[Image #1] [Image #2] fix the header\n[Image #3]", "Fix the header"},
+          Case{"[Image #1]", "Quick chat"}, Case{"hi", "Quick chat"}, Case{"", "Quick chat"},
+          Case{"hi\n```\nint x;\n```", "Code review"},
           Case{"<environment_context>\nLinux\n</environment_context>\n\nFix the build", "Fix the build"},
           Case{"summer summer summer summer summer summer summer summer summer summer",
                "Summer summer summer summer summer summer summer"}})

@@ -10,6 +10,7 @@
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
 #include "engine/conversation/context_blocks.h"
+#include "engine/conversation/image.h"
 
 namespace zelk::background {
 namespace {
@@ -129,7 +130,9 @@ std::string title_from_message(std::string_view message) {
     std::string title;
     bool spoke = false;
     for_each_meaningful_line(conversation::strip_context_blocks(message), [&](std::string_view line) {
-        if (is_small_talk(line)) return true;
+        while (const size_t label = conversation::read_image_label(line).size)
+            line = trim(line.substr(label));
+        if (line.empty() || is_small_talk(line)) return true;
         subjects.collect(line);
         if (looks_like_url(line)) return true;
         spoke = true;
