@@ -69,6 +69,7 @@ std::string desktop_label(const ToolCallItem& call) {
 bool is_live(const ToolCallItem& call) { return call.status == "in_progress" || call.status == "pending"; }
 
 std::string refusal_of(const ToolCallItem& call) {
+    if (call.refused) return call.output_text;
     return call.status == "failed" ? conversation::refusal_in(call.output_text) : std::string();
 }
 

@@ -66,6 +66,7 @@ struct ToolCallItem {
     std::vector<std::string> locations;  // files
     std::string raw_input;               // the call's arguments as JSON; empty: none
     bool agent_works = false;            // a subagent goes on for it, though it has ended
+    bool refused = false;                // the output says by whom
 
     bool ended() const { return status == "completed" || status == "failed"; }
     bool may_change_files() const {

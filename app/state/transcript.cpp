@@ -75,6 +75,7 @@ void update_tool_call(ThreadState& thread, json::Value update) {
     if (auto title = update["title"].string()) call.title = *title;
     if (auto status = update["status"].string()) call.status = *status;
     if (auto works = update["_meta"]["zelk"]["agentWorks"].boolean()) call.agent_works = *works;
+    if (update["_meta"]["zelk"]["refused"].boolean().value_or(false)) call.refused = true;
     if (std::string input = raw_json(update["rawInput"]); !input.empty()) call.raw_input = std::move(input);
     // Content takes the place of what was there: of a running command it is the end of its output so far.
     json::Value content = update["content"];

@@ -132,11 +132,6 @@ public:
                 all.append(all.empty() ? "" : "\n\n").append(said);
         return all;
     }
-    // A subagent's calls, and those of a command, tell no more than this.
-    void refuse(json::Value call) {
-        std::lock_guard lock(mutex_);
-        note_refused(shown_title(call));
-    }
     // What it wasn't allowed to do, in a line; empty: nothing.
     std::string refused() const {
         std::lock_guard lock(mutex_);
@@ -150,22 +145,18 @@ public:
     }
 
 private:
-    // Notifications and records have it, too.
-    static std::string shown_title(json::Value call) {
-        return one_line(redact_secrets(call["title"].text()), 80);
-    }
-    void note_refused(const std::string& title) {
-        constexpr size_t kMostNamed = 3;
-        if (refused_.size() > kMostNamed || contains(refused_, title)) return;
-        refused_.push_back(refused_.size() < kMostNamed ? title : "…");
-    }
     void hear_call(json::Value update) {
+        constexpr size_t kMostNamed = 3;
         const std::string id(update["toolCallId"].text());
         if (id.empty()) return;
-        if (!update["title"].text().empty()) titles_[id] = shown_title(update);
-        if (update["status"].text() != "failed") return;
-        if (!conversation::refusal_in(update["content"][0]["content"]["text"].text()).empty())
-            note_refused(titles_[id]);
+        if (const std::string_view title = update["title"].text(); !title.empty())
+            titles_[id] = one_line(redact_secrets(title), 80);  // notifications and records have it, too
+        if (update["status"].text() != "failed" || refused_.size() > kMostNamed) return;
+        const bool refused =
+            update["_meta"]["zelk"]["refused"].boolean().value_or(false) ||
+            !conversation::refusal_in(update["content"][0]["content"]["text"].text()).empty();
+        if (refused && !contains(refused_, titles_[id]))
+            refused_.push_back(refused_.size() < kMostNamed ? titles_[id] : "…");
     }
 
     mutable std::mutex mutex_;
@@ -175,15 +166,6 @@ private:
     std::string notice_;  // of the engine, after all messages
 };
 
-bool asks_person(json::Value call) { return call["_meta"]["zelk"]["question"].boolean().value_or(false); }
-
-bool is_allowed(std::string_view access, json::Value call) {
-    const std::string_view kind = call["kind"].text(), level = tide_access(access);
-    if (access == kNone) return false;
-    return level == "full" || is_one_of(kind, {"read", "fetch", "think", "search"}) ||
-           (level == "edit" && is_one_of(kind, {"edit", "move", "delete"}));
-}
-
 void answer(EngineConnection& engine, const EngineEvent& event, std::string_view access,
             ModelTrouble& trouble, Words& words) {
     if (event.kind == EngineEvent::Kind::notification) {
@@ -192,10 +174,10 @@ void answer(EngineConnection& engine, const EngineEvent& event, std::string_view
     }
     if (event.kind != EngineEvent::Kind::request) return;
     const std::string id = json::compact(event.message["id"]);
-    if (event.message["method"].text() != "session/request_permission") return engine.refuse(id);
-    const json::Value params = event.message["params"], call = params["toolCall"];
-    if (!asks_person(call) && !is_allowed(access, call)) words.refuse(call);
-    engine.answer(id, answer_for_tide(access, params));
+    if (event.message["method"].text() == "session/request_permission")
+        engine.answer(id, answer_for_tide(access, event.message["params"]));
+    else
+        engine.refuse(id);
 }
 
 // Whether the model ended the turn with an answer. The engine's own commands, as "/compact", tell no reason.
@@ -293,8 +275,11 @@ bool is_rate_limit(const Error& error) {
 std::string answer_for_tide(std::string_view access, json::Value params) {
     constexpr std::string_view kCancelled = R"({"outcome":{"outcome":"cancelled"}})";
     const json::Value call = params["toolCall"];
-    if (asks_person(call)) return std::string(kCancelled);
-    const bool allowed = is_allowed(access, call);
+    if (call["_meta"]["zelk"]["question"].boolean().value_or(false)) return std::string(kCancelled);
+    const std::string_view kind = call["kind"].text(), level = tide_access(access);
+    const bool allowed =
+        access != kNone && (level == "full" || is_one_of(kind, {"read", "fetch", "think", "search"}) ||
+                            (level == "edit" && is_one_of(kind, {"edit", "move", "delete"})));
     for (json::Value option : params["options"].items()) {
         if (option["kind"].text() != (allowed ? "allow_once" : "reject_once")) continue;
         if (!option["optionId"].string()) break;

@@ -355,7 +355,7 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     const ApprovalAnswer approval{.choice = answer ? read_choice(*answer) : deny};
     const bool allowed = approval.choice == once || approval.choice == always;
     if (const std::string end = end_of_question(request, allowed, answer.has_value()); !end.empty())
-        cards_->end(call.id, allowed ? CallStatus::completed : CallStatus::failed, end);
+        cards_->end(call.id, allowed ? CallStatus::completed : CallStatus::refused, end);
     if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
     if (!answer) return std::unexpected(answer.error());
     trace("acp", "permission for {}: {}", call.id, static_cast<int>(approval.choice));

@@ -50,7 +50,8 @@ std::string_view word(CallStatus status) {
     switch (status) {
         case CallStatus::in_progress: return "in_progress";
         case CallStatus::completed: return "completed";
-        case CallStatus::failed: return "failed";
+        case CallStatus::failed:
+        case CallStatus::refused: return "failed";
     }
     return {};
 }
@@ -165,14 +166,12 @@ std::string tool_call_update(std::string_view id, std::optional<CallStatus> stat
             out.end_array();
         }
         if (!command_result.empty()) out.key("command_result").raw(command_result);
-        if (agent_works)
-            out.key("_meta")
-                .begin_object()
-                .key("zelk")
-                .begin_object()
-                .member("agentWorks", *agent_works)
-                .end_object()
-                .end_object();
+        const bool refused = status == CallStatus::refused;
+        if (!agent_works && !refused) return;
+        out.key("_meta").begin_object().key("zelk").begin_object();
+        if (agent_works) out.member("agentWorks", *agent_works);
+        if (refused) out.member("refused", true);
+        out.end_object().end_object();
     });
 }
 

@@ -35,7 +35,7 @@ struct CallCard {
 std::string tool_call(const CallCard& card);
 std::string_view tool_kind(std::string_view name);  // "read", "edit", "execute"…
 
-enum class CallStatus { in_progress, completed, failed };
+enum class CallStatus { in_progress, completed, failed, refused };  // the last: failed, as it may not run
 std::string tool_call_update(
     std::string_view id, std::optional<CallStatus> status, std::optional<std::string_view> text,
     std::string_view command_result = {},
