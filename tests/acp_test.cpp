@@ -502,6 +502,12 @@ TEST_F(Acp, APictureHasAFileForTheModel) {
     const std::string prompt = model.requests().back().prompt;
     const size_t path = prompt.find("saved at \"") + std::string_view("saved at \"").size();
     EXPECT_EQ(read_file(prompt.substr(path, prompt.find('"', path) - path), 100), picture) << prompt;
+
+    model.add({.text = "What is it?"});
+    (void)client.result("session/prompt",
+                        R"({"sessionId":")" + session +
+                            R"(","prompt":[{"type":"image","mimeType":"image/png","sourceRef":"p1"}]})");
+    EXPECT_TRUE(model.requests().back().prompt.contains(R"(Host source reference: "p1")"));
 }
 
 // A small model names the session after its first prompt that says something; what a person calls it stays.

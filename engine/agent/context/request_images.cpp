@@ -48,10 +48,13 @@ uint64_t encoded_size(const ImageAttachment& image) {
 }
 uint64_t encoded_size(const ToolImage& image) { return image.base64 ? image.base64->size() : 0; }
 
+bool has_file(const ImageAttachment& image) {
+    return !image.snapshot_path.empty() ||
+           !(image.path.empty() || image.path.starts_with(conversation::kInlineImage));
+}
 // Where tools and other agents find it; empty: nowhere. One without a file lies in the session alone.
 std::string saved_path(const ImageAttachment& image, const AgentSession& session) {
-    if (!image.snapshot_path.empty()) return image.snapshot_path;
-    if (!image.path.starts_with(conversation::kInlineImage)) return image.path;
+    if (has_file(image)) return image.snapshot_path.empty() ? image.path : image.snapshot_path;
     const sessions::OpenSession* files = session.files();
     return files ? files->blob_path(image.snapshot_sha256).value_or("") : std::string();
 }
@@ -122,9 +125,7 @@ public:
             " no longer in this session, which keeps only its newest images.]\n";
         for (UserMessage* user : users_) {
             drop(*user, {}, [&](ImageAttachment& image) -> std::string {
-                if (image.bytes ||
-                    (image.path.empty() && image.snapshot_path.empty() && !image.source_ref.empty()))
-                    return {};
+                if (image.bytes || (!has_file(image) && !image.source_ref.empty())) return {};
                 auto loaded = conversation::load_image(image);
                 if (loaded) {
                     image.bytes = loaded->bytes;
