@@ -43,8 +43,9 @@ struct Part {
 struct FolderScan {
     std::string_view path;  // relative to the repository; ends with a slash, or is empty
     const IgnoreRules* rules{};
-    bool ignored{};  // read only for the tracked files in it
-    bool waits{};    // or has been read
+    bool ignored{};     // read only for the tracked files in it
+    bool waits{};       // or has been read
+    size_t too_long{};  // paths that were left out
     std::span<Part> parts;
 };
 
@@ -112,7 +113,7 @@ private:
     bool is_other_repository(const FolderScan& folder) const;
     void judge(Worker& worker, FolderScan& folder, const Entry& entry);
     void settle_ignored(Worker& worker);
-    void add(Worker& worker, const FolderScan& folder, const Entry& entry, bool ignored);
+    void add(Worker& worker, FolderScan& folder, const Entry& entry, bool ignored);
     void pack(Worker& worker, FolderScan& folder);
     void unpack(Worker& worker, const FolderScan& folder);
     void note_unreadable(const FolderScan& folder, std::string_view reason);
@@ -134,7 +135,7 @@ private:
 
     std::atomic<unsigned> idle_ = 0;
     std::atomic<bool> stopped_ = false, incomplete_ = false, full_ = false;
-    std::atomic<size_t> found_ = 0, too_long_ = 0;
+    std::atomic<size_t> found_ = 0;
 };
 
 Result<WalkResult> Walk::run() {
@@ -160,7 +161,6 @@ Result<WalkResult> Walk::run() {
     collect(top, result);
     if (stopped_ || cancel_.requested() || options_.deadline.passed()) return fail("Cancelled");
 
-    result.too_long = too_long_;
     result.in_repository = project_.in_repository();
     result.incomplete = incomplete_ || project_.incomplete();
     for (Worker& worker : workers_) {
@@ -326,10 +326,10 @@ void Walk::settle_ignored(Worker& worker) {
     worker.ignored.clear();
 }
 
-void Walk::add(Worker& worker, const FolderScan& folder, const Entry& entry, bool ignored) {
+void Walk::add(Worker& worker, FolderScan& folder, const Entry& entry, bool ignored) {
     if (folder.path.size() - project_.prefix().size() + entry.name.size() - entry.is_folder() >
         options_.max_path_bytes) {
-        ++too_long_;
+        ++folder.too_long;
         return;
     }
     worker.entries.push_back(entry);
@@ -453,6 +453,7 @@ void Walk::collect(FolderScan& folder, WalkResult& result) {
         scan(workers_[0], folder);
         settle_ignored(workers_[0]);
     }
+    result.too_long += folder.too_long;
     bool cut = false;
     for (const Part& part : folder.parts) {
         if (part.folder) {

@@ -157,6 +157,8 @@ TEST_F(WalkTest, IsTheSameForAnyNumberOfThreads) {
     EXPECT_EQ(result_.beyond.back(), "11/a.b");
     EXPECT_EQ(walked("", {.max_path_bytes = 4}).size(), 60u);
     EXPECT_EQ(result_.too_long, 120u);
+    EXPECT_EQ(walked("", {.max_files = 20, .max_path_bytes = 4}).size(), 20u);
+    EXPECT_EQ(result_.too_long, 42u) << "those behind the last file were met or not, as it came";
 
     Cancel cancel;
     cancel.request();
