@@ -95,7 +95,7 @@ Element suggestion_card(Cx& cx, const StarterIdea& idea, size_t i) {
         .colour(theme.text_muted)
         .hover({.fill = theme.surface_low, .text = theme.text})
         .on_click(cx.listen([prompt = idea.prompt](MainWindow& in, Cx& now) {
-            set_composer_text(in.app, prompt);
+            offer_composer_text(in.app, prompt);
             in.app.focus_composer = true;
             now.notify();
         }))

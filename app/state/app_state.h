@@ -32,6 +32,7 @@ struct SidebarProject {
 // and takes `text` over whenever `replaced` has changed.
 struct Composer {
     std::string text;
+    std::string offered;                      // what a click put there, as it stood then
     uint64_t replaced = 0;                    // how often something other than typing changed the text
     std::vector<std::string> chips;           // "/plan", "$skill"
     std::vector<std::string> attached_paths;  // absolute, each once

@@ -264,6 +264,12 @@ TEST_F(Window, ATurnWithAPictureCanBeTakenBackTheNextTime) {
     write_again(*app, sent);
     ASSERT_EQ(app->composer.attached_paths.size(), 1u) << transcript();
     EXPECT_EQ(QImage(QString::fromStdString(app->composer.attached_paths[0])).width(), 8);
+    // What the person has typed meanwhile stays; what only a click put there goes with the next one.
+    write_again(*app, {.text = "another", .files = {}});
+    EXPECT_EQ(app->composer.text, "another");
+    composer_edited(*app, "half a thought");
+    write_again(*app, sent);
+    EXPECT_EQ(app->composer.text, "as here\n\nhalf a thought");
     close();
 }
 

@@ -60,6 +60,14 @@ void set_composer_text(App& app, std::string text) {
     composer_edited(app, show_tag_letters(std::move(text)));  // which may come from a page or a repository
 }
 
+void offer_composer_text(App& app, std::string text) {
+    Composer& composer = app.composer;
+    const bool typed = !trim(composer.text).empty() && composer.text != composer.offered;
+    if (typed && composer.text.starts_with(text)) return;
+    set_composer_text(app, typed ? text + "\n\n" + composer.text : std::move(text));
+    if (!typed) composer.offered = composer.text;
+}
+
 void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts) {
     const bool shown = thread == app.current_thread_id;
     background::AppStore& store = app.backstage->store;

@@ -73,7 +73,7 @@ void write_again(App& app, const SentMessage& message) {
             lines.emplace_back(line);
     std::string text = join(lines, "\n");
     for (std::string& chip : take_chips(text)) add_chip(app, std::move(chip));
-    set_composer_text(app, std::move(text));
+    offer_composer_text(app, std::move(text));
     app.focus_composer = true;
 }
 
