@@ -73,6 +73,7 @@ std::string without_link_targets(std::string_view text) {
         if (close == text.npos) {
             out += text[at];
         } else {
+            if (out.ends_with('!')) out.pop_back();  // a picture
             out.append(text.substr(at + 1, end - at - 1));
             at = close;
         }
