@@ -124,6 +124,19 @@ TEST_F(Hooks, RefuseWhereNobodyLooks) {
     EXPECT_TRUE(zelk.home.read(".zelk/monitors/last_event.json").contains(R"("refused":"Running make"})"));
 }
 
+// It was no answer, whoever asked.
+TEST_F(Hooks, MayEndATurnThatThenDidntSucceed) {
+    write_hooks(hook("PreToolUse", "shell", R"(echo '{\"continue\":false,\"stopReason\":\"Enough.\"}')"));
+    const ModelAnswer call{.text = "I build it.", .calls = {{"shell", R"({"command":"make"})"}}};
+    model.add(call);
+    const RunResult ran = run({"ask", "--json", "build"});
+    EXPECT_EQ(ran.end.value, 1);
+    EXPECT_TRUE(ran.out.contains(R"("error":"hook_stop")")) << ran.out;
+    model.add(call);
+    (void)run({"tides", "add", "build", "--folder", ".", "--access", "full", "--every", "1d"});
+    EXPECT_EQ(run({"tides", "run", "tide-1"}).err, "zelk tides: A hook ended the turn: Enough.\n");
+}
+
 TEST_F(Hooks, WaitUntilSomebodyHasSeenThem) {
     const std::string guard = hook("PreToolUse", "shell", "exit 0", R"(,"id":"guard")");
     zelk.home.write("clone/.zelk/hooks.json", "{\"hooks\":{" + guard + "}}");

@@ -180,10 +180,10 @@ void answer(EngineConnection& engine, const EngineEvent& event, std::string_view
         engine.refuse(id);
 }
 
-// Whether the model ended the turn with an answer. The engine's own commands, as "/compact", tell no reason.
+// Whether the turn came to its end. The engine's own commands, as "/compact", tell no more than the reason.
 bool is_answered(json::Value result) {
-    const std::string_view reason = result["_meta"]["zelk"]["finishReason"].text();
-    return result["stopReason"].text() == "end_turn" && (reason.empty() || reason == "assistant");
+    return result["stopReason"].text() == "end_turn" &&
+           result["_meta"]["zelk"]["delivered"].boolean().value_or(true);
 }
 
 // `session` is known even where the conversation fails later.

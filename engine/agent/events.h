@@ -82,7 +82,7 @@ struct ContextCompaction {
 };
 struct TurnEnd {
     enum class Outcome { completed, interrupted, failed, paused } outcome{};
-    bool delivered{};  // it came to its end: with an answer, or where a tool or a hook wanted it
+    bool delivered{};  // it came to its end: with an answer, or where a tool wanted it
     std::string finish_reason;
     std::shared_ptr<const HistoryEntry> turn;
     UsageRecord usage;

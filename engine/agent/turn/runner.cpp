@@ -200,7 +200,6 @@ private:
         if (batch.cancelled) return interrupted();
         if (batch.ended_by_hook)
             return Ending{.outcome = TurnEnd::Outcome::completed,
-                          .delivered = true,
                           .finish_reason = "hook_stop",
                           .notice = "A hook ended the turn: " + printable(*batch.ended_by_hook)};
         if (batch.end) return std::move(batch.end);
