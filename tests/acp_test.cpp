@@ -8,6 +8,7 @@
 #include "base/files/folder.h"
 #include "base/json/writer.h"
 #include "base/text/base64.h"
+#include "base/text/cut.h"
 #include "tests/acp_client.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -99,6 +100,36 @@ TEST_F(Acp, BringsTheModelsQuestionsToTheClient) {
     EXPECT_TRUE(sent.contains(R"(\"answer\":\"Right\")")) << sent;
     EXPECT_TRUE(sent.contains(R"(\"answer\":\"as you like\")")) << sent;
     EXPECT_EQ(client.leave().value, 0);
+}
+
+// A client that stops a turn closes what the turn had asked. That is no answer of the person.
+TEST_F(Acp, TellsAStopFromAnAnswer) {
+    AcpClient client(zelk.command({"acp", "--ask"}));
+    const std::string session = client.open_session();
+    const std::string closed = R"({"outcome":{"outcome":"cancelled"}})";
+    bool stops = true;
+    client.on_request = [&](const rpc::Frame&) {
+        if (stops) client.notify("session/cancel", R"({"sessionId":")" + session + "\"}");
+        return stops ? closed : R"({"outcome":{"outcome":"cancelled"},"_meta":{"zelk":{"byPolicy":true}}})";
+    };
+    const std::string question =
+        R"({"questions":[{"question":"Which?","options":[{"label":"Left"},{"label":"Right"}]}]})";
+    for (const test::ModelCall& call :
+         {test::ModelCall{"ask_user_question", question},
+          test::ModelCall{"shell", R"({"action":"run","command":"touch x"})"}}) {
+        model.add({.calls = {call}});
+        client.forget_updates();
+        EXPECT_TRUE(client.result("session/prompt", prompt_params(session, "go")).contains("cancelled"));
+        EXPECT_TRUE(std::ranges::any_of(client.updates(), [](const std::string& update) {
+            return update.contains(R"("status":"failed")") && update.contains(R"("text":"Cancelled")") &&
+                   update.contains(R"("zelk":{"stopped":true})");
+        })) << join(client.updates(), "\n");
+    }
+    stops = false;  // and nobody is in front of this one
+    model.add({.calls = {{"ask_user_question", question}}});
+    model.add({.text = "Left, then."});
+    (void)client.result("session/prompt", prompt_params(session, "ask me"));
+    EXPECT_TRUE(model.requests().back().results.back().starts_with("(ask_user_question is only available"));
 }
 
 // Each thing a client can get wrong costs it an answer, and nothing else.

@@ -190,6 +190,10 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
     client.wait_for("Fine.");
     client.notify("session/cancel", R"({"sessionId":")" + session + R"("})");
     EXPECT_EQ(client.answer(open).result["stopReason"].text(), "cancelled");
+    EXPECT_EQ(
+        std::ranges::count_if(client.updates(),
+                              [](const std::string& update) { return update.contains(R"("stopped":true)"); }),
+        3);
     go = true;
     go.notify_all();
     EXPECT_EQ(client.leave().value, 0);

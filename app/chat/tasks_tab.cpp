@@ -90,7 +90,7 @@ Element todo_row(const PlanEntry& entry, size_t place, const Theme& theme) {
 
 Element agent_card(const ToolCallItem& call, size_t place, const Theme& theme) {
     const Delegation delegation = read_delegation(call);
-    const bool failed = call.status == "failed", works = agent_works(call);
+    const bool failed = call.broke(), works = agent_works(call);
     std::string name = !delegation.agent.empty()  ? delegation.agent
                        : !delegation.role.empty() ? delegation.role
                                                   : call.title;
@@ -107,9 +107,10 @@ Element agent_card(const ToolCallItem& call, size_t place, const Theme& theme) {
                                  .text_size(10, 14)
                                  .colour(theme.text_muted)));
     first.add(ui::row().fill_rest());
-    first.add(ui::text(translate(failed  ? "Failed"_t
-                                 : works ? "Working"_t
-                                         : "Done"_t))
+    first.add(ui::text(translate(failed         ? "Failed"_t
+                                 : call.stopped ? "Stopped"_t
+                                 : works        ? "Working"_t
+                                                : "Done"_t))
                   .rigid()
                   .text_size(11.5f)
                   .colour(failed  ? theme.red

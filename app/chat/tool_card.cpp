@@ -150,7 +150,7 @@ Element delegated(const Delegation& delegation, const std::string& result, const
 
 Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
     const Theme& theme = cx.theme();
-    const bool agent = is_agent_tool_call(call), failed = call.status == "failed";
+    const bool agent = is_agent_tool_call(call), failed = call.broke();
     const Delegation delegation = agent ? read_delegation(call) : Delegation{};
     const bool active = agent ? agent_works(call) : is_live(call);
     const std::vector<ChangedLine>& lines = changed_lines(window.memory.of<ChatMemory>(), call);
@@ -186,7 +186,7 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
                        .child(ui::text(background::shown_model_name(delegation.model))
                                   .text_size(11)
                                   .colour(theme.text_muted)));
-    if (!active && !failed && call.kind != "edit" && call.diffs.empty())
+    if (!active && call.status != "failed" && call.kind != "edit" && call.diffs.empty())
         if (std::string preview = preview_of(call.output_text); !preview.empty())
             header.add(
                 ui::text(std::move(preview)).ellipsis().shrink(4).text_size(12, 21).colour(theme.text_faint));
@@ -227,8 +227,7 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
     const ToolCallItem* live = nullptr;
     for (const ToolCallItem* call : calls)
         if (is_live(*call)) live = call;
-    const bool failed =
-        std::ranges::any_of(calls, [](const ToolCallItem* call) { return call->status == "failed"; });
+    const bool failed = std::ranges::any_of(calls, [](const ToolCallItem* call) { return call->broke(); });
     const std::string& first = calls[0]->id;
     const std::string key = (exploring ? "ex-" : "rn-") + first;
     const bool open = window.memory.of<ChatMemory>().is_open(key);
@@ -286,7 +285,7 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
             panel.add(tool_card(window, cx, *call));
             continue;
         }
-        const bool broken = call->status == "failed";
+        const bool broken = call->broke();
         panel.add(ui::row()
                       .gap(6)
                       .align(ui::Align::center)

@@ -126,6 +126,7 @@ std::string_view tool_call_icon(const ToolCallItem& call) {
 std::string tool_call_label(const ToolCallItem& call) {
     if (call.name == "computer_use") return desktop_label(call);
     if (!refusal_of(call).empty()) return translate("Not run");
+    if (call.stopped) return translate("Stopped");
     const bool live = is_live(call);
     if (is_agent_tool_call(call)) {
         const bool works = agent_works(call);

@@ -43,6 +43,8 @@ TEST(ToolWords, SayWhatACallDoesOrDid) {
         EXPECT_EQ(tool_call_label(call), c.label);
         EXPECT_EQ(tool_call_icon(call), c.icon) << c.label;
     }
+    const ToolCallItem stopped{.kind = "execute", .status = "failed", .stopped = true};
+    EXPECT_EQ(tool_call_label(stopped), "Stopped");
     for (auto [path, shown] : {std::pair("docs/guide/intro.md", "intro.md"),
                                {"docs/guide/", "guide"},
                                {"make test", "make test"},

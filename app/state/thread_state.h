@@ -67,7 +67,9 @@ struct ToolCallItem {
     std::string raw_input;               // the call's arguments as JSON; empty: none
     bool agent_works = false;            // a subagent goes on for it, though it has ended
     bool refused = false;                // the output says by whom
+    bool stopped = false;                // by the person; its status is "failed" all the same
 
+    bool broke() const { return status == "failed" && !stopped; }
     bool ended() const { return status == "completed" || status == "failed"; }
     bool may_change_files() const {
         return kind != "read" && kind != "list" && kind != "search" && kind != "think" && kind != "fetch";

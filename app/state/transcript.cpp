@@ -74,6 +74,7 @@ void update_tool_call(ThreadState& thread, json::Value update) {
     auto& call = std::get<ToolCallItem>(thread.items[known->second]);
     if (auto title = update["title"].string()) call.title = *title;
     if (auto status = update["status"].string()) call.status = *status;
+    if (auto stopped = update["_meta"]["zelk"]["stopped"].boolean()) call.stopped = *stopped;
     if (auto works = update["_meta"]["zelk"]["agentWorks"].boolean()) call.agent_works = *works;
     if (update["_meta"]["zelk"]["refused"].boolean().value_or(false)) call.refused = true;
     if (std::string input = raw_json(update["rawInput"]); !input.empty()) call.raw_input = std::move(input);

@@ -273,7 +273,8 @@ bool is_rate_limit(const Error& error) {
 }  // namespace
 
 std::string answer_for_tide(std::string_view access, json::Value params) {
-    constexpr std::string_view kCancelled = R"({"outcome":{"outcome":"cancelled"}})";
+    constexpr std::string_view kCancelled =
+        R"({"outcome":{"outcome":"cancelled"},"_meta":{"zelk":{"byPolicy":true}}})";
     const json::Value call = params["toolCall"];
     if (call["_meta"]["zelk"]["question"].boolean().value_or(false)) return std::string(kCancelled);
     const std::string_view kind = call["kind"].text(), level = tide_access(access);

@@ -74,6 +74,11 @@ std::string shown_output(std::string_view tool, const ToolResult& result, std::s
     return shown;
 }
 
+CallStatus status_of(const ToolResult& result) {
+    if (tools::was_cancelled(result)) return CallStatus::stopped;
+    return result.failed ? CallStatus::failed : CallStatus::completed;
+}
+
 void ClientCards::announce(const ToolCall& call, std::string_view title,
                            const policy::McpIdentity* identity) {
     std::lock_guard lock(mutex_);
@@ -126,8 +131,10 @@ void ClientCards::finish(const ToolActivity& activity) {
         result ? shown_output(activity.call.name, *result, card->second.output) : activity.text;
     if (text.empty()) text = activity.text;
     text = without_escapes(text);
-    if (activity.stage != Stage::completed)
-        return send(tool_call_update(card->first, CallStatus::failed, text));
+    if (activity.stage != Stage::completed) {
+        const bool stopped = result && status_of(*result) == CallStatus::stopped;
+        return send(tool_call_update(card->first, stopped ? CallStatus::stopped : CallStatus::failed, text));
+    }
     if (result && result->file) return send(file_change(card->first, *result->file, workspace_, text));
     send(tool_call_update(card->first, CallStatus::completed, text,
                           result ? std::string_view(result->command_result) : std::string_view(),

@@ -57,5 +57,6 @@ bool is_internal_tool(std::string_view name);
 // What a card shows of a call that ended: of a command what it printed, not the answer that the model gets.
 // `printed` is what came while it ran.
 std::string shown_output(std::string_view tool, const ToolResult& result, std::string_view printed = {});
+CallStatus status_of(const ToolResult& result);
 
 }  // namespace zelk::server

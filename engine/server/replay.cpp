@@ -92,9 +92,7 @@ private:
         if (result->file && !result->failed)
             take_(file_change(call.id, *result->file, session_.setup.workspace_root, text), {});
         else
-            take_(
-                tool_call_update(call.id, result->failed ? CallStatus::failed : CallStatus::completed, text),
-                {});
+            take_(tool_call_update(call.id, status_of(*result), text), {});
     }
 
     const agent::AgentSession& session_;

@@ -128,13 +128,18 @@ std::optional<std::string> chosen_option(const rpc::Frame& answer) {
     return std::string(outcome["optionId"].text());
 }
 
-// Whatever isn't a clear yes is a no. A client with nobody in front of it says that the no is its own.
+// A client with nobody in front of it says that the no is its own.
+bool is_by_policy(const rpc::Frame& answer) {
+    return answer.result["_meta"]["zelk"]["byPolicy"].boolean().value_or(false);
+}
+
+// Whatever isn't a clear yes is a no.
 ApprovalAnswer::Choice read_choice(const rpc::Frame& answer) {
     using enum ApprovalAnswer::Choice;
     const auto option = chosen_option(answer);
     if (option == "allow_once") return once;
     if (option == "allow_always") return always;
-    return answer.result["_meta"]["zelk"]["byPolicy"].boolean().value_or(false) ? policy_denied : deny;
+    return is_by_policy(answer) ? policy_denied : deny;
 }
 
 // What ends the card of a call that has none but for the question. Empty: the call ends its own.
@@ -229,7 +234,9 @@ void ClientHost::hear(const agent::Moment& moment) {
             cards_->hand_on(moment.purpose);
         else
             cards_->report(moment.purpose,
-                           moment.text == "failed" ? CallStatus::failed : CallStatus::completed,
+                           moment.text == "failed"      ? CallStatus::failed
+                           : moment.text == "cancelled" ? CallStatus::stopped
+                                                        : CallStatus::completed,
                            moment.said.empty() ? moment.text : moment.said);
     }
     lock.unlock();
@@ -339,6 +346,14 @@ void ClientHost::report(const agent::SessionEvent& event) {
     }
 }
 
+Result<rpc::Frame> ClientHost::ask_person(const Client::Params& params, const Cancel& cancel) {
+    auto answer = client_.ask("session/request_permission", params, cancel);
+    if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
+    // A client that stops the turn also closes what it asked: nobody said no.
+    if (answer && !chosen_option(*answer) && cancel.requested()) return fail("Cancelled");
+    return answer;
+}
+
 Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& request, const Cancel& cancel) {
     const policy::Action& action = request.action;
     ToolCall call;
@@ -349,14 +364,17 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     call.arguments_json = action.arguments_json;
     // The question stands on the call's card.
     cards_->announce(call, request.title, std::get_if<policy::McpIdentity>(&action.detail));
-    auto answer =
-        client_.ask("session/request_permission", permission_params(session_id_, request, call.id), cancel);
+    const auto answer =
+        ask_person([&](int64_t) { return permission_params(session_id_, request, call.id); }, cancel);
     using enum ApprovalAnswer::Choice;
     const ApprovalAnswer approval{.choice = answer ? read_choice(*answer) : deny};
     const bool allowed = approval.choice == once || approval.choice == always;
     if (const std::string end = end_of_question(request, allowed, answer.has_value()); !end.empty())
-        cards_->end(call.id, allowed ? CallStatus::completed : CallStatus::refused, end);
-    if (!answer && answer.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
+        cards_->end(call.id,
+                    allowed  ? CallStatus::completed
+                    : answer ? CallStatus::refused
+                             : CallStatus::stopped,
+                    end);
     if (!answer) return std::unexpected(answer.error());
     trace("acp", "permission for {}: {}", call.id, static_cast<int>(approval.choice));
     return approval;
@@ -366,10 +384,9 @@ Result<Texts> ClientHost::ask(const std::vector<tools::UserQuestion>& questions,
     Texts answers;
     for (size_t i = 0; i < questions.size(); ++i) {
         auto params = [&](int64_t number) { return question_params(session_id_, questions, i, number); };
-        auto reply = client_.ask("session/request_permission", params, cancel);
-        if (!reply && reply.error() == "TooManyRequests") return fail("PermissionRequestAlreadyPending");
-        if (!reply) return std::unexpected(reply.error());
-        const auto id = chosen_option(*reply);
+        const rpc::Frame reply = TRY(ask_person(params, cancel));
+        const auto id = chosen_option(reply);
+        if (!id && is_by_policy(reply)) return fail("NobodyToAsk");
         if (!id) return Texts{};  // closed: the others aren't asked
         answers.push_back(answer_of(questions[i], *id));
     }

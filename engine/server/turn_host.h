@@ -71,6 +71,7 @@ public:
     UsageRecord compaction_usage;
 
 private:
+    Result<rpc::Frame> ask_person(const Client::Params& params, const Cancel& cancel);
     void take(const agent::SessionText& text);
     void take(const agent::TurnState& state);
     void take_steering(const UserContent& content, const std::string& ref);

@@ -51,7 +51,8 @@ std::string_view word(CallStatus status) {
         case CallStatus::in_progress: return "in_progress";
         case CallStatus::completed: return "completed";
         case CallStatus::failed:
-        case CallStatus::refused: return "failed";
+        case CallStatus::refused:
+        case CallStatus::stopped: return "failed";
     }
     return {};
 }
@@ -166,11 +167,12 @@ std::string tool_call_update(std::string_view id, std::optional<CallStatus> stat
             out.end_array();
         }
         if (!command_result.empty()) out.key("command_result").raw(command_result);
-        const bool refused = status == CallStatus::refused;
-        if (!agent_works && !refused) return;
+        const bool refused = status == CallStatus::refused, stopped = status == CallStatus::stopped;
+        if (!agent_works && !refused && !stopped) return;
         out.key("_meta").begin_object().key("zelk").begin_object();
         if (agent_works) out.member("agentWorks", *agent_works);
         if (refused) out.member("refused", true);
+        if (stopped) out.member("stopped", true);
         out.end_object().end_object();
     });
 }

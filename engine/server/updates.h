@@ -35,7 +35,8 @@ struct CallCard {
 std::string tool_call(const CallCard& card);
 std::string_view tool_kind(std::string_view name);  // "read", "edit", "execute"…
 
-enum class CallStatus { in_progress, completed, failed, refused };  // the last: failed, as it may not run
+// Those that somebody refused or stopped failed, to clients that know no more.
+enum class CallStatus { in_progress, completed, failed, refused, stopped };
 std::string tool_call_update(
     std::string_view id, std::optional<CallStatus> status, std::optional<std::string_view> text,
     std::string_view command_result = {},
