@@ -64,6 +64,24 @@ TEST_F(Acp, ServesAPlainClientAPromptWithACallAndAQuestion) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
+// The window opens a session long before its first prompt; the person may have changed the mode in a
+// terminal.
+TEST_F(Acp, BeginsInNoModeThatAllowsMoreThanThePersonWants) {
+    AcpClient client(zelk.command({"acp"}));
+    const std::string session = client.open_session();
+    test::use_model(zelk.home, model.url("/v1"), R"("session_titles":false,"permission_mode":"ask",)");
+    int asked = 0;
+    client.on_request = [&](const rpc::Frame&) {
+        ++asked;
+        return R"({"outcome":{"outcome":"cancelled"}})";
+    };
+    model.add({.calls = {{"write_file", R"({"path":"new.txt","content":"x"})"}}});
+    model.add({.text = "No."});
+    (void)client.result("session/prompt", prompt_params(session, "write a file"));
+    EXPECT_EQ(asked, 1);
+    client.wait_for(R"("currentModeId":"ask")");
+}
+
 TEST_F(Acp, SaysWhetherATurnCameToItsEnd) {
     AcpClient client(zelk.command({"acp", "--full-access"}));
     const std::string session = client.open_session();

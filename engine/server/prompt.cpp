@@ -5,6 +5,7 @@
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/subagents/team.h"
+#include "engine/config/words.h"
 #include "engine/conversation/image.h"
 #include "engine/conversation/usage.h"
 #include "engine/policy/rules.h"
@@ -156,8 +157,16 @@ Prompt::Outcome Prompt::run_turn() {
     }
 
     // What was changed elsewhere holds from here on.
+    const PermissionMode before = agent->settings->now()->settings.permission_mode;
     if (auto read = agent->settings->reload(); !read)
         trace("acp", "the settings stay as they were: {}", read.error().name);
+    // A session may have been opened long before its first prompt. It begins in no mode that allows more than
+    // the person wants by now.
+    const PermissionMode mode = agent->settings->now()->settings.permission_mode;
+    if (agent->dialogue.history.empty() && mode != before && mode < agent->access->now()->mode) {
+        agent->access->set_mode(mode);
+        (void)client_.update(session_.id(), mode_changed(config::permission_mode_word(mode)));
+    }
     session_.host.begin_prompt(false);
     if (auto done = work_off(session_.worker.begin(std::move(begun))); !done)
         return refuse(describe(done.error()));

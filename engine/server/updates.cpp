@@ -126,6 +126,10 @@ std::string usage(uint64_t used, uint64_t size) {
     return update("usage_update", 0, [&](Writer& out) { out.member("used", used).member("size", size); });
 }
 
+std::string mode_changed(std::string_view mode) {
+    return update("current_mode_update", 0, [&](Writer& out) { out.member("currentModeId", mode); });
+}
+
 std::string config_options_changed(std::string_view options) {
     return update("config_option_update", options.size(),
                   [&](Writer& out) { out.key("configOptions").raw(options); });

@@ -24,6 +24,7 @@ std::string notice(std::string_view text, bool warning);
 std::string session_info(std::string_view title, int64_t updated_at_ms);
 std::string usage(uint64_t used, uint64_t size);
 std::string config_options_changed(std::string_view options);
+std::string mode_changed(std::string_view mode);
 
 // Tool calls. A card is announced once, changes, and ends as completed or failed.
 struct CallCard {
