@@ -160,7 +160,7 @@ void select_tab(MainWindow& window, Cx& cx, AttentionMemory::Tab tab) {
     auto& memory = window.memory.of<AttentionMemory>();
     const bool other = memory.tab != tab;
     memory.tab = tab;
-    memory.editing.reset();
+    leave_page_editor(window, cx);
     memory.notice.clear();
     attention_changed(window, cx, other);
     reload_attention(window, cx);

@@ -76,6 +76,8 @@ void attention_changed(MainWindow& window, Cx& cx, bool anew = true);
 
 ui::Element task_list(MainWindow& window, Cx& cx);
 ui::Element pages_tab(MainWindow& window, Cx& cx);
+// What was written is kept, wherever the person goes from here.
+void leave_page_editor(MainWindow& window, Cx& cx);
 ui::Element tables_tab(MainWindow& window, Cx& cx);
 ui::Element table_board(MainWindow& window, Cx& cx);
 ui::Element table_chart(MainWindow& window, Cx& cx);

@@ -27,7 +27,10 @@ void edit(AttentionMemory& memory, const AttentionPage& page) {
     memory.seen_text = page.content_md;
 }
 
-void begin_page(MainWindow&, Cx& cx) {
+void save_page(MainWindow& window, Cx& cx);
+
+void begin_page(MainWindow& window, Cx& cx) {
+    leave_page_editor(window, cx);
     auto made = std::make_shared<AttentionPage>();
     change_attention(
         cx,
@@ -102,9 +105,8 @@ Element page_list(const AttentionMemory& memory, Cx& cx) {
             .padding(ui::Edges{0, 0, 0, 3})
             .child(row("attn-page-" + std::to_string(page.id), page.title, page.id == memory.selected_page)
                        .on_click(cx.listen([id = page.id](MainWindow& in, Cx& now) {
-                           auto& here = in.memory.of<AttentionMemory>();
-                           here.selected_page = id;
-                           here.editing.reset();
+                           leave_page_editor(in, now);
+                           in.memory.of<AttentionMemory>().selected_page = id;
                            attention_changed(in, now);
                        })));
     });
@@ -208,6 +210,15 @@ Element reader(Cx& cx, const AttentionPage& page) {
 }
 
 }  // namespace
+
+void leave_page_editor(MainWindow& window, Cx& cx) {
+    auto& memory = window.memory.of<AttentionMemory>();
+    if (!memory.editing) return;
+    const auto page = std::ranges::find(memory.pages, *memory.editing, &AttentionPage::id);
+    const bool renamed = page != memory.pages.end() && memory.page_title->text() != page->title;
+    if (renamed || memory.page_body->text() != memory.seen_text) save_page(window, cx);
+    memory.editing.reset();
+}
 
 Element pages_tab(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
