@@ -164,7 +164,17 @@ private:
         const bool turns = may_turn(from.text);
         if (turns && runs_to_the_left(from)) text.align = Align::end;
         std::vector<std::string> targets;
+        // The box behind code reaches into the spaces beside it: they are wider by as much.
+        auto widen = [&text](size_t at) {
+            if (at >= text.text.size() || text.text[at] != ' ') return;
+            if (text.runs.empty() || text.runs.back().end <= at)
+                text.runs.push_back({.begin = at, .end = at + 1});
+            else if (text.runs.back().begin != at)
+                return;
+            text.runs.back().style.letter_spacing += 2;
+        };
         for (const InlineStyle& style : from.styles) {
+            if (style.code && style.begin > 0) widen(style.begin - 1);
             ui::TextRun run{.begin = style.begin, .end = style.end};
             if (style.bold) run.style.weight = Weight::semibold;
             if (style.italic) run.style.slant = ui::Slant::italic;
@@ -181,6 +191,8 @@ private:
             targets.resize(text.runs.size());
             targets.push_back(style.link);
             text.runs.push_back(run);
+            const bool alone = &style == &from.styles.back() || (&style + 1)->begin > style.end;
+            if (style.code && alone) widen(style.end);
         }
         if (std::ranges::any_of(targets, [](const std::string& target) { return !target.empty(); }))
             text.on_click = [targets, open = look_.open](size_t run, ui::PointerEvent&) {
