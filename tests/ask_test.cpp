@@ -332,6 +332,8 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
         dead.err.contains(" gives no answer at http://127.0.0.1:1/v1: connection refused; start its "
                           "server, or correct providers."))
         << dead.err;
+    EXPECT_TRUE(dead.err.ends_with("\nzelk ask: the model's provider can't be reached: connection refused\n"))
+        << dead.err;
 
     zelk.home.write(".zelk/settings.json", "{\"provider\"");
     RunResult damaged = zelk.run({"ask", "hello"}, {"SORVANE_API_KEY="});

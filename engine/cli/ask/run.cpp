@@ -268,7 +268,11 @@ private:
             return providers::refusal_line(status, model->details,
                                            denied ? "API access denied" : "API request failed", 1024);
         }
-        return end.error ? ask_error_text(*end.error) : "the request failed";
+        if (!end.error) return "the request failed";
+        const std::string text = ask_error_text(*end.error);
+        // Who reads only this, as on a phone, doesn't know what was refused.
+        const bool offline = host.recovery && host.recovery->cause == agent::TurnFailureKind::offline;
+        return offline ? "the model's provider can't be reached: " + text : text;
     }
 
     AskResult result_of(AskHost& host, const TurnEnd& end) {
