@@ -11,6 +11,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/path.h"
+#include "base/files/put_in_place.h"
 #include "base/git/config.h"
 #include "base/git/stamped_index.h"
 #include "base/git/work_tree_files.h"
@@ -573,6 +574,7 @@ Result<void> PrivateStore::keep(const std::vector<StoreRef>& refs) {
 
     string text = "# pack-refs with: sorted \n";
     for (const auto& [name, id] : named) text += id + " " + name + "\n";
+    remove_unfinished(folder, "packed-refs");
     return replace_file(folder, "packed-refs", text);
 }
 

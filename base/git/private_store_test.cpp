@@ -279,6 +279,9 @@ TEST_F(PrivateStoreTest, MendsWhatAKilledGitLeft) {
     EXPECT_EQ(taken(store), tree);
     state_.write("a/index", "DIRC");
     EXPECT_EQ(taken(store), tree);
+    state_.write("a/store/.packed-refs.tmp.1", "# pack-refs");
+    EXPECT_TRUE(store.keep({{"a", tree}}));
+    EXPECT_FALSE(fs::exists(state_ / "a/store/.packed-refs.tmp.1"));
 }
 
 // Killed wherever it is, a store opens and works, and what was kept is there.

@@ -4,6 +4,7 @@
 
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/files/put_in_place.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
 #include "base/trace/trace.h"
@@ -44,6 +45,7 @@ void ExitTimes::save() {
     const auto saved = [&]() -> Result<void> {
         const StateFolder home = TRY(open_state_folder(StateUse::write));
         const Folder folder = TRY(home.folder.folder("diagnostics", Folder::Mode::repair_private, true));
+        remove_unfinished(folder, "last-shutdown.json");  // who ends at this moment has no times: no harm
         return replace_file(folder, "last-shutdown.json", text, {.sync = false});
     }();
     if (!saved) trace("exit", "its times were not saved: {}", saved.error().name);
