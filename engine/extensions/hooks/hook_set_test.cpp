@@ -72,6 +72,7 @@ TEST_F(HookSetTest, SaysWhichGuardsAreGone) {
         return all.empty() ? std::string() : all[0].text;
     };
     home.write(".zelk/hooks.json", file_with("mine"));
+    EXPECT_TRUE(hook_news(load_hook_set(clone), clone, Surface::acp).at(0).warning) << "else it folds away";
     EXPECT_TRUE(trust_hooks(look_at_hooks(clone)));
     EXPECT_EQ(news(), "");
     home.write(".zelk/hooks.json", file_with("mine").substr(0, 30));

@@ -48,7 +48,9 @@ std::vector<HookNews> hook_news(const HookSet& set, const std::string& workspace
         news.push_back(
             {.text = "This folder has " + std::to_string(waiting) + (waiting == 1 ? " hook (" : " hooks (") +
                      join(waiting_files, ", ") + (waiting == 1 ? "). It doesn't run" : "). They don't run") +
-                     " until you trust this folder" + how_to_trust(surface, workspace, ". Run /trust.")});
+                     " until you trust this folder" + how_to_trust(surface, workspace, ". Run /trust."),
+             // What is no warning folds away with the first turn there.
+             .warning = surface == Surface::acp || surface == Surface::libzelk});
     if (!changed_files.empty())
         news.push_back({.text = "Hooks in " + join(changed_files, ", ") +
                                 " changed since you trusted this folder" +
