@@ -147,7 +147,11 @@ void put_prompt_in_folder(App& app, const std::string& folder, const Message& me
     const bool shown = shows_new_task(app, folder);
     std::string text = message.text;
     const std::string typed = shown ? app.composer.text : app.backstage->store.draft(folder);
-    if (!trim(typed).empty()) text.append(text.empty() ? "" : "\n\n").append(typed);
+    // A window that was killed right after the message was sent left it there as well.
+    if (!text.empty() && typed.starts_with(text))
+        text = typed;
+    else if (!trim(typed).empty())
+        text.append(text.empty() ? "" : "\n\n").append(typed);
     if (!shown) return app.backstage->store.save_draft(folder, std::move(text));
     for (const std::string& path : message.attached_paths) attach_file(app, path);
     for (const std::string& chip : message.chips) add_chip(app, chip);

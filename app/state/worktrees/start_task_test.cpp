@@ -8,6 +8,7 @@
 
 #include "app/state/composer.h"
 #include "app/state/project_list.h"
+#include "app/state/submit.h"
 #include "app/state/test_window.h"
 #include "app/state/threads.h"
 #include "app/state/worktrees/worktrees.h"
@@ -111,6 +112,8 @@ TEST_F(WorktreeTaskTest, WhatCantBeginLeavesNothingButTheMessage) {
         submit_composer_message(*app, message);
         EXPECT_TRUE(until([&] { return app->worktrees.starting == 0; }));
         EXPECT_EQ(app->composer.text, message);
+        put_prompt_in_folder(*app, home / "work", {.text = message});
+        EXPECT_EQ(app->composer.text, message) << "a killed window leaves it in the draft as well";
         EXPECT_TRUE(until([&] { return app->worktrees.records.empty(); }));
         EXPECT_TRUE(begun_works(*store).empty());
         set_composer_text(*app, "");
