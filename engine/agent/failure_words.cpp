@@ -19,6 +19,7 @@ constexpr Sentence kSentences[] = {
     {"ModelImageCapabilityUnavailable",
      "Unable to verify image support for this model, so the image was not sent. Try again later, choose "
      "another model, or remove the image."},
+    {"NonInteractivePermissionRequired", "A call needed your approval, and nobody was there to give it."},
     {"ResponseLanguageMismatch",
      "The model answered in a different language.\n└ Retry, or name the language in your message."},
     {"RecordNotSaved",
