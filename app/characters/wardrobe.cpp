@@ -138,8 +138,9 @@ Element wardrobe(std::string_view prefix, const std::string& look, const ui::Con
             .padding(0, 12)
             .child(
                 ui::row()
+                    .wrap()
                     .align(ui::Align::center)
-                    .gap(18)
+                    .gap(12)
                     .child(sprite({.id = picker.prefix + "-now", .name = text + "-idle", .size = kNow}, cx))
                     .child(
                         ui::text_button(picker.prefix + "-surprise", translate("Surprise me"), false, theme)

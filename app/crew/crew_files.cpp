@@ -206,7 +206,13 @@ void add_new_teammate(MainWindow& window, Cx& cx) {
                   TRY(background::add_teammate(name, fields, id));
                   return {};
               });
-    reload_crew(window, cx, [id](MainWindow& in, Cx& now) { open_teammate_editor(in, now, id); });
+    reload_crew(window, cx, [id](MainWindow& in, Cx& now) {
+        open_teammate_editor(in, now, id);
+        CrewMemory& crew = crew_of(in);
+        if (!crew.editing) return;
+        crew.name.cell().value.select_to(0);  // what is typed takes the place of "New teammate"
+        crew.wants_name = true;
+    });
 }
 
 void remove_edited_teammate(MainWindow& window, Cx& cx) {

@@ -64,6 +64,7 @@ struct CrewMemory {
     // Who is edited, or addressed by what is typed
     std::string focused;  // their id
     bool editing = false, removal_asked = false;
+    bool wants_name = false;  // the keyboard goes there
     ui::Entity<ui::TextInput> name = ui::make_text_input({.placeholder = "Name"_t}),
                               role = ui::make_text_input(
                                   {.placeholder = "Role (e.g. Frontend, Research, QA)"_t}),

@@ -155,6 +155,7 @@ Element crew_page(MainWindow& window, Cx& cx) {
                         screen ? screen->height() - kTitleBar : 600};
     CrewMemory& crew = crew_of(window);
     if (screen && std::exchange(crew.wants_focus, false)) screen->focus(crew.input->focus);
+    if (screen && std::exchange(crew.wants_name, false)) screen->focus(crew.name->focus);
     Element page =
         ui::row()
             .id("crew-page")

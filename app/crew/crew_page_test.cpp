@@ -145,9 +145,7 @@ TEST_F(CrewPageTest, TeammatesAreAddedChangedAndRemoved) {
     ASSERT_TRUE(window->click("nav-crew-add"));
     ASSERT_TRUE(sees("crew-panel", "New teammate"));
     const std::string id = crew().focused;
-    window->focus(crew().name->focus);
-    window->key("ctrl-a");
-    window->type("Ada");
+    window->type("Ada");  // its name has the keyboard
     ASSERT_TRUE(window->click("crew-kind/5"));
     ASSERT_TRUE(sees("crew-panel", "Reads only."));
     ASSERT_TRUE(window->click("crew-panel-done"));

@@ -108,7 +108,7 @@ Element teammate_editor(MainWindow& window, Cx& cx, const background::CrewTeamma
                         .max_height(120)
                         .padding(12, 9)
                         .radius(14)
-                        .fill(theme.tint_faint)
+                        .fill(theme.surface)
                         .text_size(13, 19)
                         .child(ui::text_input(crew.extra, cx)),
                     theme));
