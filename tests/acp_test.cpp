@@ -156,6 +156,13 @@ TEST_F(Acp, AnswersWhatItCantUse) {
     AcpClient misled(zelk.command({"acp"}, {"ZELK_PERMISSION_MODE=all"}));
     EXPECT_EQ(misled.error("initialize", R"({"protocolVersion":1})"),
               "-32600 ZELK_PERMISSION_MODE accepts ask, auto, or full-access");
+    zelk.home.write(
+        "keyless/settings.json",
+        R"({"provider":"one","models":{"one":"m"},"providers":{"one":{"protocol":"openai-responses",)"
+        R"("base_url":"https://example.org","auth":{"type":"bearer","env":"NO_SUCH_KEY"}}}})");
+    AcpClient keyless(zelk.command({"acp"}, {"ZELK_HOME=" + zelk.home / "keyless"}));
+    const std::string missing = keyless.error("initialize", R"({"protocolVersion":1})");
+    EXPECT_TRUE(missing.contains("is unavailable: NO_SUCH_KEY is not set.")) << missing;
     AcpClient client(zelk.command({"acp"}));
     EXPECT_EQ(client.error("session/new", "{}"), "-32600 Not initialized. Call initialize first.");
     EXPECT_EQ(client.error("initialize", R"({"protocolVersion":"1"})"), "-32602 Invalid initialize params");

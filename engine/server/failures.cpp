@@ -64,7 +64,10 @@ ErrorBody describe(const Error& error) {
         return {rpc::kInvalidRequest, text};
     if (auto text = providers::credential_error_text(error.name); !text.empty())
         return {rpc::kInvalidRequest, text};
-    return internal(error);
+    ErrorBody body = internal(error);
+    // Its own words, as a provider's, say more than our name for it.
+    if (body.message == error.name && !error.text.empty()) body.message = error.text;
+    return body;
 }
 
 ErrorBody describe_load(const Error& error) {
@@ -134,8 +137,6 @@ ErrorBody describe_turn_failure(const agent::TurnEnd& end) {
     if (auto text = text_for(kStoreErrors, error); !text.empty())
         return {rpc::kInternalError, "Session could not be saved: " + std::string(text)};
     ErrorBody body = describe(error);
-    // A provider's own words say more than our name for them.
-    if (body.message == error.name && !error.text.empty()) body.message = error.text;
     if (body.message == error.name && !end.save_error) body.message = agent::failure_notice(end);
     return body;
 }

@@ -367,9 +367,8 @@ Answer initialize(ServerState& server, RequestQueue::Incoming& request) {
     auto loaded = config::load_settings(server.folder, load_options(server));
     if (!loaded) {
         rpc::ErrorBody error = describe(loaded.error());
-        if (const std::string& text = loaded.error().text; error.message == loaded.error().name)
-            error = text.empty() ? rpc::ErrorBody{rpc::kInternalError, "Failed to load startup state"}
-                                 : rpc::ErrorBody{rpc::kInvalidRequest, text};
+        if (error.message == loaded.error().name) error.message = "Failed to load startup state";
+        if (error.message == loaded.error().text) error.code = rpc::kInvalidRequest;
         return refuse(std::move(error));
     }
     if (auto sound = config::check_variables(*loaded); !sound)
