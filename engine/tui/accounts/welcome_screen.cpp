@@ -44,8 +44,13 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
         Line line;
         int matters;  // 0 stays the longest where room is short
     };
-    auto text = [&](std::string_view said, int matters) {
-        return Row{{{"  " + std::string(config::translated(said)), theme.hint, {}}}, matters};
+    std::vector<Row> rows;
+    auto say = [&](std::string_view words, const Style& style, int matters) {
+        std::vector<Line> lines;
+        const Line margin{{"  ", {}, {}}};
+        wrap({{std::string(words), style, {}}}, {.columns = room.columns, .first = margin, .rest = margin},
+             lines);
+        for (Line& line : lines) rows.push_back({std::move(line), matters});
     };
     // Where no gateway is known, /provider has little to offer to who has nothing yet.
     std::string later(config::translated("You can change this anytime with /provider."));
@@ -53,15 +58,16 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
         later.replace(later.find(kCommand), kCommand.size(), "/login");
     Style strong = theme.text;
     strong.bold = true;
-    std::vector<Row> rows{
-        {{{"  " + std::string(config::translated("Welcome to Zelk by Brantel")), strong, {}}}, 11},
-        {{}, 17},
-        text("Zelk can access AI models with an account, subscription, or API key.", 12),
-        text("Choose a sign-in option below, or add your own API key.", 13),
-        {{}, 18},
-        text(later, 10),
-        {{}, 14},
-        text("Choose a provider", 8)};
+    rows.push_back({rule_row(room.columns, theme), 16});
+    say(config::translated("Welcome to Zelk by Brantel"), strong, 11);
+    rows.push_back({{}, 17});
+    say(config::translated("Zelk can access AI models with an account, subscription, or API key."),
+        theme.hint, 12);
+    say(config::translated("Choose a sign-in option below, or add your own API key."), theme.hint, 13);
+    rows.push_back({{}, 18});
+    say(later, theme.hint, 10);
+    rows.push_back({{}, 14});
+    say(config::translated("Choose a provider"), theme.hint, 8);
     for (size_t i = 0; i < ways_.size(); ++i) {
         const bool selected = i == selected_;
         rows.push_back({{{(selected ? "   › " : "     ") + std::string(connect_offer(ways_[i])),
@@ -73,10 +79,12 @@ Layer::View WelcomeScreen::view(const Room& room, const Theme& theme) {
     const std::string_view hint = config::translated("esc to set up later · explore all commands with /help");
     const std::string_view hints[] = {hint, hint.substr(0, hint.find(" · "))};
     rows.push_back({hint_row(std::span(hints).subspan(prompt_waits_), room.columns, theme), 7});
-    rows.insert(rows.begin(), {rule_row(room.columns, theme), 16});
 
     const size_t most = static_cast<size_t>(std::max(room.rows, 1));
-    while (rows.size() > most) rows.erase(std::ranges::max_element(rows, {}, &Row::matters));
+    while (rows.size() > most)  // a sentence goes as a whole
+        std::erase_if(rows, [least = std::ranges::max(rows, {}, &Row::matters).matters](const Row& row) {
+            return row.matters == least;
+        });
     View view;
     for (Row& row : rows) view.rows.push_back(fit_line(std::move(row.line), room.columns));
     return view;
