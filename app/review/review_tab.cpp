@@ -69,6 +69,25 @@ void go_on_undoing(MainWindow& window) {
         undoing = {};
 }
 
+// The message to commit with.
+
+// Each task has its own. A new one gets another name with its first prompt, and keeps what was written.
+void show_message_of_task(MainWindow& window) {
+    auto& memory = window.memory.of<ReviewMemory>();
+    auto& field = memory.message.cell().value;
+    const std::string task = std::exchange(memory.task, window.app.current_thread_id);
+    const std::string before = std::exchange(memory.message_of, composer_draft(window.app));
+    if (before != memory.message_of && (task.empty() || task != memory.task)) {
+        memory.messages[before] = field.text();
+        field.set_text(std::exchange(memory.messages[memory.message_of], {}));
+    }
+    if (std::exchange(memory.commits, window.app.commits) == window.app.commits) return;
+    if (memory.committed == memory.message_of)
+        field.clear();
+    else
+        memory.messages.erase(memory.committed);
+}
+
 // The head of the tab.
 
 Element counts(uint64_t added, uint64_t removed, const Theme& theme) {
@@ -120,6 +139,7 @@ Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entr
 void commit(MainWindow& window, Cx& cx) {
     const auto& message = window.memory.of<ReviewMemory>().message;
     if (trim(message->text()).empty()) take_focus(message->focus);
+    window.memory.of<ReviewMemory>().committed = composer_draft(window.app);
     commit_changes(window.app, message->text());
     cx.notify();
 }
@@ -324,6 +344,7 @@ Element list_row(MainWindow& window, Cx& cx, size_t i) {
 
 TabHead review_head(MainWindow& window, Cx&, std::string_view) {
     go_on_undoing(window);
+    show_message_of_task(window);
     const size_t listed = entries_of(window).size();
     return {translate("Review"), "tab-review", listed + window.memory.of<ReviewMemory>().entries.unlisted()};
 }
@@ -349,7 +370,6 @@ Element review_tab(MainWindow& window, Cx& cx, std::string_view) {
     const Theme& theme = cx.theme();
     const App& app = window.app;
     auto& memory = window.memory.of<ReviewMemory>();
-    if (std::exchange(memory.commits, app.commits) != app.commits) memory.message.cell().value.clear();
     const std::vector<ReviewEntry>& entries = entries_of(window);
     Element tab = ui::column().id("review").fill_rest();
     Element head = ui::column().rigid().gap(6).padding(ui::Edges{16, 0, 16, 8});

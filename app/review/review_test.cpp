@@ -3,6 +3,7 @@
 #include "app/panel/panel.h"
 #include "app/review/review_tab.h"
 #include "app/state/git/git.h"
+#include "app/state/threads.h"
 #include "app/window/window_test.h"
 #include "base/git/run.h"
 
@@ -145,6 +146,35 @@ TEST_F(Review, CommitsWhatItShows) {
     ASSERT_TRUE(window->click("rv-commit"));
     EXPECT_TRUE(sees("commit-status", "Second"));
     EXPECT_EQ(commits(), "Second\n\na.txt\nsecret.key\nfirst\n\na.txt\n");
+}
+
+TEST_F(Review, AMessageBelongsToItsTask) {
+    home.write("work/a.txt", "a\n");
+    in_git({"init", "-q", "-b", "trunk"});
+    connect_provider();
+    model.add({.text = "Well"});
+    open();
+    ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
+    main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"review", {}}); });
+    ASSERT_TRUE(sees("right-files", "a.txt"));
+    window->pass_time(std::chrono::milliseconds(300));
+    auto& message = main->memory.of<ReviewMemory>().message;
+    message.cell().value.set_text("First words");
+    say("one");
+    ASSERT_TRUE(window->wait_for([&] { return !current_thread(std::as_const(main->app))->running; }));
+    EXPECT_EQ(message->text(), "First words") << "a new task keeps it as it begins";
+    const std::string task = main->app.current_thread_id;
+    auto go = [&](void (*to)(App&, const std::string&)) {
+        main.update([&](MainWindow& in, Cx& cx) {
+            to(in.app, task);
+            cx.notify();
+        });
+        window->tree();
+    };
+    go([](App& app, const std::string&) { open_new_task(app); });
+    EXPECT_EQ(message->text(), "");
+    go([](App& app, const std::string& id) { show_thread(app, id, app.working_folder); });
+    EXPECT_EQ(message->text(), "First words");
 }
 
 TEST_F(Review, FollowsTheAgentWhileItWorks) {
