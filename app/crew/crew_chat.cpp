@@ -197,11 +197,12 @@ void show_conversation(CrewMemory& crew, background::CrewConversation& read) {
     if (!crew.conversation.problem.empty()) crew.error = crew.conversation.problem;
 }
 
-// One whose answer was stopped, or ended with the window, can be asked again.
+// One whose answer ended with the window can be asked again.
 void find_unanswered_question(CrewMemory& crew) {
     if (crew.answer || crew.failure || !crew.asks.empty() || crew.conversation.messages.empty()) return;
     const CrewMessage& last = crew.conversation.messages.back();
-    if (!last.from_bot && last.forwarded_to && last.reactions.empty() && crew.teammate(*last.forwarded_to))
+    if (last.from_bot || last.id == crew.stopped) return;
+    if (last.forwarded_to && last.reactions.empty() && crew.teammate(*last.forwarded_to))
         crew.failure = {{*last.forwarded_to, last.id}, translate("Task stopped")};
 }
 
@@ -336,6 +337,7 @@ void send_from_crew_composer(MainWindow& window, Cx& cx) {
         if (!text.empty() || !crew.attached.empty()) {
             post_message(window, cx, text);
         } else {
+            if (crew.answer) crew.stopped = crew.answer->ask.message;
             crew.asks.clear();
             crew.answer.reset();
             show_written(crew);

@@ -93,6 +93,7 @@ struct CrewMemory {
         std::string reason;
     };
     std::optional<Failure> failure;
+    std::string stopped;                          // the question whose answer the person stopped
     std::deque<background::CrewMessage> written;  // saved, and shown one after the other
     ui::Task showing;
     std::deque<background::CrewNotice> notices;  // to be told when it is a good moment

@@ -3,6 +3,7 @@
 #include "app/crew/crew_chat.h"
 #include "app/crew/crew_words.h"
 #include "app/crew/mentions.h"
+#include "app/crew/relay_run.h"
 #include "app/state/turn.h"
 #include "app/window/window_test.h"
 #include "base/git/run.h"
@@ -124,6 +125,24 @@ TEST_F(CrewPageTest, AQuestionWhoseAnswerWasCutOffIsAskedAgain) {
     ASSERT_TRUE(sees("crew-failure", "Scout could not answer."));
     ASSERT_TRUE(window->click("crew-ask-again"));
     EXPECT_TRUE(sees("crew-feed", "Only notes.txt is here."));
+}
+
+TEST_F(CrewPageTest, AnAnswerThatThePersonStoppedDidntFail) {
+    open_crew();
+    window->type("Tidy up");
+    window->key("enter");
+    ASSERT_TRUE(window->wait_for([&] { return crew().answer.has_value(); }));
+    window->key("enter");
+    ASSERT_TRUE(window->wait_for([&] { return !crew().answer; }));
+    main.update([](MainWindow& in, Cx& cx) {
+        show_relay_view(in, cx);
+        open_crew_chat(in, cx);
+        crew_of(in).queue.add(cx, []() -> CrewFileQueue::Then {
+            return [](MainWindow& then, Cx&) { crew_of(then).error = "read"; };
+        });
+    });
+    ASSERT_TRUE(window->wait_for([&] { return crew().error == "read"; }));
+    EXPECT_FALSE(crew().failure);
 }
 
 TEST_F(CrewPageTest, ALegThatWasCutOffRunsAgain) {
