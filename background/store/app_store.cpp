@@ -127,7 +127,7 @@ bool AppStore::State::return_to_disk() {
     std::lock_guard write(writing);
     if (full_folder.empty()) return false;
     auto file = open_app_database(full_folder);
-    if (!file) return false;
+    if (!file || !return_memories(database, full_folder)) return false;
     database = *std::move(file);
     version = 0;
     full_folder.clear();

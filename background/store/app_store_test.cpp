@@ -7,8 +7,10 @@
 
 #include <cstdlib>
 #include <optional>
+#include <set>
 #include <thread>
 
+#include "background/notes/memories.h"
 #include "background/store/database.h"
 #include "tests/temp_folder.h"
 
@@ -133,19 +135,34 @@ TEST(AppStore, SavesADraftInTheEndThatFoundNoRoom) {
     EXPECT_EQ(AppStore::open(home.path())->draft("/p"), "half a");
 }
 
+void remember(AppStore& store, std::string_view what) {
+    EXPECT_TRUE(store.in_database([&](Database& database) {
+        return add_memory(database,
+                          {.scope = "global", .folder = "", .category = "", .content = what, .tags = ""});
+    }));
+}
+
 TEST(AppStore, KnowsWhatIsStoredOnAFullDiskAndReturnsToIt) {
     test::TempFolder home;
     {
         auto store = AppStore::open(home.path());
         EXPECT_TRUE(store->set_text("language", "de") && store->set_text("theme", "dark"));
         store->save_draft("/p", "half a");
+        for (const char* memory : {"old", "wrong", "stays"}) remember(*store, memory);
     }
     std::optional<FullDisk> full(std::in_place);
     auto store = AppStore::open(home.path());
     const std::string problem = store->problem(), language = store->text("language"),
                       draft = store->draft("/p");
     const bool saved = store->set_text("theme", "light").has_value(), returned = store->refresh();
+    remember(*store, "new");
+    EXPECT_TRUE(store->in_database([](Database& database) -> Result<void> {
+        TRY(delete_memory(database, 2));
+        return update_memory(database, 1, "changed");
+    }));
     full.reset();
+    const auto other = AppStore::open(home.path());  // it finds room first
+    remember(*other, "another's");
     EXPECT_EQ(problem + " " + language + " " + draft, "the disk is full de half a");
     EXPECT_TRUE(saved && !returned);
 
@@ -157,6 +174,9 @@ TEST(AppStore, KnowsWhatIsStoredOnAFullDiskAndReturnsToIt) {
     store = AppStore::open(home.path());
     EXPECT_EQ(store->text("language") + store->text("theme") + store->text("last_cwd") + store->draft("/p"),
               "delight/phalf a sentence");
+    std::set<std::string> kept;
+    for (const MemoryRecord& memory : *store->in_database(load_memories)) kept.insert(memory.content);
+    EXPECT_EQ(kept, (std::set<std::string>{"another's", "changed", "new", "stays"}));
 }
 
 TEST(AppStore, SaysWhenItCantKeepAnything) {

@@ -121,8 +121,32 @@ Result<Database> copy_app_database(const std::string& folder) {
     TRY(copy.run(
         "INSERT INTO prefs SELECT * FROM kept.prefs; INSERT INTO projects SELECT * FROM kept.projects;"
         "INSERT INTO threads SELECT * FROM kept.threads; INSERT INTO drafts SELECT * FROM kept.drafts;"
-        "INSERT INTO memories SELECT * FROM kept.memories; DETACH kept"));
+        "INSERT INTO memories SELECT * FROM kept.memories; DETACH kept;"
+        "CREATE TABLE changed_memories(id INTEGER PRIMARY KEY, is_new INTEGER);"
+        "CREATE TRIGGER memory_added AFTER INSERT ON memories BEGIN INSERT INTO changed_memories "
+        "SELECT NEW.id, 1 WHERE NEW.id NOT IN (SELECT id FROM changed_memories); END;"
+        "CREATE TRIGGER memory_changed AFTER UPDATE ON memories BEGIN INSERT INTO changed_memories "
+        "SELECT NEW.id, 0 WHERE NEW.id NOT IN (SELECT id FROM changed_memories); END;"
+        "CREATE TRIGGER memory_deleted AFTER DELETE ON memories BEGIN INSERT INTO changed_memories "
+        "SELECT OLD.id, 0 WHERE OLD.id NOT IN (SELECT id FROM changed_memories); END;"));
     return copy;
+}
+
+Result<void> return_memories(Database& copy, const std::string& folder) {
+    Statement attach = TRY(copy.prepare("ATTACH ?1 AS kept"));
+    TRY(attach.bind(1, folder + "/zelk.db").run());
+    const auto returned = [&]() -> Result<void> {
+        Transaction whole = TRY(Transaction::begin(copy));
+        // Others may have given the numbers of the new ones to theirs.
+        TRY(copy.run(
+            "DELETE FROM kept.memories WHERE id IN (SELECT id FROM changed_memories WHERE NOT is_new);"
+            "INSERT INTO kept.memories(id, scope, project_path, category, content, tags, enabled, "
+            "created_ms, updated_ms) SELECT iif(is_new, NULL, id), scope, project_path, category, content, "
+            "tags, enabled, created_ms, updated_ms FROM main.memories JOIN changed_memories USING(id)"));
+        return whole.commit();
+    }();
+    (void)copy.run("DETACH kept");
+    return returned;
 }
 
 }  // namespace zelk::background

@@ -12,5 +12,7 @@ Result<Database> open_empty_database();  // of the same form, and kept nowhere
 // What the file holds, in such a one: SQLite opens it only where there is room to write. For a process that
 // has no other connection to it, as those would lose their locks.
 Result<Database> copy_app_database(const std::string& folder);
+// Writes the memories that have changed there since into the file.
+Result<void> return_memories(Database& copy, const std::string& folder);
 
 }  // namespace zelk::background
