@@ -174,7 +174,9 @@ TEST_F(Ask, SessionsGoOnInTheirOwnFolder) {
         model.add({.text = "yes"});
         Command old = command(words);
         old.cwd = zelk.home / "caf\xe9";
-        EXPECT_EQ(run(old, {})->out, "yes") << words[0];
+        const auto ran = run(old, {});
+        EXPECT_EQ(ran->out, "yes") << words[0];
+        EXPECT_TRUE(ran->end.ok()) << ran->err;
     }
 }
 

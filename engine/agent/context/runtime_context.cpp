@@ -14,6 +14,7 @@
 #include "base/sync/date.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
+#include "base/text/utf8.h"
 #include "base/version.h"
 #include "engine/agent/compaction/state.h"
 #include "engine/agent/subagents/words.h"
@@ -133,6 +134,8 @@ Texts runtime_context(const AgentSession& session) {
         if (folder != session.setup.workspace_root) folders += "- " + escape_markup(folder) + "\n";
     if (!folders.empty()) texts.push_back(std::string(kMoreFolders) + folders);
     texts.emplace_back(permission_note(permissions->mode));
+    // Folders and branches have names of any bytes, of which none can be sent or saved.
+    for (std::string& text : texts) text = to_valid_utf8(text);
     return texts;
 }
 
