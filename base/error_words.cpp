@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/ascii.h"
+#include "base/text/interface_language.h"
 
 namespace zelk {
 namespace {
@@ -61,12 +62,12 @@ constexpr Words kWords[] = {
     {"XaiGrokSseEventTooLarge", kTooLarge, {}},
 
     {"FileNotFound", {}, "the file was not found"},
-    {"AccessDenied", "permission denied", "access was denied"},
+    {"AccessDenied", "permission denied"_t.english, "access was denied"},
     {"PermissionDenied", {}, "access was denied"},
     {"IsDir", {}, "the path names a folder, not a file"},
     {"NotDir", {}, "a part of the path is not a folder"},
-    {"ReadOnlyFileSystem", "the disk is read-only", {}},
-    {"NoSpaceLeft", "the disk is full", {}},
+    {"ReadOnlyFileSystem", "the disk is read-only"_t.english, {}},
+    {"NoSpaceLeft", "the disk is full"_t.english, {}},
     {"FileTooBig", "a file-size limit was reached", "the file is too large"},
     {"StreamTooLong", {}, "the file is too large"},
     {"NameTooLong", {}, "the path is too long"},

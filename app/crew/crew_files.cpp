@@ -66,7 +66,7 @@ void save_crew(MainWindow& window, Cx& cx, std::function<Result<void>()> work, P
         const Result<void> done = work();
         if (done) return {};
         return [complaint, why = error_notice(done.error())](MainWindow& in, Cx& now) {
-            crew_of(in).error = translate(complaint, {{"error", why}});
+            crew_of(in).error = translate(complaint, {{"error", translate_if_known(why)}});
             now.notify();
         };
     });
