@@ -153,15 +153,17 @@ void Browser::State::serve() {
             if (!check_health(now)) return;
             next = std::min({next_picture(), checked_ + kBetweenChecks, leave_stuck_pages(now)});
         }
-        std::array<pollfd, 3> waits{{{served.readable_fd(), POLLIN, 0},
+        std::array<pollfd, 4> waits{{{served.readable_fd(), POLLIN, 0},
                                      {served.has_more_to_write() ? served.writable_fd() : -1, POLLOUT, 0},
-                                     {wake.get(), POLLIN, 0}}};
+                                     {wake.get(), POLLIN, 0},
+                                     {served.words_fd(), POLLIN, 0}}};
         if (::poll(waits.data(), waits.size(), Deadline(next).poll_ms()) < 0) continue;
         if (waits[2].revents) {
             eventfd_t ignored;
             ::eventfd_read(wake.get(), &ignored);
         }
         if (waits[1].revents) served.write();
+        if (waits[3].revents) served.read_words();
         if (waits[0].revents && !served.read([this](const json::Document& message) { take(message); }))
             return;
     }
@@ -282,7 +284,8 @@ void Browser::State::end_child(std::unique_lock<std::mutex>& lock, Phrase why) {
     const std::string folder = std::exchange(profile, {});
     replies.clear();
     deaf = false;
-    for (const auto& page : pages) page->fail_with(why);
+    const std::string last_words = gone && !heard ? gone->last_words() : "";
+    for (const auto& page : pages) page->fail_with(why, last_words);
     lock.unlock();
     gone.reset();
     if (!folder.empty()) remove_path_tree(folder);

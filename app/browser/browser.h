@@ -38,6 +38,7 @@ struct PageState {
     uint64_t pictures = 0;             // how many there were
     std::vector<std::string> kept_from;  // hosts that it wanted and may not reach, since it was opened
     Phrase problem;                      // why nothing shows; `open` and `reload` try anew
+    std::string last_words;              // of a browser that didn't start, on one line
 };
 
 // One page, from any thread: all that isn't said to wait returns at once, and what it does shows in `now`.

@@ -126,7 +126,7 @@ struct BrowserPage::Inside : std::enable_shared_from_this<Inside> {
     void take_history();
     void go_to_entry(int64_t entry);
     void log(std::string line);
-    void fail_with(Phrase problem);
+    void fail_with(Phrase problem, const std::string& last_words = {});
     void scroll_on();
     // The value of a script that runs beside the page's own, which can't meddle with it; empty where it
     // fails.

@@ -145,7 +145,7 @@ void BrowserPage::Inside::log(std::string line) {
     change();
 }
 
-void BrowserPage::Inside::fail_with(Phrase problem) {
+void BrowserPage::Inside::fail_with(Phrase problem, const std::string& last_words) {
     // Reloaded, it goes on where it was.
     if (!session.empty() && wish.kind == Wish::address && can_show(state.url)) wish.text = state.url;
     session.clear();
@@ -155,7 +155,7 @@ void BrowserPage::Inside::fail_with(Phrase problem) {
     picture.clear();
     state.picture = {};
     state.loading = state.can_back = state.can_forward = state.inspecting = false;
-    if (wish.kind != Wish::nothing) state.problem = problem;
+    if (wish.kind != Wish::nothing) state.problem = problem, state.last_words = last_words;
     change();
 }
 

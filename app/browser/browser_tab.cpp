@@ -9,6 +9,7 @@
 #include "app/browser/film_page.h"
 #include "app/browser/page_view.h"
 #include "app/panel/panel.h"
+#include "app/parts/commands.h"
 #include "app/parts/main_window.h"
 #include "app/state/composer.h"
 #include "app/state/links.h"
@@ -291,6 +292,7 @@ Element launcher(MainWindow& window, Cx& cx, BrowserMemory& memory,
                  const std::vector<std::string>& kept_from) {
     const Theme& theme = cx.theme();
     const bool typed = !trim(memory.address->text()).empty();
+    if (std::exchange(memory.wants_focus, false)) take_focus(memory.address->focus);
     Element tab = ui::column().id("browser-tab").fill_rest();
     tab.add(bar()
                 .gap(8)
@@ -331,22 +333,27 @@ void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
 
 Element viewport(MainWindow& window, Cx& cx, const TaskPages::Known& known, const PageState& now) {
     const Theme& theme = cx.theme();
-    if (!now.problem.empty())
-        return ui::column()
-            .id("pv-problem")
-            .fill_rest()
-            .centred()
-            .gap(14)
-            .padding(24, 0)
-            .child(ui::icon("tab-browser", 24, theme.text_faint))
-            .child(ui::text({.text = translate(now.problem), .align = ui::Align::center})
-                       .text_size(13, 19)
-                       .colour(theme.text_muted))
-            .child(ui::text_button("pv-again", translate("Reload"), true, theme)
-                       .on_click(cx.listen([](MainWindow& in, Cx& again) {
-                           refresh_browser(in, again, {});
-                           again.notify();
-                       })));
+    if (!now.problem.empty()) {
+        Element problem = ui::column()
+                              .id("pv-problem")
+                              .fill_rest()
+                              .centred()
+                              .gap(14)
+                              .padding(24, 0)
+                              .child(ui::icon("tab-browser", 24, theme.text_faint))
+                              .child(ui::text({.text = translate(now.problem), .align = ui::Align::center})
+                                         .text_size(13, 19)
+                                         .colour(theme.text_muted));
+        if (!now.last_words.empty())
+            problem.add(ui::text({.text = now.last_words, .align = ui::Align::center})
+                            .text_size(12, 18)
+                            .colour(theme.text_faint));
+        return std::move(problem).child(ui::text_button("pv-again", translate("Reload"), true, theme)
+                                            .on_click(cx.listen([](MainWindow& in, Cx& again) {
+                                                refresh_browser(in, again, {});
+                                                again.notify();
+                                            })));
+    }
     // Pages expect a white sheet under them.
     Element view = ui::row()
                        .id("pv-frame")
@@ -409,10 +416,14 @@ TabHead browser_head(MainWindow& window, Cx& cx, std::string_view) {
 
 void browser_shown(MainWindow& window, Cx& cx, std::string_view) {
     const TaskPages::Known known = page_of(window);
-    if (!Browser::is_installed() || known.page) return;
-    if (!known.address.empty()) return;  // it comes back when it is drawn
+    if (known.page || !known.address.empty()) return;  // it comes back when it is drawn
     const std::string address = entry_address(window);
-    if (!address.empty() && Browser::of_window().reaches(address)) go_to(window, cx, address);
+    if (!address.empty() && Browser::of_window().reaches(address)) {
+        go_to(window, cx, address);
+    } else {
+        window.app.focus_composer = false;
+        window.memory.of<BrowserMemory>().wants_focus = true;
+    }
 }
 
 void refresh_browser(MainWindow& window, Cx&, std::string_view) {

@@ -15,7 +15,8 @@ struct BrowserMemory {
     ui::Entity<ui::TextInput> address = ui::make_text_input({.placeholder = "Enter URL or localhost port"_t});
     std::string written;  // the task and the address that the field was last given
     bool console = false;
-    ui::Focus page;  // a click in the page takes the keys from whatever was written in
+    bool wants_focus = false;  // the address, once it shows
+    ui::Focus page;            // a click in the page takes the keys from whatever was written in
     ui::Scroll lines, list;
     LocalServers servers;
     std::string entry, entry_of;  // a page among the project's own files, and the folder that was looked in

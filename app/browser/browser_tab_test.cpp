@@ -103,6 +103,16 @@ TEST_F(BrowserTab, WhatIsTypedIntoThePageGoesNowhereElse) {
     EXPECT_EQ(written(), "look");
 }
 
+TEST_F(BrowserTab, ANewOneTakesAnAddressAtOnce) {
+    begin();
+    main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"browser", {}}); });
+    settle();
+    window->type("localhost:3000");
+    window->key("enter");
+    EXPECT_EQ(TaskPages::of_window().of(main->app.current_thread_id).address, "http://localhost:3000");
+    EXPECT_EQ(written(), "");
+}
+
 TEST_F(BrowserTab, ItsButtonLeadsToTheServerThatTheTaskStarted) {
     begin();
     auto visit = [&](const char* address) {

@@ -5,6 +5,7 @@
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -188,6 +189,17 @@ TEST_F(PlayedBrowser, NobodyWaitsForOneThatIsSilent) {
     EXPECT_EQ(page->png(soon(), stop).error().name, "Cancelled");
     browser->stop();
     EXPECT_FALSE(page->now()->problem.empty());
+}
+
+TEST_F(PlayedBrowser, OneThatCantStartSaysWhy) {
+    const std::string program = home.write(
+        "chromium",
+        "#!/bin/sh\necho first >&2\necho '[7:7:0102/04:ERROR:x.cc:130] No usable sandbox!' >&2\necho >&2\n");
+    ASSERT_EQ(::chmod(program.c_str(), 0755), 0);
+    browser = std::make_unique<Browser>(program);
+    const auto page = open("http://localhost/good");
+    EXPECT_FALSE(page->loaded(soon(), Cancel::never()));
+    EXPECT_EQ(page->now()->last_words, "No usable sandbox!");
 }
 
 // The installed browser itself.

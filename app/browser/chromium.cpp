@@ -10,6 +10,7 @@
 #include "base/files/path.h"
 #include "base/process/program_on_path.h"
 #include "base/text/cut.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 
 namespace zelk::app {
@@ -74,8 +75,8 @@ Result<std::unique_ptr<Chromium>> Chromium::start(const std::string& program, co
     ::fcntl(answers.get(), F_SETFL, O_NONBLOCK);
     Child child = TRY(Child::start({.argv = arguments(program, profile, scale, closed_off),
                                     .out = Command::Stream::null,
-                                    .err = Command::Stream::null,
                                     .extra_fds = {{its_input.get(), 3}, {its_output.get(), 4}}}));
+    ::fcntl(child.err().get(), F_SETFL, O_NONBLOCK);
     return std::unique_ptr<Chromium>(new Chromium(std::move(child), std::move(ours), std::move(answers)));
 }
 
@@ -101,6 +102,26 @@ bool Chromium::has_more_to_write() const {
 void Chromium::write() {
     std::lock_guard lock(mutex_);
     unsent_.erase(0, put(unsent_));
+}
+
+void Chromium::read_words() {
+    constexpr size_t kMostWords = 8 << 10;
+    char bytes[kMostWords];
+    const ssize_t got = ::read(words_from_.get(), bytes, sizeof bytes);
+    if (got == 0) words_from_ = {};
+    if (got <= 0) return;
+    words_.append(bytes, static_cast<size_t>(got));
+    if (words_.size() > kMostWords) words_.erase(0, words_.size() - kMostWords);
+}
+
+std::string Chromium::last_words() {
+    for (int i = 0; i < 8; ++i) read_words();  // no pipe holds more
+    std::string_view line = trim(words_);
+    line = line.substr(line.rfind('\n') + 1);
+    // "[pid:thread:time:ERROR:file.cc:130] " comes first.
+    if (const size_t end = line.find("] "); line.starts_with('[') && end != line.npos)
+        line.remove_prefix(end + 2);
+    return one_line(line, 300);
 }
 
 bool Chromium::read(const std::function<void(json::Document)>& take) {

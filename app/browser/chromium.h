@@ -37,18 +37,27 @@ public:
     int writable_fd() const { return to_.get(); }
     bool has_more_to_write() const;
     void write();
+    int words_fd() const { return words_from_.get(); }
+    void read_words();  // what it tells people: all of it must be read, or it stands still
     // Hands out all messages that have come. False: it has ended.
     bool read(const std::function<void(json::Document)>& take);
+
+    std::string last_words();  // the last line of them, once it has ended
 
     pid_t pid() const { return child_.pid(); }
 
 private:
     Chromium(Child child, Fd to, Fd from)
-        : child_(std::move(child)), to_(std::move(to)), from_(std::move(from)) {}
+        : child_(std::move(child)),
+          to_(std::move(to)),
+          from_(std::move(from)),
+          words_from_(std::move(child_.err())) {}
     size_t put(std::string_view bytes) const;
 
     Child child_;
     const Fd to_, from_;
+    Fd words_from_;
+    std::string words_;
     mutable std::mutex mutex_;
     std::string unsent_;
     std::string message_;    // what has come of it

@@ -39,7 +39,9 @@ void note_kept_from(json::Writer& out, const std::vector<std::string>& hosts) {
 }
 
 std::string dom_of(BrowserPage& page, const PageState& now, const Cancel& stop) {
-    if (!now.problem.empty()) return json::quoted(now.problem.english);
+    if (!now.problem.empty())
+        return json::quoted(std::string(now.problem.english) + (now.last_words.empty() ? "" : " ") +
+                            now.last_words);
     const auto summary = page.summary(Deadline::in(kAnswers), stop);
     if (!summary) return json::quoted("");
     return json::Document::parse(*summary) ? *summary : json::quoted(*summary);
