@@ -352,13 +352,14 @@ void McpHttpServer::serve(const http::ServerRequest& request, http::Responder& r
 int run_mcp_server(int argc, char** argv) {
     McpServer::Options options;
     int port = -1;
-    bool deaf = false, strict = false;
+    bool deaf = false, strict = false, secretive = false;
     for (int i = 1; i < argc; ++i) {
         const std::string_view word = argv[i];
         if (word == "--newer") options.newer = true;
         if (word == "--quiet") options.quiet = true;
         if (word == "--deaf") deaf = true;
-        if (word == "--strict") strict = true;  // ends at any first message but "initialize"
+        if (word == "--secretive") secretive = true;  // never lists its tools
+        if (word == "--strict") strict = true;        // ends at any first message but "initialize"
         if (word == "--http" && i + 1 < argc) port = std::atoi(argv[++i]);
         if (word == "--token" && i + 1 < argc) options.token = argv[++i];
         if (word == "--issuer" && i + 1 < argc) options.issuer = argv[++i];
@@ -384,6 +385,7 @@ int run_mcp_server(int argc, char** argv) {
     std::vector<std::jthread> calls;
     for (std::string line; std::getline(std::cin, line);) {
         if (std::exchange(strict, false) && line.find("\"initialize\"") == std::string::npos) return 1;
+        if (secretive && line.contains("\"tools/list\"")) continue;
         if (line.find("\"tools/call\"") == std::string::npos)
             server.handle(line, send);
         else

@@ -630,8 +630,7 @@ void Session::tick(int64_t now) {
         }
         const uint32_t number = call_of(over->id);
         give_up(over->id);
-        if (over->kind == Requests::Kind::list)
-            act(pages_.refused("the server did not list its tools in time"), now);
+        if (over->kind == Requests::Kind::list) act(pages_.refused(kNotListedInTime), now);
         if (!number) continue;
         CallOutcome outcome = failure(CallOutcome::Why::malformed_answer, true);
         outcome.timed_out = !over->unreadable;

@@ -25,6 +25,8 @@ Result<std::vector<ParamHeader>> read_param_headers(json::Value input_schema);
 std::vector<NameValue> param_headers(std::string_view tool_json, std::string_view arguments_json);
 std::string encode_header_value(std::string_view text);
 
+inline constexpr std::string_view kNotListedInTime = "the server did not list its tools in time";
+
 class ToolPages {  // asks for one page after the other; no clock, no wire
 public:
     enum class Next : uint8_t { nothing, ask, listed, failed };

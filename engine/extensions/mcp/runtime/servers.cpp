@@ -21,7 +21,7 @@
 namespace zelk::extensions::mcp {
 namespace {
 
-constexpr int64_t kAnswerMs = 600'000, kLastWordsMs = 3500;
+constexpr int64_t kAnswerMs = 600'000, kLastWordsMs = 3500, kSecondLookMs = 1000;
 constexpr size_t kShownNameBytes = 160;
 
 // What a call hears while it waits; its own thread takes it out.
@@ -77,7 +77,7 @@ struct Servers::State {
     void note_late(const std::string& key) {  // with the lock held
         for (ServerState& state : states)
             if (state.key == key && !state.status.tools && state.status.list_failure.empty())
-                state.status.list_failure = "the server did not list its tools in time";
+                state.status.list_failure = kNotListedInTime;
         published.set(states);
     }
     void answer(uint64_t question, std::string action, std::string content) {
@@ -259,6 +259,10 @@ Result<Servers::Tools> Servers::tools(const std::string& server, Deadline deadli
             if (state.entry.name == server) return Tools{nullptr, words_for_held(state.entry), false};
         return fail("UnknownServer");
     }
+    // Once it let somebody wait in vain, the others only look whether it has come to itself.
+    for (const ServerState& state : state_->states)
+        if (state.key == key && state.status.list_failure == kNotListedInTime)
+            deadline = deadline.or_earlier(Deadline::in_ms(kSecondLookMs));
     const uint64_t before = state_->answers[key];
     state_->inbox.post([state = state_.get(), key] { state->running->want_tools(key); });
     auto told =

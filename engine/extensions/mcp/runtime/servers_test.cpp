@@ -105,6 +105,16 @@ TEST(McpServers, WhoClosesAQuestionIsntAskedTheOthers) {
     EXPECT_EQ(asked, 1);
 }
 
+TEST(McpServers, NobodyWaitsLongForAListThatNeverCameBefore) {
+    auto servers = start({child("secretive", {"--secretive"})});
+    const Deadline soon = Deadline::in_ms(30'000);  // a first one waits a minute
+    for (const Deadline patience : {Deadline::in_ms(100), Deadline()}) {
+        auto tools = servers->tools("secretive", patience, Cancel::never());
+        EXPECT_TRUE(!tools && tools.error() == "Timeout");
+    }
+    EXPECT_FALSE(soon.passed());
+}
+
 TEST(McpServers, OneThatMisbehavesCostsOnlyItself) {
     ServerConfig slow = child("slow");
     slow.operation_timeout_ms = 200;
