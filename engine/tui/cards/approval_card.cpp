@@ -35,6 +35,10 @@ Style bold(Style style) {
     return style;
 }
 
+bool fits(const Line& row) {
+    return std::ranges::none_of(row, [](const Span& span) { return span.text.contains("…"); });
+}
+
 Line dashed_rule(int columns, const Theme& theme) {
     std::string dashes;
     for (int i = 0; i < columns; ++i) dashes += "┄";
@@ -214,12 +218,30 @@ std::vector<Line> ApprovalCard::reason_rows(int columns, const Theme& theme) con
     return rows;
 }
 
-Line ApprovalCard::option_row(size_t index, int columns, const Theme& theme, Attention attention) const {
+// One for each, or more where long ones need it and `most` allows it.
+std::vector<Line> ApprovalCard::option_rows(int columns, const Theme& theme, Attention attention,
+                                            int most) const {
+    std::vector<Line> rows;
+    for (const bool wraps : {true, false}) {
+        rows.clear();
+        for (size_t i = 0; i < options_.size(); ++i) add_option(i, columns, theme, attention, wraps, rows);
+        if (static_cast<int>(rows.size()) <= most) break;
+    }
+    return rows;
+}
+
+void ApprovalCard::add_option(size_t index, int columns, const Theme& theme, Attention attention, bool wraps,
+                              std::vector<Line>& rows) const {
     const Option& option = options_[index];
     const bool selected = index == selected_ && !is_beside(attention);
     const Style& look = selected ? theme.tag : is_beside(attention) ? theme.dim : theme.text;
     Line row{{selected ? "  ❯ " : "    ", theme.tag, {}}};
     append(row, fmt::format("{}{}", index + 1, change() ? "  " : ". "), selected ? theme.tag : theme.dim);
+    if (wraps && option.choice == Choice::always) {  // how far it goes stands at its end
+        const std::string below(static_cast<size_t>(line_width(row)), ' ');
+        return wrap({{option.label, look, {}}},
+                    {.columns = columns, .first = std::move(row), .rest = {{below, {}, {}}}}, rows);
+    }
     append(row, option.label, look);
     const int room = columns - line_width(row) - 3;
     if (selected && amending_) {
@@ -234,7 +256,7 @@ Line ApprovalCard::option_row(size_t index, int columns, const Theme& theme, Att
     } else if (!option.note.empty() && room > 0) {
         append(row, ", " + end_of(printable(option.note.text(), Keep::prose), room), theme.dim);
     }
-    return fit_line(std::move(row), columns);
+    rows.push_back(fit_line(std::move(row), columns));
 }
 
 Line ApprovalCard::hints(int columns, const Theme& theme, Attention attention) const {
@@ -269,12 +291,13 @@ ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& 
     std::vector<Line> question = question_rows(columns, theme, true);
     std::vector<Line> reasons = reason_rows(columns, theme);
     const std::vector<Line>& request = request_rows(columns, theme);
+    std::vector<Line> options = option_rows(columns, theme, attention, max_rows / 3);
     scrolls_ = false;
 
     // What is to be done takes the room of the blank rows first, then of what only frames it.
     auto room_left = [&](int frame) {
         return max_rows - frame -
-               static_cast<int>(question.size() + reasons.size() + request.size() + options_.size());
+               static_cast<int>(question.size() + reasons.size() + request.size() + options.size());
     };
     int free = room_left(4);
     const bool dense = free < 0;
@@ -301,7 +324,7 @@ ApprovalCard::View ApprovalCard::view(Size terminal, int max_rows, const Theme& 
                          {}}});
     blank(rows, true);
     if (change()) move_into(rows, std::move(question)), move_into(rows, std::move(reasons));
-    for (size_t i = 0; i < options_.size(); ++i) rows.push_back(option_row(i, columns, theme, attention));
+    move_into(rows, std::move(options));
     blank(rows, tall);
     if (!dense) rows.push_back(rule_row(columns, theme));
     rows.push_back(hints(columns, theme, attention));
@@ -314,7 +337,8 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
     const std::vector<Line>& request = request_rows(columns, theme);
     const bool blanks = height >= kScreenWithBlanks;
     const bool controls = height >= (change() ? kScreenWithReview : kScreenWithHead);
-    std::vector<Line> head, foot;
+    std::vector<Line> head, foot, options = option_rows(columns, theme, attention, height / 4);
+    const bool all_choices = height >= static_cast<int>(options.size()) && std::ranges::all_of(options, fits);
     if (controls) {
         std::vector<Line> question = question_rows(columns, theme, false);
         move_into(question, reason_rows(columns, theme));
@@ -331,7 +355,7 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
         }
         if (blanks) foot.emplace_back();
     }
-    for (size_t i = 0; i < options_.size(); ++i) foot.push_back(option_row(i, columns, theme, attention));
+    move_into(foot, std::move(options));
     if (controls) {
         if (blanks) foot.emplace_back();
         foot.push_back(rule_row(columns, theme));
@@ -354,19 +378,13 @@ std::vector<Line> ApprovalCard::screen(Size terminal, const Theme& theme, Attent
 
     std::vector<Line> rows = std::move(head);
     const auto from = request.begin() + first;
-    const auto fits = [](const Line& row) {
-        return std::ranges::none_of(row, [](const Span& span) { return span.text.contains("…"); });
-    };
     const auto changed = [&](const Line& row) {
         return !row.empty() && (row[0].style == theme.added_marker || row[0].style == theme.removed_marker);
     };
     on_screen_ = {.file_named = change() && controls && fits(foot[1]),
-                  .all_choices = true,
+                  .all_choices = all_choices,
                   .change_seen = change() && std::any_of(from, from + shown, changed),
                   .scrolls = scrolls_};
-    for (size_t i = 0; i < options_.size(); ++i)
-        on_screen_.all_choices &=
-            height > static_cast<int>(i) && fits(option_row(i, columns, theme, attention));
     const auto count = [&](const std::string& text) {
         rows.push_back({{one_line("  " + text, columns), theme.warning, {}}});
     };

@@ -48,7 +48,9 @@ private:
     std::vector<Line> question_rows(int columns, const Theme& theme, bool names_file) const;
     std::vector<Line> reason_rows(int columns, const Theme& theme) const;
     Line title_row(int columns, const Theme& theme) const;
-    Line option_row(size_t index, int columns, const Theme& theme, Attention attention) const;
+    std::vector<Line> option_rows(int columns, const Theme& theme, Attention attention, int most) const;
+    void add_option(size_t index, int columns, const Theme& theme, Attention attention, bool wraps,
+                    std::vector<Line>& rows) const;
     Line hints(int columns, const Theme& theme, Attention attention) const;
     bool can_amend() const;
     const policy::FileMutation* change() const {  // of a file; null: the request is something else

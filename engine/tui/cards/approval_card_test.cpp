@@ -52,6 +52,14 @@ TEST(ApprovalCard, AnswersWithTheChoiceAndItsNote) {
     EXPECT_FALSE(command_card("make").key(typed("y")));  // text is for the composer
 }
 
+TEST(ApprovalCard, SaysInFullWhatHoldsForLonger) {
+    ApprovalCard card = command_card("make");
+    const Theme& theme = built_in_theme(true);
+    for (const std::vector<Line>& rows : {card.view({24, 24}, 20, theme).rows, card.screen({24, 24}, theme)})
+        EXPECT_NE(text_of(rows).find(" Yes, and don't\n       ask again\n"), std::string::npos)
+            << text_of(rows);
+}
+
 TEST(ApprovalCard, TellsOnceThatANoteIsFull) {
     ApprovalCard card = command_card("make");
     ASSERT_TRUE(card.view({80, 24}, 20, built_in_theme(true)).whole);
