@@ -91,6 +91,30 @@ TEST_F(TidesCommand, TellWhatTheirAccessRefused) {
                     .contains(R"("refused":"Running mysql --password=[redacted]"})"));
 }
 
+// A right to edit is none to run, nor one to read is one to keys.
+TEST_F(TidesCommand, GetAtNoKeysAndAtNothingThatStartsPrograms) {
+    use_model(zelk.home, model.url("/v1"));
+    zelk.home.write(".ssh/id_rsa", "the key");
+    const std::string hook = zelk.home / ".git/hooks/pre-commit";
+    struct Case {
+        std::string access, prompt;
+        bool refused;
+    };
+    for (const Case& c : {Case{"read", "read .ssh/id_rsa", true},
+                          {"edit", "write " + hook + " x", true},
+                          {"edit", "write notes.txt x", false},
+                          {"full", "write " + hook + " x", false}}) {
+        add_due(c.prompt);
+        ASSERT_EQ(zelk.run({"tides", "access", "tide-1", c.access}).end.value, 0);
+        EXPECT_EQ(zelk.run({"tides", "run", "tide-1"}).end.value, 0);
+        const std::string event = zelk.home.read(".zelk/monitors/last_event.json");
+        EXPECT_EQ(event.contains("refused"), c.refused) << c.access << " " << c.prompt << " " << event;
+        if (c.refused) {
+            EXPECT_NE(::access(hook.c_str(), F_OK), 0);
+        }
+    }
+}
+
 // The engine's own commands ask nobody, as people type them.
 TEST_F(TidesCommand, TypeNoCommandThatWouldGoBeyondTheirRights) {
     use_model(zelk.home, model.url("/v1"));

@@ -278,9 +278,11 @@ std::string answer_for_tide(std::string_view access, json::Value params) {
     const json::Value call = params["toolCall"];
     if (call["_meta"]["zelk"]["question"].boolean().value_or(false)) return std::string(kCancelled);
     const std::string_view kind = call["kind"].text(), level = tide_access(access);
-    const bool allowed =
-        access != kNone && (level == "full" || is_one_of(kind, {"read", "fetch", "think", "search"}) ||
-                            (level == "edit" && is_one_of(kind, {"edit", "move", "delete"})));
+    // Nobody looks at it, and who may edit would soon run what they like.
+    const bool guarded = call["_meta"]["zelk"]["guarded"].boolean().value_or(false);
+    const bool in_reach = is_one_of(kind, {"read", "fetch", "think", "search"}) ||
+                          (level == "edit" && is_one_of(kind, {"edit", "move", "delete"}));
+    const bool allowed = access != kNone && (level == "full" || (in_reach && !guarded));
     for (json::Value option : params["options"].items()) {
         if (option["kind"].text() != (allowed ? "allow_once" : "reject_once")) continue;
         if (!option["optionId"].string()) break;

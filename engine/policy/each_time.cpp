@@ -102,6 +102,18 @@ bool reaches_own_files(const Action& action, const Permissions& permissions) {
     return rule_decision(permissions.rules, action, path, context) != PermissionRule::Decision::allow;
 }
 
+bool is_guarded(const Action& action, const Permissions& permissions) {
+    const Places places(permissions);
+    auto guarded = [&](const Action& part) {
+        if (auto* change = std::get_if<FileMutation>(&part.detail))
+            return places.to_write(change->path) != Guard::none;
+        return part.read_only && std::ranges::any_of(part.targets, [&](const std::string& target) {
+                   return target.starts_with('/') && places.to_read(target) != Guard::none;
+               });
+    };
+    return guarded(action) || std::ranges::any_of(action.more, guarded);
+}
+
 bool needs_each_yes(const Action& action) {
     if (auto* run = std::get_if<CommandAction>(&action.detail)) return run->reload || reaches(*run);
     if (auto* typed = std::get_if<TypedInput>(&action.detail)) return reaches(command_of(*typed));

@@ -8,6 +8,10 @@ namespace zelk::policy {
 // a rule that names the very file.
 bool reaches_own_files(const Action& action, const Permissions& permissions);
 
+// Whether it reads keys or writes what something else will run: files that no right to read or to edit
+// covers, unless a person, a review or a rule says yes to these.
+bool is_guarded(const Action& action, const Permissions& permissions);
+
 // Whether a yes holds for this call only: for those, and for places that something else trusts.
 bool needs_each_yes(const Action& action);
 

@@ -14,6 +14,7 @@
 #include "engine/conversation/usage.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/asked_parts.h"
+#include "engine/policy/each_time.h"
 #include "engine/server/plain_text.h"
 #include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/wording/titles.h"
@@ -50,7 +51,7 @@ std::string_view judged_place(const policy::Action& action) {
 }
 
 std::string permission_params(std::string_view session_id, const policy::ApprovalRequest& request,
-                              std::string_view card) {
+                              std::string_view card, const policy::Permissions& permissions) {
     const policy::Action& action = request.action;
     std::string detail = request.reason;
     if (!request.subagent.empty())
@@ -79,6 +80,7 @@ std::string permission_params(std::string_view session_id, const policy::Approva
     }
     writer.key("_meta").begin_object().key("zelk").begin_object().key("asked");
     conversation::write_asked_parts(writer, policy::asked_parts(action));
+    if (policy::is_guarded(action, permissions)) writer.member("guarded", true);
     writer.end_object().end_object();
     writer.end_object().key("options").begin_array();
     add_option(writer, "allow_once", "Allow once");
@@ -364,8 +366,8 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     call.arguments_json = action.arguments_json;
     // The question stands on the call's card.
     cards_->announce(call, request.title, std::get_if<policy::McpIdentity>(&action.detail));
-    const auto answer =
-        ask_person([&](int64_t) { return permission_params(session_id_, request, call.id); }, cancel);
+    const auto answer = ask_person(
+        [&](int64_t) { return permission_params(session_id_, request, call.id, *access_->now()); }, cancel);
     using enum ApprovalAnswer::Choice;
     const ApprovalAnswer approval{.choice = answer ? read_choice(*answer) : deny};
     const bool allowed = approval.choice == once || approval.choice == always;
