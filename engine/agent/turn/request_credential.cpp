@@ -56,8 +56,9 @@ SessionText RequestCredential::notice(const providers::ModelFailure& refusal) co
     if (refusal.http_status != 401 || !refusal.message.empty()) return notice;
     // Which one it was, and what repairs it.
     notice.detail = std::exchange(
-        notice.text, providers::refused_credential_text(turn_.model.credential.source,
-                                                        turn_.session.settings->now()->settings));
+        notice.text,
+        providers::refused_credential_text(turn_.model.credential.source, turn_.session.route.model.provider,
+                                           turn_.session.settings->now()->settings));
     return notice;
 }
 

@@ -424,7 +424,8 @@ TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
         ModelFailure failure;
         std::string_view error, heard;
     };
-    const std::string refused = providers::refused_credential_text(CredentialSource::configured, {});
+    const std::string refused = providers::refused_credential_text(
+        CredentialSource::configured, session.route.model.provider, session.settings->now()->settings);
     for (const Case& c :
          {Case{refusal(401, R"({"error":{"message":"Bad key","code":"no_key"}})", unauthorized),
                "ProviderError", refused},

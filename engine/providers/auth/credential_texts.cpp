@@ -7,6 +7,7 @@
 #include "base/process/environment.h"
 #include "base/text/display.h"
 #include "engine/config/mods/installed.h"
+#include "engine/config/provider_keys.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/gateway/endpoint.h"
@@ -123,7 +124,9 @@ std::string_view credential_label(CredentialSource source, const config::Setting
     return "configured provider";
 }
 
-std::string refused_credential_text(CredentialSource source, const config::Settings& settings) {
+std::string refused_credential_text(CredentialSource source, const ProviderRef& provider,
+                                    const config::Settings& settings) {
+    const config::Connection* connection = config::find_connection(settings.connections, provider.connection);
     std::string hint = "Run /provider to repair this source.";
     switch (source) {
         case CredentialSource::zelk_login: hint = "Run /login to repair this source."; break;
@@ -138,7 +141,10 @@ std::string refused_credential_text(CredentialSource source, const config::Setti
             break;
         case CredentialSource::host_managed: hint = "Authentication is managed by the host."; break;
         case CredentialSource::configured:
-            hint = "Check the connection's auth in " + config::user_settings_label() + ".";
+            hint = connection && config::asks_for_saved_key(*connection)
+                       ? "Save another key for " + printable(connection->id) +
+                             " through /login, or in Settings, Providers."
+                       : "Check the connection's auth in " + connection_place(connection) + ".";
             break;
         default: break;
     }

@@ -20,7 +20,8 @@ std::string_view credential_label(CredentialSource source, const config::Setting
 
 // "Codex subscription authentication failed · HTTP 401 · Reconnect Codex through /login to repair this
 // source."
-std::string refused_credential_text(CredentialSource source, const config::Settings& settings);
+std::string refused_credential_text(CredentialSource source, const ProviderRef& provider,
+                                    const config::Settings& settings);
 
 // The sentence for an error that resolve_provider_credential answers; empty for others.
 std::string credential_error_text(std::string_view error_name);

@@ -133,6 +133,17 @@ TEST_F(Credentials, ConnectionsAuthenticateAsTheyAreDeclaredNow) {
 }
 
 TEST_F(Credentials, SayWhichOneFailed) {
+    // A pasted key isn't in the file that declares its connection.
+    settings.connections = {
+        {.id = "one", .auth = config::Connection::Auth::command, .command = {"zelk", "provider-key", "one"}},
+        {.id = "two", .auth = config::Connection::Auth::bearer}};
+    for (const auto& [id, repair] : {std::pair("one", "Save another key for one through /login"),
+                                     {"two", "Check the connection's auth in "}}) {
+        const std::string text = refused_credential_text(
+            CredentialSource::configured, {.kind = ProviderKind::connection, .connection = id}, settings);
+        EXPECT_TRUE(text.contains(repair)) << text;
+    }
+
     using enum CredentialSource;
     struct Case {
         ProviderKind provider;
