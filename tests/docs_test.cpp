@@ -8,6 +8,7 @@
 #include "base/files/file.h"
 #include "base/process/child.h"
 #include "base/text/cut.h"
+#include "base/text/replace_all.h"
 #include "tests/built_program.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
@@ -43,12 +44,6 @@ std::vector<Block> blocks_of(std::string_view page) {
     return blocks;
 }
 
-std::string with(std::string text, std::string_view what, std::string_view instead) {
-    for (size_t at = 0; (at = text.find(what, at)) != text.npos; at += instead.size())
-        text.replace(at, what.size(), instead);
-    return text;
-}
-
 // Who follows a page from its top to its end, with a model that answers, gets no failure: each file does what
 // it is for, and each command runs.
 TEST(Docs, DoWhatTheySay) {
@@ -81,7 +76,7 @@ TEST(Docs, DoWhatTheySay) {
             SCOPED_TRACE(page.filename().string() + ":" + std::to_string(block.line));
             std::string text = block.text;
             for (std::string_view address : {"http://127.0.0.1:8091", "https://api.openai.com"})
-                text = with(text, address, model.url());
+                replace_all(text, address, model.url());
             if (block.kind == "json") {
                 ASSERT_FALSE(block.place.empty()) << "which file is it for?";
                 home.write(block.place.starts_with("~/") ? block.place.substr(2) : "project/" + block.place,

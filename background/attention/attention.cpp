@@ -77,17 +77,17 @@ constexpr std::string_view kTasks =
 
 int64_t moment(const Statement& row, int column) { return std::max<int64_t>(row.integer(column), 0); }
 
+std::string normalize_task_priority(std::string_view priority) {
+    std::string word = lower_ascii(trim(priority));
+    return is_one_of(word, {"low", "high", "urgent"}) ? word : "medium";
+}
+
 }  // namespace
 
 std::string normalize_task_status(std::string_view status) {
     const std::string word = lower_ascii(trim(status));
     if (is_one_of(word, {"done", "complete", "completed"})) return "done";
     return is_one_of(word, {"doing", "in_progress", "in progress"}) ? "in_progress" : "todo";
-}
-
-std::string normalize_task_priority(std::string_view priority) {
-    std::string word = lower_ascii(trim(priority));
-    return is_one_of(word, {"low", "high", "urgent"}) ? word : "medium";
 }
 
 std::string_view next_status(std::string_view status) {

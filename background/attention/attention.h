@@ -95,7 +95,6 @@ private:
 };
 
 std::string normalize_task_status(std::string_view status);
-std::string normalize_task_priority(std::string_view priority);
 std::string_view next_status(std::string_view status);  // of a task or a row
 
 }  // namespace zelk::background

@@ -13,6 +13,7 @@
 #include "base/process/environment.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 
 namespace zelk::background {
@@ -204,7 +205,7 @@ json::Document read_claude_config() {
 // As that program may have written it, on any system.
 std::string normalize_trust_path(std::string_view path) {
     constexpr std::string_view kLongPath = R"(\\?\)";
-    while (path.starts_with(kLongPath)) path.remove_prefix(kLongPath.size());
+    while (take_start(path, kLongPath)) {}
     std::string plain = to_valid_utf8(path);
     std::ranges::replace(plain, '\\', '/');
     while (plain.ends_with('/')) plain.pop_back();

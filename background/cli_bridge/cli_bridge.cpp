@@ -12,6 +12,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "base/trace/trace.h"
 #include "engine/config/agent_bridge.h"
 #include "engine/config/words.h"
@@ -67,12 +68,6 @@ std::optional<std::string_view> behind_secret(std::string_view target, std::stri
     const size_t slash = target.find('/');
     if (slash == target.npos || !same_secret(target.substr(0, slash), secret)) return {};
     return target.substr(slash + 1);
-}
-
-bool take_prefix(std::string_view& text, std::string_view prefix) {
-    if (!text.starts_with(prefix)) return false;
-    text.remove_prefix(prefix.size());
-    return true;
 }
 
 void refuse(http::Responder& out, int status, std::string_view message) {
@@ -228,8 +223,8 @@ void CliBridge::answer(const http::ServerRequest& request, http::Responder& out)
     std::string_view path = behind_secret(request.target, secret_).value_or("");
     const CliKind* route = nullptr;
     for (const CliKind& kind : kKinds)
-        if (!route && take_prefix(path, std::string(names_of(kind).family) + "/")) route = &kind;
-    take_prefix(path, "v1/");
+        if (!route && take_start(path, std::string(names_of(kind).family) + "/")) route = &kind;
+    take_start(path, "v1/");
     if (request.method == "GET" && path == "ping") {
         std::string body;
         json::Writer(body).begin_object().member("service", kService).end_object();

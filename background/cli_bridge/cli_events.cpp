@@ -4,6 +4,7 @@
 
 #include "base/json/values.h"
 #include "base/text/cut.h"
+#include "base/text/replace_all.h"
 
 namespace zelk::background {
 namespace {
@@ -83,7 +84,7 @@ ReplyPiece tool_activity_line(CliKind cli, std::string_view name, Value input) {
     std::string shown(name);
     if (name.starts_with(kServerTool)) {
         shown.erase(0, kServerTool.size());
-        for (size_t at; (at = shown.find("__")) != shown.npos;) shown.replace(at, 2, " ");
+        replace_all(shown, "__", " ");
     }
     if (shown.empty()) shown = "tool";
     return {reasoning,

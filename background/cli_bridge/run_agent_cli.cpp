@@ -281,8 +281,6 @@ private:
     CliFailure failure_;
 };
 
-}  // namespace
-
 std::vector<std::string> cli_arguments(const CliBridgeRequest& request, const std::string& image_folder) {
     std::vector<std::string> words = {request.program};
     auto add = [&](std::initializer_list<std::string_view> more) {
@@ -311,6 +309,8 @@ std::vector<std::string> cli_arguments(const CliBridgeRequest& request, const st
     if (!image_folder.empty()) add({"--add-dir", image_folder});
     return words;
 }
+
+}  // namespace
 
 void run_agent_cli(const CliBridgeRequest& request, ChatReply& reply, const CliPatience& patience) {
     ImageFolder images;

@@ -14,6 +14,4 @@ struct CliPatience {
 // is complete, the client has gone, or the bridge stops.
 void run_agent_cli(const CliBridgeRequest& request, ChatReply& reply, const CliPatience& patience = {});
 
-std::vector<std::string> cli_arguments(const CliBridgeRequest& request, const std::string& image_folder);
-
 }  // namespace zelk::background

@@ -101,8 +101,7 @@ bool has_maker_worked(const CrewRelay& relay) {
 
 std::string goal_of(const CrewRelay& relay) { return clip_chars(trim_white_space(relay.goal), 4000); }
 
-}  // namespace
-
+// What the mate reads. `review`: the file with the diff to review, if any.
 std::string leg_prompt(const CrewRelay& relay, const std::string& review, bool nothing_changed) {
     const RelayMate& mate = relay.mates[relay.step->mate];
     std::string text = "You are " + clip_chars(flatten_to_line(mate.name), 60) + ", ";
@@ -128,6 +127,8 @@ std::string leg_prompt(const CrewRelay& relay, const std::string& review, bool n
         "```baton\n{\"status\":\"pass\",\"note\":\"\",\"files\":[],\"problem\":\"\"}\n```";
     return text;
 }
+
+}  // namespace
 
 RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, const AppStore& store,
                        FolderClaims& claims, const Cancel& stop, const LegWatcher& watcher) {

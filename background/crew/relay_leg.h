@@ -17,7 +17,4 @@ struct LegWatcher {  // called from other threads
 RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, const AppStore& store,
                        FolderClaims& claims, const Cancel& stop, const LegWatcher& watcher = {});
 
-// What the mate reads. `review`: the file with the diff to review, if any.
-std::string leg_prompt(const CrewRelay& relay, const std::string& review, bool nothing_changed);
-
 }  // namespace zelk::background

@@ -396,6 +396,17 @@ std::vector<std::string> split_bubbles(std::string_view text) {
     return bubbles;
 }
 
+RunOrder talk_order(const TalkJob& job) {
+    return {.folder = job.folder.empty() ? desk() : job.folder,
+            .prompt = job.notice ? notice_prompt(job) : message_prompt(job),
+            .model = job.model,
+            .system = system_text(job),
+            .images = job.message ? job.message->files : std::vector<std::string>(),
+            .readable = job.message ? job.message->files : std::vector<std::string>(),
+            .read_only = true,
+            .most_steps = 10};
+}
+
 }  // namespace
 
 std::optional<CrewNotice> relay_ending(const CrewRelay& relay) {
@@ -450,17 +461,6 @@ bool is_delegated(const CrewMessage& message) {
 std::string_view shown_text(const CrewMessage& message) {
     const std::string_view text = message.text;
     return is_delegated(message) ? text.substr(kDelegated.size()) : text;
-}
-
-RunOrder talk_order(const TalkJob& job) {
-    return {.folder = job.folder.empty() ? desk() : job.folder,
-            .prompt = job.notice ? notice_prompt(job) : message_prompt(job),
-            .model = job.model,
-            .system = system_text(job),
-            .images = job.message ? job.message->files : std::vector<std::string>(),
-            .readable = job.message ? job.message->files : std::vector<std::string>(),
-            .read_only = true,
-            .most_steps = 10};
 }
 
 RunEnd run_crew_talk(const TalkJob& job, const AppStore& store, const Cancel& stop,

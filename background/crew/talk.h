@@ -36,7 +36,6 @@ struct TalkJob {
 // One answer, by a teammate who may only read. Blocks.
 RunEnd run_crew_talk(const TalkJob& job, const AppStore& store, const Cancel& stop,
                      const std::function<void(const ToolActivity&)>& on_activity);
-RunOrder talk_order(const TalkJob& job);  // what they read
 
 // An answer as messages: three at most.
 struct ChatAnswer {

@@ -170,8 +170,7 @@ bool is_small_talk(std::string_view prompt) {
                       "hey there", "hello there", "good morning", "good evening"});
 }
 
-}  // namespace
-
+// {"model":…,"ok":true,"answer":…}, or why there is none.
 std::string ask_model_once(const ModelCallTarget& target, std::string_view prompt, const Cancel& stop) {
     const Reply reply = exchange(target, prompt, stop);
     std::string text;
@@ -181,6 +180,8 @@ std::string ask_model_once(const ModelCallTarget& target, std::string_view promp
     out.end_object();
     return text;
 }
+
+}  // namespace
 
 std::string ask_team(json::Value input, const AppStore& store, const Cancel& stop) {
     if (!store.flag("agent_team")) return "Agent Team is turned off in Settings -> Agent & Runtime.";

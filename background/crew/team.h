@@ -12,8 +12,6 @@ struct ModelCallTarget {
     std::string label, base_url, model, key;
     enum class Protocol : uint8_t { chat_completions, messages, generate_content } protocol{};
 };
-// {"model":…,"ok":true,"answer":…}, or why there is none.
-std::string ask_model_once(const ModelCallTarget& target, std::string_view prompt, const Cancel& stop);
 
 // The answer to a call of the tool `team_ask`: always a text for the agent.
 std::string ask_team(json::Value input, const AppStore& store, const Cancel& stop);

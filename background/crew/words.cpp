@@ -1,6 +1,7 @@
 #include "background/crew/words.h"
 
 #include "base/text/characters.h"
+#include "base/text/replace_all.h"
 #include "base/text/utf8.h"
 
 namespace zelk::background {
@@ -49,7 +50,7 @@ std::string flatten_to_line(std::string_view text) {
         blank = false;
         append_utf8(line, step.character);
     }
-    for (size_t at = 0; (at = line.find("```", at)) != line.npos; at += 3) line.replace(at, 3, "'''");
+    replace_all(line, "```", "'''");
     return line;
 }
 

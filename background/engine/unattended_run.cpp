@@ -15,6 +15,7 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/take_start.h"
 
 namespace zelk::background {
 namespace {
@@ -93,7 +94,7 @@ std::string failure_words(std::string_view failure, std::string_view told) {
         line = trim(line);
         if (reason.empty() || line.starts_with(kBefore)) reason = line;
     }
-    while (reason.starts_with(kBefore)) reason.remove_prefix(kBefore.size());
+    while (take_start(reason, kBefore)) {}
     if (!reason.empty()) return std::string(first_characters(reason, 400));
     const bool is_named = !failure.empty() && failure != "error";
     return is_named ? error_notice(failure) : "The engine stopped without a reason.";

@@ -24,6 +24,7 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
+#include "base/text/replace_all.h"
 #include "base/text/utf8.h"
 #include "engine/conversation/context_blocks.h"
 
@@ -260,7 +261,7 @@ public:
                 const auto workspace = document(file.path);
                 std::string folder(workspace ? workspace->root()["folder"].text() : "");
                 if (folder.starts_with("file://")) folder.erase(0, 7);
-                for (size_t at = 0; (at = folder.find("%20", at)) != folder.npos;) folder.replace(at, 3, " ");
+                replace_all(folder, "%20", " ");
                 if (is_folder(folder)) reader_.project(std::move(folder));
             }
         }

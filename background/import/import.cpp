@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <set>
+#include <string>
 
 #include "background/store/project_folder.h"
 #include "base/crypto/hash.h"
@@ -135,6 +136,12 @@ Result<void> make_anew(SessionStore& store, const Folder& old, const std::string
     return root->remove_tree(aside);
 }
 
+// The same whenever that file is imported.
+std::string imported_session_id(const HistorySource& source, std::string_view path) {
+    return fmt::format("imp-{}-{}", source.id,
+                       sha256_hex(std::string(source.id).append(":").append(path)).substr(0, 12));
+}
+
 Result<void> import_one(const HistorySource& source, SessionStore& sessions, const History& history,
                         Projects& projects, ImportCounts& counts) {
     const std::string id = imported_session_id(source, history.source);
@@ -152,11 +159,6 @@ Result<void> import_one(const HistorySource& source, SessionStore& sessions, con
 }
 
 }  // namespace
-
-std::string imported_session_id(const HistorySource& source, std::string_view path) {
-    return fmt::format("imp-{}-{}", source.id,
-                       sha256_hex(std::string(source.id).append(":").append(path)).substr(0, 12));
-}
 
 Result<ImportCounts> import_histories(const HistorySource* only, AppStore& store, const Cancel& stop) {
     const auto sessions = SessionStore::of_home();

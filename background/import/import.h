@@ -1,5 +1,4 @@
 #pragma once
-#include <string>
 #include <vector>
 
 #include "background/import/histories.h"
@@ -19,7 +18,5 @@ struct HistoryCounts {
     size_t projects = 0, sessions = 0;
 };
 std::vector<HistoryCounts> count_histories(const AppStore& store, const Cancel& stop);  // for each source
-
-std::string imported_session_id(const HistorySource& source, std::string_view path);  // always the same
 
 }  // namespace zelk::background

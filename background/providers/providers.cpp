@@ -169,6 +169,11 @@ ConfiguredProvider connection(std::string_view id, json::Value entry, const json
     return provider;
 }
 
+// Nothing can be saved before set_settings_aside().
+bool is_damaged_settings(const Error& error) {
+    return error == "InvalidSettingsFormat" || error == "SettingsPrimaryTooLarge";
+}
+
 Result<void> save(const config::SettingsChange& change) {
     auto written = config::write_settings(change);
     if (written) return {};
@@ -188,10 +193,6 @@ Result<void> check_key(std::string_view key) {
 }
 
 }  // namespace
-
-bool is_damaged_settings(const Error& error) {
-    return error == "InvalidSettingsFormat" || error == "SettingsPrimaryTooLarge";
-}
 
 bool are_settings_damaged() {
     if (read_engine_settings().root() || !is_in_state_folder("settings.json")) return false;

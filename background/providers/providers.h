@@ -76,8 +76,7 @@ Result<void> save_connection(std::string_view id, std::string connection, std::s
 Result<void> save_key(std::string_view id, std::string_view key);
 Result<void> remove_key(std::string_view id);  // the connection stays
 
-bool is_damaged_settings(const Error& error);  // nothing can be saved before set_settings_aside()
-bool are_settings_damaged();                   // they are there, and would answer so
+bool are_settings_damaged();  // they are there, and would answer so
 Result<void> remove_provider(std::string_view id);
 Result<void> choose_provider(std::string_view id);  // new tasks use it
 

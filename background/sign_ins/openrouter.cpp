@@ -2,6 +2,7 @@
 #include "base/json/writer.h"
 #include "base/net/browser_call.h"
 #include "base/text/interface_language.h"
+#include "base/text/take_start.h"
 #include "engine/config/key_files.h"
 
 namespace zelk::background {
@@ -13,8 +14,7 @@ constexpr int64_t kPatienceMs = 300'000, kAnswerMs = 30'000;
 // call it.
 std::string_view result_query(std::string_view target, const Secret& state) {
     constexpr std::string_view kPath = "/callback?";
-    if (!target.starts_with(kPath)) return {};
-    target.remove_prefix(kPath.size());
+    if (!take_start(target, kPath)) return {};
     auto given = oauth::query_value(target, "state");
     return given && Secret::take(std::move(*given)) == state ? target : std::string_view();
 }

@@ -9,6 +9,7 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 
 namespace zelk::background {
@@ -53,7 +54,7 @@ constexpr std::string_view kWordEnds[] = {"!", ",", "-", ".", "/", ":", ";", "?"
 
 bool drop_start(std::string_view& text, std::span<const std::string_view> marks) {
     for (std::string_view mark : marks)
-        if (text.starts_with(mark)) return text.remove_prefix(mark.size()), true;
+        if (take_start(text, mark)) return true;
     return false;
 }
 

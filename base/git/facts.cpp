@@ -11,6 +11,7 @@
 #include "base/git/big_endian.h"
 #include "base/git/repository.h"
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 
 namespace zelk::git {
 namespace {
@@ -47,7 +48,7 @@ std::optional<std::string> branch_in(std::string_view head) {
     if (head.empty()) return {};
     if (!head.starts_with(kReference)) return "detached:" + std::string(head.substr(0, 12));
     head = trim(head.substr(kReference.size()));
-    if (head.starts_with(kBranches)) head.remove_prefix(kBranches.size());
+    take_start(head, kBranches);
     return std::string(head);
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/text/cut.h"
+#include "base/text/replace_all.h"
 
 namespace zelk::http {
 namespace {
@@ -66,7 +67,7 @@ bool is_redirect_status(int status) {
 
 Result<Url> resolve_url(const Url& base, std::string_view reference) {
     std::string text(trim(reference.substr(0, reference.find('#'))));
-    for (size_t at = 0; (at = text.find(' ', at)) != text.npos;) text.replace(at, 1, "%20");
+    replace_all(text, " ", "%20");
     if (text.starts_with("//")) return Url::parse(base.scheme + ":" + text);
     const size_t name_end = text.find_first_of(":/?");
     if (name_end != text.npos && text[name_end] == ':') return Url::parse(text);

@@ -8,6 +8,7 @@
 #include "base/process/environment.h"
 #include "base/sync/published.h"
 #include "base/text/cut.h"
+#include "base/text/replace_all.h"
 
 namespace zelk {
 namespace {
@@ -62,11 +63,6 @@ std::string translation(std::string_view text) {
     if (found == now->texts.end()) return key;
     // A translation that lost the product's name is a mistake.
     return key.contains("Zelk") && !found->second.contains("Zelk") ? key : found->second;
-}
-
-void replace_all(std::string& text, std::string_view from, std::string_view to) {
-    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
-        text.replace(at, from.size(), to);
 }
 
 }  // namespace

@@ -197,6 +197,15 @@ std::string hear_command_call(extensions::HookRuntime& hooks, const policy::Acce
     return {};
 }
 
+void show_hook_notices(TurnHost& host, const extensions::HookRunResult& said) {
+    for (const extensions::HookNotice& notice : said.notices)
+        host.report(
+            SessionText{notice.is_warning() ? SessionText::Kind::attention : SessionText::Kind::notice,
+                        notice.line(),
+                        "hooks",
+                        {}});
+}
+
 }  // namespace
 
 std::shared_ptr<extensions::HookRuntime> hooks_of(const AgentSession& session,
@@ -233,15 +242,6 @@ std::optional<HookEventRecord> hook_record(const AgentSession& session, const Mo
     record.permission_mode = session.access->now()->mode;
     add_fields(moment, record);
     return record;
-}
-
-void show_hook_notices(TurnHost& host, const extensions::HookRunResult& said) {
-    for (const extensions::HookNotice& notice : said.notices)
-        host.report(
-            SessionText{notice.is_warning() ? SessionText::Kind::attention : SessionText::Kind::notice,
-                        notice.line(),
-                        "hooks",
-                        {}});
 }
 
 void notify_waiting(const AgentSession& session, std::string_view type) {

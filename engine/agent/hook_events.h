@@ -21,6 +21,4 @@ extensions::HookRunResult run_hooks(const AgentSession& session, TurnHost& host,
 // them run beside the wait.
 void notify_waiting(const AgentSession& session, std::string_view type);
 
-void show_hook_notices(TurnHost& host, const extensions::HookRunResult& said);
-
 }  // namespace zelk::agent

@@ -178,8 +178,7 @@ int terminal_width() {
     return 80;
 }
 
-}  // namespace
-
+// The screen of `zelk help`, for a terminal of that width.
 std::string main_help(int width, bool colour) {
     Page page(width, colour);
     page.text(page.styled(kBold, "zelk") + " " + page.styled(kGrey, "v" ZELK_VERSION) + "\n");
@@ -245,6 +244,8 @@ std::string main_help(int width, bool colour) {
     link(problem, translated("run `/feedback` inside zelk"), kPlain);
     return page.take();
 }
+
+}  // namespace
 
 std::span<const HelpRow> standalone_flags() { return kFlags; }
 

@@ -5,9 +5,6 @@
 
 namespace zelk::cli {
 
-// The screen of `zelk help`, for a terminal of that width.
-std::string main_help(int width, bool colour);
-
 // Its flags beside launch_flags(): "-c, --continue" and what they do.
 struct HelpRow {
     std::string_view text;

@@ -1,12 +1,12 @@
 #include "engine/config/agent_bridge.h"
 
 #include "base/text/ascii.h"
+#include "base/text/take_start.h"
 
 namespace zelk::config {
 
 bool is_agent_bridge(std::string_view base_url) {
-    if (!base_url.starts_with(kBridgeHost)) return false;
-    base_url.remove_prefix(kBridgeHost.size());
+    if (!take_start(base_url, kBridgeHost)) return false;
     while (!base_url.empty() && is_digit(static_cast<unsigned char>(base_url.front())))
         base_url.remove_prefix(1);
     return base_url.starts_with(kBridgePath);

@@ -5,6 +5,7 @@
 #include "base/error_words.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
@@ -364,8 +365,7 @@ GatewayEndpoint parse_gateway_endpoint(const json::Value& value) {
     out.key_file = *key_file;
 
     std::string_view port = out.base_url;
-    for (std::string_view host : {"http://127.0.0.1:", "http://[::1]:"})
-        if (port.starts_with(host)) port.remove_prefix(host.size());
+    for (std::string_view host : {"http://127.0.0.1:", "http://[::1]:"}) take_start(port, host);
     auto number = port.size() <= 5 && port.find('_') == port.npos ? parse_count(port) : std::nullopt;
     bool plain = std::ranges::all_of(*key_file, [](char c) { return is_sandbox_name({&c, 1}) || c == '.'; });
     if (base_url->size() > 23 || !number || port.starts_with('0') || *number > 65535)

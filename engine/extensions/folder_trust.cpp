@@ -46,6 +46,16 @@ bool is_in_worktree(std::string_view workspace, const std::string& profile) {
     return is_inside(workspace, all) && relative_to(all, workspace).contains('/');
 }
 
+std::optional<FolderRefusal> check_folder_refusal(const std::string& workspace) {
+    // The last folder may not be there yet: then what it will lie in tells.
+    const std::string profile = state_folder();
+    const std::string place =
+        profile.empty() ? ""
+                        : join_path(real(std::string(parent_path(profile))), std::string(file_name(profile)));
+    return classify_folder_refusal(workspace, home_folder().empty() ? "" : real(home_folder()),
+                                   profile.empty() ? "" : real_path(profile).value_or(place));
+}
+
 }  // namespace
 
 std::optional<FolderRefusal> classify_folder_refusal(std::string_view workspace, std::string_view home,
@@ -59,16 +69,6 @@ std::optional<FolderRefusal> classify_folder_refusal(std::string_view workspace,
     if (!profile.empty() && is_inside(workspace, profile) && !is_in_worktree(workspace, std::string(profile)))
         return FolderRefusal::inside_profile;
     return std::nullopt;
-}
-
-std::optional<FolderRefusal> check_folder_refusal(const std::string& workspace) {
-    // The last folder may not be there yet: then what it will lie in tells.
-    const std::string profile = state_folder();
-    const std::string place =
-        profile.empty() ? ""
-                        : join_path(real(std::string(parent_path(profile))), std::string(file_name(profile)));
-    return classify_folder_refusal(workspace, home_folder().empty() ? "" : real(home_folder()),
-                                   profile.empty() ? "" : real_path(profile).value_or(place));
 }
 
 FolderBrings look_at_folder(const std::string& workspace, bool with_hooks) {

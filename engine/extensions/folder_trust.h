@@ -14,8 +14,7 @@ namespace zelk::extensions {
 
 // Folders whose trust would reach far beyond one project.
 enum class FolderRefusal : uint8_t { filesystem_root, holds_home, inside_profile };
-std::optional<FolderRefusal> check_folder_refusal(const std::string& workspace);
-// The same by the paths' texts alone, which may be empty where one isn't known.
+// Which of them the workspace is, by the paths' texts alone, which may be empty where one isn't known.
 std::optional<FolderRefusal> classify_folder_refusal(std::string_view workspace, std::string_view home,
                                                      std::string_view profile);
 

@@ -12,14 +12,15 @@ namespace {
 using Decision = PermissionRule::Decision;
 constexpr size_t kLongestName = 64;  // that providers take
 
-}  // namespace
-
+// Cut with a hash behind it, which stands for nothing but itself.
 bool is_hashed_mcp_name(std::string_view name) {
     if (name.size() < 21 || name.size() > kLongestName || !name.starts_with("mcp_")) return false;
     std::string_view hash = name.substr(name.size() - 16);
     return name[name.size() - 17] == '_' &&
            hash.find_first_not_of("0123456789abcdef") == std::string_view::npos;
 }
+
+}  // namespace
 
 bool is_shortened_mcp_name(std::string_view rule_name, std::string_view tool_name) {
     if (rule_name.size() > kLongestName || !rule_name.starts_with("mcp_")) return false;

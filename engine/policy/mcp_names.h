@@ -16,7 +16,4 @@ std::optional<PermissionRule::Decision> mcp_rule_decision(std::span<const Permis
 // numbered ("…_2").
 bool is_shortened_mcp_name(std::string_view rule_name, std::string_view tool_name);
 
-// Cut with a hash behind it, which stands for nothing but itself.
-bool is_hashed_mcp_name(std::string_view name);
-
 }  // namespace zelk::policy

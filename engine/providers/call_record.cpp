@@ -19,6 +19,25 @@ std::string storable(std::string_view text) {
     return std::string(plain ? text : "");
 }
 
+// What is wrong with a reply that came whole: "interrupted" (no finish), "invalid_completion" (its finish and
+// its calls contradict each other), "content_filter", "provider_error"; empty for a good one.
+std::string_view completion_problem(const ModelReply& reply) {
+    const auto& calls = reply.message.tool_calls;
+    if (!reply.stop_reason) return "interrupted";
+    bool contradicts = false;
+    switch (*reply.stop_reason) {
+        case ModelReply::Stop::stop:
+            contradicts = !std::ranges::all_of(calls, &ToolCall::provider_executed);
+            break;
+        case ModelReply::Stop::length: break;
+        case ModelReply::Stop::content_filter: return "content_filter";
+        case ModelReply::Stop::provider_error: return "provider_error";
+        case ModelReply::Stop::tool_calls: contradicts = calls.empty(); break;
+        case ModelReply::Stop::other: contradicts = !calls.empty(); break;
+    }
+    return contradicts ? "invalid_completion" : "";
+}
+
 }  // namespace
 
 std::string_view purpose_word(ModelRequest::Purpose purpose) {
@@ -41,23 +60,6 @@ std::string_view stop_word(ModelReply::Stop stop) {
                                                      {Stop::provider_error, "provider_error"},
                                                      {Stop::other, "other"}});
     return kWords[stop];
-}
-
-std::string_view completion_problem(const ModelReply& reply) {
-    const auto& calls = reply.message.tool_calls;
-    if (!reply.stop_reason) return "interrupted";
-    bool contradicts = false;
-    switch (*reply.stop_reason) {
-        case ModelReply::Stop::stop:
-            contradicts = !std::ranges::all_of(calls, &ToolCall::provider_executed);
-            break;
-        case ModelReply::Stop::length: break;
-        case ModelReply::Stop::content_filter: return "content_filter";
-        case ModelReply::Stop::provider_error: return "provider_error";
-        case ModelReply::Stop::tool_calls: contradicts = calls.empty(); break;
-        case ModelReply::Stop::other: contradicts = !calls.empty(); break;
-    }
-    return contradicts ? "invalid_completion" : "";
 }
 
 ModelCallRecord record_call(const ProviderRef& provider, std::string_view model, int64_t started_at_ms,

@@ -12,10 +12,6 @@ namespace zelk::providers {
 std::string_view stop_word(ModelReply::Stop stop);             // "tool_calls"
 std::string_view purpose_word(ModelRequest::Purpose purpose);  // "permission_review"
 
-// What is wrong with a reply that came whole: "interrupted" (no finish), "invalid_completion" (its finish and
-// its calls contradict each other), "content_filter", "provider_error"; empty for a good one.
-std::string_view completion_problem(const ModelReply& reply);
-
 // All but the counts of steps, which the turn knows. `started_at` is of the monotonic clock. Texts that can't
 // be stored are left out.
 ModelCallRecord record_call(const ProviderRef& provider, std::string_view model, int64_t started_at_ms,

@@ -10,6 +10,7 @@
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "base/text/redaction/secrets.h"
+#include "base/text/take_start.h"
 #include "engine/providers/account/credits.h"
 
 namespace zelk::providers {
@@ -173,11 +174,7 @@ std::optional<ErrorCode> find_error_code(json::Value body) {
 std::optional<QuotaWindow> quota_window(std::string_view text) {
     std::string lower = lower_ascii(text.substr(0, 128));
     std::string_view rest = lower;
-    auto take = [&rest](std::string_view word) {
-        if (!rest.starts_with(word)) return false;
-        rest.remove_prefix(word.size());
-        return true;
-    };
+    auto take = [&rest](std::string_view word) { return take_start(rest, word); };
     auto take_one_of = [&take](std::initializer_list<std::string_view> words) {
         return std::any_of(words.begin(), words.end(), take);
     };

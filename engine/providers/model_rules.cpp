@@ -34,17 +34,7 @@ bool has_numbered_name(std::string_view lower, std::string_view name, uint32_t l
 
 namespace {
 
-bool has_long_window(std::string_view id) {
-    for (std::string_view family :
-         {"anthropic/claude-opus-", "anthropic/claude-sonnet-", "anthropic/claude-fable-"}) {
-        if (!id.starts_with(family) || id.size() == family.size() || !is_digit(id[family.size()])) continue;
-        return dashed_version(id.substr(family.size())) >= ModelVersion{4, 6};
-    }
-    return false;
-}
-
-}  // namespace
-
+// "5.6-luna": 5.6.
 std::optional<ModelVersion> dotted_version(std::string_view text) {
     auto major = take_number<uint32_t>(text);
     if (!major) return {};
@@ -55,6 +45,7 @@ std::optional<ModelVersion> dotted_version(std::string_view text) {
     return ModelVersion{*major, *minor};
 }
 
+// As it follows "claude-": "opus-4-6" and "4.6" are 4.6, "sonnet-4-20250929" is 4.0.
 std::optional<ModelVersion> dashed_version(std::string_view text) {
     auto parts = split(text, '-');
     auto first = std::ranges::find_if(
@@ -68,6 +59,17 @@ std::optional<ModelVersion> dashed_version(std::string_view text) {
     if (digits == 0 || digits > 2) return ModelVersion{*major, 0};  // a date is no version
     return ModelVersion{*major, *take_number<uint32_t>(*first)};
 }
+
+bool has_long_window(std::string_view id) {
+    for (std::string_view family :
+         {"anthropic/claude-opus-", "anthropic/claude-sonnet-", "anthropic/claude-fable-"}) {
+        if (!id.starts_with(family) || id.size() == family.size() || !is_digit(id[family.size()])) continue;
+        return dashed_version(id.substr(family.size())) >= ModelVersion{4, 6};
+    }
+    return false;
+}
+
+}  // namespace
 
 std::optional<uint32_t> context_window_of(std::string_view id) {
     if (id.starts_with("anthropic/")) return has_long_window(id) ? 1'000'000 : 200'000;

@@ -11,10 +11,6 @@ struct ModelVersion {
     uint32_t major{}, minor{};
     auto operator<=>(const ModelVersion&) const = default;
 };
-// "5.6-luna": 5.6.
-std::optional<ModelVersion> dotted_version(std::string_view text);
-// As it follows "claude-": "opus-4-6" and "4.6" are 4.6, "sonnet-4-20250929" is 4.0.
-std::optional<ModelVersion> dashed_version(std::string_view text);
 
 // In an id in small letters: "o3" as a word of its own; "gpt-" with a number from `least` on.
 bool has_word(std::string_view lower_id, std::string_view word);

@@ -226,6 +226,22 @@ std::string stored_title(const ActiveSession& session) {
     return title ? std::string(title->root().text()) : std::string();
 }
 
+// Stores it, and tells the client. An error is ready to be sent.
+std::expected<void, rpc::ErrorBody> save_title(Client& client, const ActiveSession& session,
+                                               const std::string& title) {
+    auto saved = session.agent()->store->set(sessions::SessionSettingKey::title,
+                                             json::quoted(title, json::Writer::Style::store));
+    if (!saved) {
+        trace("acp", "the title isn't stored: {}", saved.error().name);
+        std::string text = "Session title could not be saved";
+        if (const std::string_view why = words_for_store_error(saved.error()); !why.empty())
+            text += ": " + std::string(why);
+        return std::unexpected(rpc::ErrorBody{rpc::kInternalError, std::move(text)});
+    }
+    (void)client.update(session.id(), session.info());
+    return {};
+}
+
 }  // namespace
 
 std::expected<void, rpc::ErrorBody> answer_command(const CommandWork& work, const LocalCommand& command) {
@@ -260,21 +276,6 @@ std::optional<std::string_view> fault_of_title(std::string_view title) {
            : fault == "TitleTooLong"   ? "Title is too long (at most 240 bytes)"
            : fault == "MultilineTitle" ? "Title must be one line"
                                        : "Title must be printable text";
-}
-
-std::expected<void, rpc::ErrorBody> save_title(Client& client, const ActiveSession& session,
-                                               const std::string& title) {
-    auto saved = session.agent()->store->set(sessions::SessionSettingKey::title,
-                                             json::quoted(title, json::Writer::Style::store));
-    if (!saved) {
-        trace("acp", "the title isn't stored: {}", saved.error().name);
-        std::string text = "Session title could not be saved";
-        if (const std::string_view why = words_for_store_error(saved.error()); !why.empty())
-            text += ": " + std::string(why);
-        return std::unexpected(rpc::ErrorBody{rpc::kInternalError, std::move(text)});
-    }
-    (void)client.update(session.id(), session.info());
-    return {};
 }
 
 std::expected<void, rpc::ErrorBody> rename_by_command(const CommandWork& work, const std::string& title) {

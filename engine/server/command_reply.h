@@ -24,8 +24,5 @@ std::expected<void, rpc::ErrorBody> rename_by_command(const CommandWork& work, c
 
 // Why a session can't be called that: a sentence. `title` without blanks around it.
 std::optional<std::string_view> fault_of_title(std::string_view title);
-// Stores it, and tells the client. An error is ready to be sent.
-std::expected<void, rpc::ErrorBody> save_title(Client& client, const ActiveSession& session,
-                                               const std::string& title);
 
 }  // namespace zelk::server

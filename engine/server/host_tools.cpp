@@ -14,6 +14,7 @@
 #include "base/net/url.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/policy/target.h"
@@ -89,7 +90,7 @@ Result<policy::Action> describe_opening(const ToolCall& call, const std::string&
     if (std::ranges::any_of(address, [](unsigned char c) { return c < ' ' || c == 0x7f || c == '\\'; }))
         return fail("InvalidToolArguments");
     if (address.starts_with('/') || address.starts_with(kFile)) {
-        if (address.starts_with(kFile)) address.remove_prefix(kFile.size());
+        take_start(address, kFile);
         std::string path = TRY(percent_decode(address.substr(0, address.find_first_of("?#"))));
         path.erase(0, path.find('/'));
         return policy::describe_read(call, TRY(place_of(workspace, path)));

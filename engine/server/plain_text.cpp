@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 #include "engine/conversation/refusal.h"
 
@@ -96,7 +97,7 @@ std::string notice_text(std::string_view text) {
     constexpr std::string_view kTag = "[context]";
     const std::string clean = without_escapes(text);
     std::string_view shown = clean;
-    if (shown.starts_with(kTag)) shown.remove_prefix(kTag.size());
+    take_start(shown, kTag);
     shown = trim(shown);
     return std::string(shown.empty() ? trim(clean) : shown);
 }

@@ -24,6 +24,7 @@
 #include "base/net/url.h"
 #include "base/process/child.h"
 #include "base/text/cut.h"
+#include "base/text/replace_all.h"
 #include "tests/temp_folder.h"
 
 namespace zelk::test {
@@ -35,8 +36,7 @@ using http::ServerRequest;
 constexpr std::string_view kToken = "a-real-token-of-a-person";
 
 std::string with(std::string text, std::string_view from, std::string_view to) {
-    for (size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
-        text.replace(at, from.size(), to);
+    replace_all(text, from, to);
     return text;
 }
 

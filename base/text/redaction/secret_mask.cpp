@@ -119,8 +119,7 @@ uint16_t start_of(const char* text) {
     return start;
 }
 
-}  // namespace
-
+// Nor carriage returns.
 std::string without_terminal_sequences(std::string_view text) {
     if (text.find_first_of("\x1b\r\\") == text.npos) return std::string(text);
     std::string plain;
@@ -139,6 +138,8 @@ std::string without_terminal_sequences(std::string_view text) {
     }
     return plain;
 }
+
+}  // namespace
 
 // Each secret that shows by itself, where it stands in the text; a broken one in several pieces.
 std::vector<SecretMask::Range> SecretMask::find(std::string_view text) {

@@ -38,6 +38,4 @@ private:
     bool overflowed_ = false;
 };
 
-std::string without_terminal_sequences(std::string_view text);  // nor carriage returns
-
 }  // namespace zelk

@@ -8,6 +8,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 #include "engine/agent/context/runtime_events.h"
 
@@ -26,7 +27,7 @@ bool take_word(std::string_view& text, std::string_view word) {
 
 bool take_dash(std::string_view& text) {
     for (std::string_view dash : {"–", "—", "-"})
-        if (text.starts_with(dash)) return text.remove_prefix(dash.size()), true;
+        if (take_start(text, dash)) return true;
     return false;
 }
 

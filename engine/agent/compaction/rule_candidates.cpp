@@ -6,6 +6,7 @@
 #include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/replace_all.h"
 #include "base/trace/trace.h"
 
 namespace zelk::agent {
@@ -15,8 +16,7 @@ constexpr size_t kMostBytes = 12288, kLongestLine = 400;
 
 std::vector<std::string> words_of(std::string_view sentence) {
     std::string text = lower_ascii(sentence);
-    constexpr std::string_view kApostrophe = "\u2019";
-    for (size_t at; (at = text.find(kApostrophe)) != text.npos;) text.replace(at, kApostrophe.size(), "'");
+    replace_all(text, "\u2019", "'");
     std::vector<std::string> words;
     for (size_t from = 0; from < text.size();) {
         constexpr std::string_view kBetween = "\t !\"()*,.:;_`";

@@ -7,6 +7,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 #include "engine/agent/compaction/earlier.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/conversation/usage.h"
@@ -33,30 +34,23 @@ bool is_own_text(std::string_view text) {
            text == resuming_message().content.text;
 }
 
-// Reads on where the label fits.
-bool take_label(std::string_view& line, std::string_view label) {
-    if (!line.starts_with(label)) return false;
-    line.remove_prefix(label.size());
-    return true;
-}
-
 }  // namespace
 
 void PersonsWords::add_inherited(std::string_view text) {
     std::string_view current, first;
     std::vector<std::string_view> recent, remarks;
     for (std::string_view each : split(text, '\n')) {
-        if (take_label(each, kCurrent))
+        if (take_start(each, kCurrent))
             current = each;
-        else if (take_label(each, kFirst))
+        else if (take_start(each, kFirst))
             first = each;
-        else if (take_label(each, kRecent))
+        else if (take_start(each, kRecent))
             recent.push_back(each);
-        else if (take_label(each, kOmitted))
+        else if (take_start(each, kOmitted))
             omitted_ = saturating_sum(omitted_, read_number<uint64_t>(each).value_or(0));
-        else if (take_label(each, kRemark))
+        else if (take_start(each, kRemark))
             remarks.push_back(each);
-        else if (take_label(each, kOmittedRemarks))
+        else if (take_start(each, kOmittedRemarks))
             unheard_ = saturating_sum(unheard_, read_number<uint64_t>(each).value_or(0));
     }
     if (!first.empty()) requests_.push_back(first);

@@ -19,6 +19,7 @@
 #include "base/text/enum_words.h"
 #include "base/text/redaction/secret_mask.h"
 #include "base/text/redaction/secrets.h"
+#include "base/text/take_start.h"
 #include "base/trace/trace.h"
 #include "engine/agent/diagnostics/happened.h"
 #include "engine/agent/diagnostics/report_line.h"
@@ -322,8 +323,7 @@ std::string try_section(std::string_view name, const std::function<void(std::str
 enum class Keep { always, last, transcript, trace, other };
 Keep kind_of(std::string_view line, bool& ended) {
     constexpr std::string_view kOpening = R"({"type":")";
-    if (!line.starts_with(kOpening)) return Keep::other;
-    line.remove_prefix(kOpening.size());
+    if (!take_start(line, kOpening)) return Keep::other;
     const std::string_view type = line.substr(0, line.find('"'));
     if (type == "zelk_trace" || type == "fatal_error") return Keep::always;
     if (type == "end" && !std::exchange(ended, true)) return Keep::last;

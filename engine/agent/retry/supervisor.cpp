@@ -18,20 +18,7 @@ using Kind = RetrySupervisor::Next::Kind;
 
 uint64_t now_ms() { return static_cast<uint64_t>(std::max<int64_t>(0, monotonic_ms())); }
 
-}  // namespace
-
-bool is_passing(TurnFailureKind kind) {
-    switch (kind) {
-        case TurnFailureKind::offline:
-        case TurnFailureKind::dropped:
-        case TurnFailureKind::server:
-        case TurnFailureKind::rate_limited:
-        case TurnFailureKind::unreadable:
-        case TurnFailureKind::refused: return true;
-        default: return false;
-    }
-}
-
+// "⚠ Rate limited · stopped after 3 attempts"
 std::string stopped_notice(TurnFailureKind kind, uint64_t attempts) {
     auto title = [&]() -> std::string_view {
         switch (kind) {
@@ -46,6 +33,20 @@ std::string stopped_notice(TurnFailureKind kind, uint64_t attempts) {
         }
     };
     return fmt::format("⚠ {} · stopped after {} attempt{}", title(), attempts, attempts == 1 ? "" : "s");
+}
+
+}  // namespace
+
+bool is_passing(TurnFailureKind kind) {
+    switch (kind) {
+        case TurnFailureKind::offline:
+        case TurnFailureKind::dropped:
+        case TurnFailureKind::server:
+        case TurnFailureKind::rate_limited:
+        case TurnFailureKind::unreadable:
+        case TurnFailureKind::refused: return true;
+        default: return false;
+    }
 }
 
 RetrySupervisor::RetrySupervisor(AgentSession& session, TurnHost& host, const Cancel& cancel,

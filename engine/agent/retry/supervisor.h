@@ -66,7 +66,4 @@ private:
 // Trouble that time may heal. The rest is told in the provider's own words.
 bool is_passing(TurnFailureKind kind);
 
-// "⚠ Rate limited · stopped after 3 attempts"
-std::string stopped_notice(TurnFailureKind kind, uint64_t attempts);
-
 }  // namespace zelk::agent

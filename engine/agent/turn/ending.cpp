@@ -31,13 +31,14 @@ Interruption interruption(const RunningTurn& turn, const TurnEnd& end) {
     return how;
 }
 
-}  // namespace
-
+// Both, on lines of their own.
 std::string join_texts(std::string_view first, std::string_view second) {
     std::string joined(first);
     if (!first.empty() && !second.empty()) joined += '\n';
     return joined += second;
 }
+
+}  // namespace
 
 TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
     const bool cut_short =

@@ -7,7 +7,4 @@ namespace zelk::agent {
 // of the end last. Called once for each turn.
 TurnEnd finish_turn(RunningTurn& turn, Ending ending);
 
-// Both, on lines of their own.
-std::string join_texts(std::string_view first, std::string_view second);
-
 }  // namespace zelk::agent

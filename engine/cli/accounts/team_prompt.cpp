@@ -71,8 +71,7 @@ Result<size_t> ask_by_line(std::span<const Team> teams, size_t offered, const Ca
     }
 }
 
-}  // namespace
-
+// The one to offer: the current team where it can be had, else the first that can.
 size_t offered_team(std::span<const Team> teams, std::optional<size_t> current) {
     if (current && teams[*current].selectable()) return *current;
     auto first = std::ranges::find_if(teams, &Team::selectable);
@@ -84,6 +83,8 @@ size_t offered_team(std::span<const Team> teams, std::optional<size_t> current) 
     if (first == teams.end()) return current.value_or(0);
     return static_cast<size_t>(first - teams.begin());
 }
+
+}  // namespace
 
 Result<size_t> ask_for_team(std::span<const Team> teams, std::optional<size_t> current,
                             const Cancel& cancel) {

@@ -14,7 +14,4 @@ namespace zelk::cli {
 Result<size_t> ask_for_team(std::span<const providers::Team> teams, std::optional<size_t> current,
                             const Cancel& cancel);
 
-// The one to offer: the current team where it can be had, else the first that can.
-size_t offered_team(std::span<const providers::Team> teams, std::optional<size_t> current);
-
 }  // namespace zelk::cli

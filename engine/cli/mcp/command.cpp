@@ -8,6 +8,7 @@
 #include "base/files/resolve_path.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
 #include "engine/cli/dispatch.h"
@@ -80,7 +81,7 @@ Result<int> run_mcp(const Invocation& invocation) {
         if (lists && !in_session && std::ranges::find(invocation.words, "--json") != invocation.words.end()) {
             std::string_view complaint = usage->complaint;
             const std::string start = fmt::format("{} {}: ", prefix, invocation.words[0]);
-            if (complaint.starts_with(start)) complaint.remove_prefix(start.size());
+            take_start(complaint, start);
             TRY(write_out(
                 json_error_line("mcp_" + invocation.words[0], complaint, "InvalidLocalSurfaceArgs")));
             return 2;

@@ -15,17 +15,11 @@ namespace {
 constexpr size_t kMostShapeBytes = 1500, kMostValueBytes = 32, kMostValues = 8;
 constexpr int kDeepest = 7;
 
-std::string quoted(std::string_view text) {
-    std::string out;
-    json::Writer(out).value(text);
-    return out;
-}
-
 std::string name_of(std::string_view name) {
     const bool plain = std::ranges::none_of(name, [](char c) {
         return static_cast<unsigned char>(c) < 0x20 || std::string_view("\x7f\"\\,:{}[]|").contains(c);
     });
-    return plain ? std::string(name) : quoted(name);
+    return plain ? std::string(name) : json::quoted(name);
 }
 
 // The texts that a field has in the elements of a list, if some come again and all are short.
@@ -41,7 +35,7 @@ std::string repeated_values(json::Value list, std::string_view name) {
         if (values.size() > kMostValues) return {};
     }
     std::string text;
-    for (std::string_view value : values) text += (text.empty() ? "" : "|") + quoted(value);
+    for (std::string_view value : values) text += (text.empty() ? "" : "|") + json::quoted(value);
     return values.size() < count ? text : std::string();
 }
 

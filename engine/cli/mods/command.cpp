@@ -11,6 +11,7 @@
 #include "base/process/environment.h"
 #include "base/text/ascii.h"
 #include "base/text/display.h"
+#include "base/text/take_start.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
 #include "engine/cli/interrupt.h"
@@ -69,7 +70,7 @@ Result<int> tell_usage(const Usage& usage, const std::vector<std::string>& words
     if (has_json && !in_session && std::find(words.begin() + 1, words.end(), "--json") != words.end()) {
         std::string_view complaint = usage.complaint;
         const std::string start = fmt::format("zelk mod {}: ", words[0]);
-        if (complaint.starts_with(start)) complaint.remove_prefix(start.size());
+        take_start(complaint, start);
         TRY(write_out(json_error_line(usage.verb == Verb::list ? "mod_list" : "mod_show", complaint,
                                       "InvalidLocalSurfaceArgs")));
     } else {

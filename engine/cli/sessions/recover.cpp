@@ -14,6 +14,7 @@
 #include "engine/cli/usage_error.h"
 #include "engine/policy/remembered.h"
 #include "engine/sessions/legacy/convert.h"
+#include "engine/sessions/store/recover.h"
 
 namespace zelk::cli {
 namespace {
@@ -32,9 +33,19 @@ std::string loss_text(const RecoveredSession::Loss& loss) {
     return fmt::format("turn {}: {} ({}: {})", loss.turn, what, loss.blob.substr(0, 12), loss.problem);
 }
 
-}  // namespace
-
-std::string resume_hint(std::string_view id) { return "resume: zelk --resume " + printable(id) + "\n"; }
+std::string recovery_json(std::string_view source, const RecoveredSession& recovered) {
+    std::string text;
+    json::Writer(text)
+        .begin_object()
+        .member("kind", "session_recovery")
+        .member("source_id", source)
+        .member("recovered_id", recovered.id)
+        .member("status", recovered.live_files_copied ? "recovered" : "recovered_with_unverified_artifacts")
+        .member("history_turns", recovered.turns)
+        .member("permission_rules_dropped", recovered.permissions_dropped)
+        .end_object();
+    return text + "\n";
+}
 
 std::string recovery_text(std::string_view source, const RecoveredSession& recovered) {
     std::string text = fmt::format("[session recovery] copied {} to {}\nhistory_turns: {}\n",
@@ -49,19 +60,9 @@ std::string recovery_text(std::string_view source, const RecoveredSession& recov
     return text + resume_hint(recovered.id);
 }
 
-std::string recovery_json(std::string_view source, const RecoveredSession& recovered) {
-    std::string text;
-    json::Writer(text)
-        .begin_object()
-        .member("kind", "session_recovery")
-        .member("source_id", source)
-        .member("recovered_id", recovered.id)
-        .member("status", recovered.live_files_copied ? "recovered" : "recovered_with_unverified_artifacts")
-        .member("history_turns", recovered.turns)
-        .member("permission_rules_dropped", recovered.permissions_dropped)
-        .end_object();
-    return text + "\n";
-}
+}  // namespace
+
+std::string resume_hint(std::string_view id) { return "resume: zelk --resume " + printable(id) + "\n"; }
 
 Result<int> run_session_recover(const Invocation& invocation) {
     const auto request =

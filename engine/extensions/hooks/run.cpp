@@ -93,6 +93,23 @@ HookOutcome run_command(const HookDefinition& hook, const HookEventRecord& recor
     return read_hook_output(record.event, ran->end.value, ran->out, ran->err, hook.block_on_failure);
 }
 
+// What the commands read.
+std::string hook_input(const HookEventRecord& record) {
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().key("session_id");
+    record.session_id ? out.value(*record.session_id) : out.null();
+    out.key("transcript_path").null().member("cwd", record.cwd);
+    out.member("permission_mode", hook_mode_word(record.permission_mode))
+        .member("hook_event_name", event_name(record.event))
+        .member("zelk_surface", surface_word(record.surface));
+    if (record.turn_id) out.member("zelk_turn_id", *record.turn_id);
+    if (record.agent_id) out.member("agent_id", std::to_string(*record.agent_id));
+    for (const HookField& field : record.fields) out.key(field.key).raw(field.json);
+    out.end_object();
+    return text;
+}
+
 }  // namespace
 
 std::string_view surface_word(Surface surface) {
@@ -108,22 +125,6 @@ std::string_view surface_word(Surface surface) {
 
 std::string_view hook_mode_word(PermissionMode mode) {
     return mode == PermissionMode::ask ? "ask" : mode == PermissionMode::auto_ ? "auto" : "full-access";
-}
-
-std::string hook_input(const HookEventRecord& record) {
-    std::string text;
-    json::Writer out(text);
-    out.begin_object().key("session_id");
-    record.session_id ? out.value(*record.session_id) : out.null();
-    out.key("transcript_path").null().member("cwd", record.cwd);
-    out.member("permission_mode", hook_mode_word(record.permission_mode))
-        .member("hook_event_name", event_name(record.event))
-        .member("zelk_surface", surface_word(record.surface));
-    if (record.turn_id) out.member("zelk_turn_id", *record.turn_id);
-    if (record.agent_id) out.member("agent_id", std::to_string(*record.agent_id));
-    for (const HookField& field : record.fields) out.key(field.key).raw(field.json);
-    out.end_object();
-    return text;
 }
 
 bool hears(const HookSet* set, const HookEventRecord& record, const HookRunOptions& options) {

@@ -20,7 +20,4 @@ bool hears(const HookSet* set, const HookEventRecord& record, const HookRunOptio
 HookRunResult run_hooks(const HookSet* set, const HookEventRecord& record, const HookRunOptions& options,
                         const Cancel& cancel);
 
-// What the commands read.
-std::string hook_input(const HookEventRecord& record);
-
 }  // namespace zelk::extensions

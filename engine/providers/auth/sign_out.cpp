@@ -88,6 +88,12 @@ Result<void> revoke_tokens(Account account, const KeptSignOut& tokens, const Can
     return revoke_at(issuer.revoke, fields, cancel);
 }
 
+// For those who don't wait. finish_sign_in_work() does, for a moment.
+void revoke_in_background(Revocation revocation) {
+    run_beside("revocation", kRevocationGraceMs,
+               [revocation = std::move(revocation)](const Cancel& cancel) { revoke(revocation, cancel); });
+}
+
 }  // namespace
 
 Result<SignedOut> sign_out(Account account, bool disconnect) {
@@ -128,11 +134,6 @@ Revoked revoke(const Revocation& revocation, const Cancel& cancel) {
         finish_sign_out(kind_of(revocation.account), revocation.tokens, *revocation.claim, settled);
     if (done) return Revoked::done;
     return revocation.claim && !settled ? Revoked::later : Revoked::not_confirmed;
-}
-
-void revoke_in_background(Revocation revocation) {
-    run_beside("revocation", kRevocationGraceMs,
-               [revocation = std::move(revocation)](const Cancel& cancel) { revoke(revocation, cancel); });
 }
 
 SignOutSweep sweep_sign_outs(Account account, const std::function<void()>& begins, const Cancel& cancel) {

@@ -27,8 +27,6 @@ Result<SignedOut> sign_out(Account account, bool disconnect = false);
 
 enum class Revoked { done, later, not_confirmed };  // later: it is kept for another try
 Revoked revoke(const Revocation& revocation, const Cancel& cancel);
-// For those who don't wait. finish_sign_in_work() does, for a moment.
-void revoke_in_background(Revocation revocation);
 
 // Tries again what earlier sign-outs of that account left; at most 15 s each, 45 s for brantel. Google's are
 // tried before a new sign-in and never after one, which they would end.

@@ -35,14 +35,15 @@ bool refers_to(std::string_view ref, const ToolCall& call) {
     return ref == call.id || (!call.provisional_id.empty() && ref == call.provisional_id);
 }
 
-}  // namespace
-
+// The object with the members of both; where they differ, the patch wins.
 std::string merged_options(json::Value base, json::Value patch) {
     std::string text;
     json::Writer out(text);
     merge(out, base, patch);
     return text;
 }
+
+}  // namespace
 
 Result<void> AnswerParts::spend(size_t bytes) {
     if (bytes > wire::kMaxReplay - spent_) return fail("ProviderStateTooLarge");

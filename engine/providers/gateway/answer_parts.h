@@ -41,7 +41,4 @@ private:
     bool wanted_ = false;
 };
 
-// The object with the members of both; where they differ, the patch wins.
-std::string merged_options(json::Value base, json::Value patch);
-
 }  // namespace zelk::providers

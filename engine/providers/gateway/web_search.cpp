@@ -140,14 +140,7 @@ bool is_web_address(std::string_view url) {
     return false;
 }
 
-}  // namespace
-
-size_t WebSearchReport::found() const {
-    size_t count = 0;
-    for (const Found& item : items) count += item.sources.size();
-    return count;
-}
-
+// The backend's tool as it stands in a request, between its brackets.
 Result<std::string> write_search_tool(std::string_view backend, const WebSearchQuery& query) {
     const Texts &allowed = query.allowed_domains, &blocked = query.blocked_domains;
     if (!allowed.empty() && !blocked.empty()) return fail("ConflictingDomainFilters");
@@ -182,6 +175,14 @@ Result<std::string> write_search_tool(std::string_view backend, const WebSearchQ
     }
     json.end_object().end_object();
     return text;
+}
+
+}  // namespace
+
+size_t WebSearchReport::found() const {
+    size_t count = 0;
+    for (const Found& item : items) count += item.sources.size();
+    return count;
 }
 
 Result<std::vector<WebSource>> read_web_sources(std::string_view payload, size_t most) {

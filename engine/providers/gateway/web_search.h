@@ -39,7 +39,4 @@ Result<WebSearchReport> search_web(Provider& gateway, const ResolvedCredential& 
 // What a search found, in whatever shape its backend tells it: at most so many.
 Result<std::vector<WebSource>> read_web_sources(std::string_view payload, size_t most);
 
-// The backend's tool as it stands in a request, between its brackets.
-Result<std::string> write_search_tool(std::string_view backend, const WebSearchQuery& query);
-
 }  // namespace zelk::providers

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/crypto/hash.h"
+#include "base/text/take_start.h"
 
 namespace zelk::sessions {
 namespace {
@@ -19,12 +20,6 @@ constexpr std::string_view kOpening = R"({"v":)";
 constexpr std::string_view kClosing = R"(,"crc":")";  // 8 digits, a quote, a brace and a line feed follow
 constexpr size_t kClosingBytes = 19;
 constexpr size_t kPiece = 256 << 10;
-
-bool take(std::string_view& text, std::string_view start) {
-    if (!text.starts_with(start)) return false;
-    text.remove_prefix(start.size());
-    return true;
-}
 
 template <std::unsigned_integral Number>
 bool take(std::string_view& text, Number& number) {
@@ -71,9 +66,10 @@ Result<std::string_view> check_line(std::string_view line) {
 
 Result<LogLine> read_header(std::string_view body) {
     LogLine line;
-    bool fits = take(body, kOpening) && take(body, line.version) && take(body, R"(,"seq":)") &&
-                take(body, line.seq) && take(body, R"(,"ts":)") && take(body, line.ts) &&
-                take(body, R"(,"kind":")") && line.version != 0 && line.seq != 0 && line.seq != UINT64_MAX;
+    bool fits = take_start(body, kOpening) && take(body, line.version) && take_start(body, R"(,"seq":)") &&
+                take(body, line.seq) && take_start(body, R"(,"ts":)") && take(body, line.ts) &&
+                take_start(body, R"(,"kind":")") && line.version != 0 && line.seq != 0 &&
+                line.seq != UINT64_MAX;
     size_t length = std::min(body.find_first_not_of("abcdefghijklmnopqrstuvwxyz_"), body.size());
     if (!fits || length == 0 || length > 32 || length == body.size() || body[length] != '"')
         return fail("BadHeader");

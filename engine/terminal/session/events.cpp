@@ -90,6 +90,16 @@ Result<void> publish(const Folder& state, TerminalRecord& record, const Terminal
     return write_record(state, record);
 }
 
+// Those that nobody needs any more; the record then says so.
+void remove_old_events(const Folder& state, TerminalRecord& record) {
+    constexpr uint64_t kMostAtOnce = 100'000;  // a damaged record names billions
+    const uint64_t through = std::max(record.event_gap_through, record.acknowledged_event_id);
+    if (through > kMostAtOnce)
+        record.event_cleanup_through = std::max(record.event_cleanup_through, through - kMostAtOnce);
+    for (; record.event_cleanup_through < through; ++record.event_cleanup_through)
+        (void)state.remove_file(event_name(record.session_id, record.event_cleanup_through + 1));
+}
+
 Result<void> carry_out(const Folder& state, TerminalRecord& record, const CloseTransaction& closing) {
     TerminalRecord changed = record;
     changed.authority_revoked = true;
@@ -137,15 +147,6 @@ Result<TerminalEvent> read_event(const Folder& state, std::string_view id, uint6
         stored.event.id != event)
         return fail("InvalidDurableEvent");
     return stored.event;
-}
-
-void remove_old_events(const Folder& state, TerminalRecord& record) {
-    constexpr uint64_t kMostAtOnce = 100'000;  // a damaged record names billions
-    const uint64_t through = std::max(record.event_gap_through, record.acknowledged_event_id);
-    if (through > kMostAtOnce)
-        record.event_cleanup_through = std::max(record.event_cleanup_through, through - kMostAtOnce);
-    for (; record.event_cleanup_through < through; ++record.event_cleanup_through)
-        (void)state.remove_file(event_name(record.session_id, record.event_cleanup_through + 1));
 }
 
 Result<void> close_record(const Folder& state, TerminalRecord& record, std::optional<Digest> initiator,

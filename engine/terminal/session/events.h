@@ -25,8 +25,6 @@ std::string event_name(std::string_view id, uint64_t event);
 Result<void> write_event(const Folder& state, std::string_view id, const TerminalEvent& event);
 // MissingDurableEvent, InvalidDurableEvent
 Result<TerminalEvent> read_event(const Folder& state, std::string_view id, uint64_t event);
-// Those that nobody needs any more; the record then says so.
-void remove_old_events(const Folder& state, TerminalRecord& record);
 
 // A close is written down before it begins, so that it comes to its end whatever happens: its authority ends,
 // and it counts as closed. Again after a crash: the same. `initiator`: the proof of who asked.

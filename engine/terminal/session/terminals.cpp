@@ -114,8 +114,7 @@ Outcome outcome_of(const TerminalRecord& record) {
             record.termination->value};
 }
 
-}  // namespace
-
+// What is sent for named keys and for letters with Ctrl. InvalidWritePayload.
 Result<std::string> input_bytes(const Request::Input& input) {
     using Kind = Request::Input::Kind;
     const bool plain = input.kind == Kind::text || input.kind == Kind::paste;
@@ -135,6 +134,8 @@ Result<std::string> input_bytes(const Request::Input& input) {
     }
     return sent;
 }
+
+}  // namespace
 
 Result<void> check_request(const Request& request) {
     using Wait = LiveTerminal::Condition::Kind;

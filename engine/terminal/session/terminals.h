@@ -102,7 +102,5 @@ private:
 // InvalidSessionId, InvalidRawCursor, InvalidWritePayload, InvalidReturnCondition, InvalidWaitCeiling,
 // InvalidDimensions, MissingTerminalAuthority
 Result<void> check_request(const Request& request);
-// What is sent for named keys and for letters with Ctrl. InvalidWritePayload.
-Result<std::string> input_bytes(const Request::Input& input);
 
 }  // namespace zelk::terminal

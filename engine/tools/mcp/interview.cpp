@@ -23,12 +23,6 @@ constexpr size_t kMostQuestions = 1000, kMostQuestionBytes = 1 << 20;  // of a f
 constexpr std::string_view kDefault = "Use default", kSkip = "Skip", kDecline = "Decline",
                            kInclude = "Include", kExclude = "Exclude", kKeep = "Keep current";
 
-std::string json_text(std::string_view text) {
-    std::string out;
-    json::Writer(out).value(text);
-    return out;
-}
-
 UserQuestion choice(std::string text, std::initializer_list<std::string_view> labels) {
     UserQuestion question{.question = std::move(text), .options = {}, .of_server = true};
     for (std::string_view label : labels) question.options.push_back({std::string(label), {}});
@@ -75,8 +69,9 @@ private:
             return equal_ignoring_case(trim(said), option.label);
         });
         if (chosen == question.options.end()) return not_given(said);
-        return ServerAnswer{.action = ServerAnswer::Action::accept,
-                            .content_json = "{" + json_text(field) + ":" + json_text(chosen->label) + "}"};
+        return ServerAnswer{
+            .action = ServerAnswer::Action::accept,
+            .content_json = "{" + json::quoted(field) + ":" + json::quoted(chosen->label) + "}"};
     }
 
     Result<ServerAnswer> finish_links() {
@@ -196,12 +191,12 @@ private:
         if (said == kSkip && !field.required) return std::string();
         if (said == kDefault && !field.default_json.empty()) return field.default_json;
         switch (field.kind) {
-            case FieldKind::text: return json_text(said);
+            case FieldKind::text: return json::quoted(said);
             case FieldKind::boolean: return lower_ascii(trim(said));
             case FieldKind::one_of:
                 for (const FormOption& option : field.options)
                     if (said == label_of(field, option) || said == option.value)
-                        return json_text(option.value);
+                        return json::quoted(option.value);
                 return fail("InvalidResponse");
             default: return std::string(trim(said));
         }
@@ -252,7 +247,7 @@ private:
         if (value.empty()) return "(skipped)";
         if (field.kind == FieldKind::one_of)
             for (const FormOption& option : field.options)
-                if (json_text(option.value) == value) return label_of(field, option);
+                if (json::quoted(option.value) == value) return label_of(field, option);
         return printable(value);
     }
 

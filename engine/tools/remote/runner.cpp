@@ -221,20 +221,9 @@ private:
     mutable std::atomic_flag record_failed_;
 };
 
-}  // namespace
-
-void say(std::string_view line) { (void)write_all(STDERR_FILENO, printable(line) + "\n"); }
-
-void say_not_sent(const Pushed& pushed) {
-    if (pushed.only_first)
-        say(fmt::format("zelk: the sandbox gets only the project's first {} files", pushed.only_first));
-    for (const std::string& path : pushed.missing)
-        say(fmt::format("zelk: include path {} was not found", path));
-}
-
-int say_stopped_before(const StopSignals& signals) {
-    say("zelk: stopped before the command was sent; it did not run");
-    return signals.status();
+Result<Folder> open_state(const RunnerOrder& order) {
+    const Folder above = TRY(Folder::open_without_links(parent_path(order.state)));
+    return above.folder(file_name(order.state), Folder::Mode::repair_private, true);
 }
 
 int say_refusal(const Refusal& refusal) {
@@ -250,6 +239,22 @@ int say_refusal(const Refusal& refusal) {
     else
         say("zelk: did not run: sending files failed: " + refusal.message);
     return kDidNotRun;
+}
+
+int say_stopped_before(const StopSignals& signals) {
+    say("zelk: stopped before the command was sent; it did not run");
+    return signals.status();
+}
+
+}  // namespace
+
+void say(std::string_view line) { (void)write_all(STDERR_FILENO, printable(line) + "\n"); }
+
+void say_not_sent(const Pushed& pushed) {
+    if (pushed.only_first)
+        say(fmt::format("zelk: the sandbox gets only the project's first {} files", pushed.only_first));
+    for (const std::string& path : pushed.missing)
+        say(fmt::format("zelk: include path {} was not found", path));
 }
 
 int end_before_sending(const Refusal& refusal, const StopSignals& signals) {
@@ -316,11 +321,6 @@ void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const
     say(order.isolated
             ? fmt::format("zelk: ran isolated on {}; {} saved in {}", where, files(counts.back), saved_in)
             : fmt::format("zelk: ran on remote {}; {} back", where, files(counts.back)));
-}
-
-Result<Folder> open_state(const RunnerOrder& order) {
-    const Folder above = TRY(Folder::open_without_links(parent_path(order.state)));
-    return above.folder(file_name(order.state), Folder::Mode::repair_private, true);
 }
 
 Outcome run_and_relay(Sandbox& sandbox, const RunnerOrder& order, const std::string& run_id,

@@ -26,13 +26,10 @@ int run_isolated(const RunContext& run, Folder state);
 
 void say(std::string_view line);  // on standard error, printable
 void say_not_sent(const Pushed& pushed);
-int say_refusal(const Refusal& refusal);
-int say_stopped_before(const StopSignals& signals);
 int say_outcome(const Outcome& outcome, const StopSignals& signals);
 void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const std::string& saved_in = {});
 // Before anything was sent: stopped, or refused.
 int end_before_sending(const Refusal& refusal, const StopSignals& signals);
-Result<Folder> open_state(const RunnerOrder& order);
 Outcome run_and_relay(Sandbox& sandbox, const RunnerOrder& order, const std::string& run_id,
                       const StopSignals& signals);
 

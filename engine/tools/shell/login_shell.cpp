@@ -11,6 +11,7 @@
 #include "base/files/home.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
+#include "base/text/replace_all.h"
 #include "base/trace/trace.h"
 #include "engine/policy/shell_environment.h"
 #include "engine/tools/shell/invocation.h"
@@ -83,10 +84,8 @@ done <<< "$__zelk_snapshot_sources"
 } 2>/dev/null)sh";
 
 std::string with_nonce(std::string_view script, std::string_view nonce) {
-    constexpr std::string_view kPlace = "@NONCE@";
     std::string text(script);
-    for (size_t at = 0; (at = text.find(kPlace, at)) != text.npos; at += nonce.size())
-        text.replace(at, kPlace.size(), nonce);
+    replace_all(text, "@NONCE@", nonce);
     return text;
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 
 namespace zelk::tui {
 namespace {
@@ -17,8 +18,7 @@ bool is_end(std::string_view line) {
 // What stands between the tags, and reads on behind them. False: the closing one is missing.
 bool take_stream(std::string_view& rest, std::string_view opening, std::string_view closing,
                  std::string_view& stream, bool& found) {
-    if (!rest.starts_with(opening)) return true;
-    rest.remove_prefix(opening.size());
+    if (!take_start(rest, opening)) return true;
     const size_t end = rest.find(closing);
     if (end == rest.npos) return false;
     stream = rest.substr(0, end);

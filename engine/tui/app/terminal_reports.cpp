@@ -71,8 +71,7 @@ bool is_plain_id(std::string_view id) {
     return !id.empty() && id.size() <= 32 && std::ranges::all_of(id, fits);
 }
 
-}  // namespace
-
+// Whether the terminal is known to show how far a program is.
 bool terminal_shows_progress() {
     const std::string_view term = environment_variable("TERM"),
                            version = environment_variable("TERM_PROGRAM_VERSION");
@@ -99,6 +98,8 @@ bool terminal_shows_progress() {
     std::string_view vte = environment_variable("VTE_VERSION");
     return term == "xterm-ghostty" || take_number<int>(vte) >= 7900;
 }
+
+}  // namespace
 
 TerminalReports::TerminalReports() : shows_progress_(terminal_shows_progress()) {}
 

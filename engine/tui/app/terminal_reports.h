@@ -39,7 +39,4 @@ private:
     int64_t progress_at_ = 0;
 };
 
-// Whether the terminal is known to show how far a program is.
-bool terminal_shows_progress();
-
 }  // namespace zelk::tui

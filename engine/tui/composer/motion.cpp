@@ -15,6 +15,33 @@ bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0) || c ==
 
 bool is_letter_at(string_view text, size_t at) { return !ends_word(utf8_step(text, at).character); }
 
+size_t next_stop(string_view text, size_t at) {
+    if (at >= text.size()) return text.size();
+    bool alone = is_control(utf8_step(text, at).character);
+    at += width_step(text, at).size;
+    while (!alone && at < text.size()) {
+        WidthStep step = width_step(text, at);
+        if (step.columns || is_control(utf8_step(text, at).character)) break;
+        at += step.size;
+    }
+    return at;
+}
+
+size_t previous_stop(string_view text, size_t at) {
+    at = std::min(at, text.size());
+    if (at == 0) return 0;
+    // From a letter or an ideograph before it on, the steps forward are sure: neither joins what precedes it.
+    constexpr size_t kFar = 256;
+    size_t from = at - 1;
+    for (size_t first = at - std::min(at, kFar); from > first; from--) {
+        unsigned char c = text[from];
+        if (c < 0x80 || (c >= 0xe4 && c <= 0xe9)) break;
+    }
+    size_t stop = from;
+    for (size_t next; (next = next_stop(text, stop)) < at;) stop = next;
+    return stop;
+}
+
 // An apostrophe between letters belongs to the word.
 bool is_word(string_view text, size_t at) {
     if (is_letter_at(text, at)) return true;
@@ -67,33 +94,6 @@ bool is_blank_line(string_view text, size_t start) {
 }
 
 }  // namespace
-
-size_t next_stop(string_view text, size_t at) {
-    if (at >= text.size()) return text.size();
-    bool alone = is_control(utf8_step(text, at).character);
-    at += width_step(text, at).size;
-    while (!alone && at < text.size()) {
-        WidthStep step = width_step(text, at);
-        if (step.columns || is_control(utf8_step(text, at).character)) break;
-        at += step.size;
-    }
-    return at;
-}
-
-size_t previous_stop(string_view text, size_t at) {
-    at = std::min(at, text.size());
-    if (at == 0) return 0;
-    // From a letter or an ideograph before it on, the steps forward are sure: neither joins what precedes it.
-    constexpr size_t kFar = 256;
-    size_t from = at - 1;
-    for (size_t first = at - std::min(at, kFar); from > first; from--) {
-        unsigned char c = text[from];
-        if (c < 0x80 || (c >= 0xe4 && c <= 0xe9)) break;
-    }
-    size_t stop = from;
-    for (size_t next; (next = next_stop(text, stop)) < at;) stop = next;
-    return stop;
-}
 
 size_t moved(const TextBuffer& buffer, Motion motion) {
     const std::string& text = buffer.text();

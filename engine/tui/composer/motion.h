@@ -9,9 +9,6 @@ namespace zelk::tui {
 // Where the cursor goes and what the delete keys take. A character is what people see as one; the label
 // of a paste or an image counts as one character and as one word.
 
-size_t next_stop(std::string_view text, size_t at);
-size_t previous_stop(std::string_view text, size_t at);
-
 enum class Motion {
     left,
     right,

@@ -15,6 +15,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 
 namespace zelk::tui {
 namespace {
@@ -29,8 +30,7 @@ std::unexpected<Error> invalid() { return fail("ControlKeyInvalid"); }
 
 // "name=12"
 std::optional<uint64_t> number_behind(std::string_view word, std::string_view name) {
-    if (!word.starts_with(name)) return std::nullopt;
-    word.remove_prefix(name.size());
+    if (!take_start(word, name)) return std::nullopt;
     return read_number<uint64_t>(word);
 }
 

@@ -5,12 +5,15 @@
 #include <algorithm>
 #include <optional>
 #include <set>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/extensions/folder_trust.h"
+#include "engine/extensions/mcp/runtime/servers.h"
 #include "engine/extensions/mcp/runtime/status_words.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tui/app/agent_tab.h"
@@ -38,6 +41,37 @@ bool settles(const ServerState& server) {
     const ServerStatus& status = server.status;
     return server.entry.held == Held::no && !status.needs_sign_in && !needs_attention(server) &&
            (status.phase == ServerPhase::connecting || status.phase == ServerPhase::retrying);
+}
+
+// What the last row says of them: one that needs somebody, or how many do; mostly nothing.
+struct ServerNewsLine {
+    std::vector<ServerState> servers;  // that may be named
+    std::string signing_in;
+    size_t config_problems{}, connecting{};
+};
+std::string server_news_line(const ServerNewsLine& line) {
+    std::string text;
+    std::vector<const ServerState*> wanting;
+    for (const ServerState& server : line.servers)
+        if (needs_attention(server)) wanting.push_back(&server);
+    if (!line.signing_in.empty()) {
+        text = "Signing in to " + line.signing_in + " · /mcp";
+    } else if (wanting.size() == 1) {
+        const ServerState& server = *wanting.front();
+        const bool tries = !server.status.needs_sign_in && (server.status.phase == ServerPhase::connecting ||
+                                                            server.status.phase == ServerPhase::retrying);
+        const bool runs = server.entry.held == Held::no;
+        text =
+            server.entry.name + " " + (runs && tries ? "keeps failing" : status_phrase(server)) + " · /mcp";
+    } else if (!wanting.empty()) {
+        text = fmt::format("{} MCP need attention · /mcp", wanting.size());
+    } else if (line.config_problems) {
+        text = fmt::format("MCP config has {} problem{} · /mcp list", line.config_problems,
+                           line.config_problems == 1 ? "" : "s");
+    } else if (line.connecting) {
+        text = fmt::format("MCP: connecting {}", line.connecting);
+    }
+    return cut_printable(text, kNewsBytes);
 }
 
 class ServerWatch : public Feature {
@@ -134,30 +168,5 @@ private:
 }  // namespace
 
 std::unique_ptr<Feature> watch_servers(Face& face) { return std::make_unique<ServerWatch>(face); }
-
-std::string server_news_line(const ServerNewsLine& line) {
-    std::string text;
-    std::vector<const ServerState*> wanting;
-    for (const ServerState& server : line.servers)
-        if (needs_attention(server)) wanting.push_back(&server);
-    if (!line.signing_in.empty()) {
-        text = "Signing in to " + line.signing_in + " · /mcp";
-    } else if (wanting.size() == 1) {
-        const ServerState& server = *wanting.front();
-        const bool tries = !server.status.needs_sign_in && (server.status.phase == ServerPhase::connecting ||
-                                                            server.status.phase == ServerPhase::retrying);
-        const bool runs = server.entry.held == Held::no;
-        text =
-            server.entry.name + " " + (runs && tries ? "keeps failing" : status_phrase(server)) + " · /mcp";
-    } else if (!wanting.empty()) {
-        text = fmt::format("{} MCP need attention · /mcp", wanting.size());
-    } else if (line.config_problems) {
-        text = fmt::format("MCP config has {} problem{} · /mcp list", line.config_problems,
-                           line.config_problems == 1 ? "" : "s");
-    } else if (line.connecting) {
-        text = fmt::format("MCP: connecting {}", line.connecting);
-    }
-    return cut_printable(text, kNewsBytes);
-}
 
 }  // namespace zelk::tui

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <string>
 
 #include "base/error_words.h"
 #include "base/text/utf8.h"
@@ -33,8 +34,7 @@ std::string failure_text(const ModelCallRecord& call, std::string_view model) {
     return text;
 }
 
-}  // namespace
-
+// Who answered, how long that took and what it cost: "gpt-5.6 via acme · 3.2 s · in 12,040 · out 310".
 std::string model_call_text(const ModelCallRecord& call) {
     const std::string_view model = std::string_view(call.model).substr(call.model.rfind('/') + 1);
     if (call.outcome == Outcome::failed) return failure_text(call, model);
@@ -49,6 +49,8 @@ std::string model_call_text(const ModelCallRecord& call) {
     if (call.for_compaction) text += " (compaction)";
     return text;
 }
+
+}  // namespace
 
 Notice model_call_notice(ModelCallRecord call, std::span<const ModelCallRecord> later) {
     const bool failed = call.outcome == Outcome::failed;

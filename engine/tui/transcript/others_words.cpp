@@ -1,6 +1,7 @@
 #include "engine/tui/transcript/others_words.h"
 
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "engine/agent/conversation/injected_frames.h"
 
 namespace zelk::tui {
@@ -10,7 +11,7 @@ namespace {
 // Without what tells the model how to answer.
 std::string_view for_people(std::string_view text) {
     constexpr std::string_view kFrom = "zelk: ", kHow = "Answer with the subagent tool";
-    if (text.starts_with(kFrom)) text.remove_prefix(kFrom.size());
+    take_start(text, kFrom);
     return trim(text.substr(0, text.find(kHow)));
 }
 

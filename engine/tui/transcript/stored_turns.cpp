@@ -25,6 +25,16 @@ std::vector<PromptMark> long_middle(std::string_view text) {
     return {{starts[kFirst], end, fmt::format("… {} more lines", starts.size() - kFirst - kLast)}};
 }
 
+void add_answer(std::string_view text, std::vector<Block>& blocks) {
+    MarkdownReader reader;
+    reader.add(text);
+    reader.finish();
+    bool continues = false;
+    for (MarkdownBlock& block : reader.take())
+        blocks.push_back(
+            {.content = std::move(block), .continues = std::exchange(continues, true), .rows = {}});
+}
+
 class StoredTurn {
 public:
     StoredTurn(const std::vector<tools::Tool>* tools, const std::string& workspace_root,
@@ -143,16 +153,6 @@ int64_t begin_of(const Turn& turn) {
         for (const ToolResult& result : step.tool_results)
             if (result.created_at_ms) return result.created_at_ms;
     return 0;
-}
-
-void add_answer(std::string_view text, std::vector<Block>& blocks) {
-    MarkdownReader reader;
-    reader.add(text);
-    reader.finish();
-    bool continues = false;
-    for (MarkdownBlock& block : reader.take())
-        blocks.push_back(
-            {.content = std::move(block), .continues = std::exchange(continues, true), .rows = {}});
 }
 
 void add_stored_turn(const HistoryEntry& entry, const std::vector<tools::Tool>* tools,

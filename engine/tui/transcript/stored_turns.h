@@ -14,6 +14,4 @@ void add_stored_turn(const HistoryEntry& entry, const std::vector<tools::Tool>* 
 
 int64_t begin_of(const Turn& turn);  // 0: it doesn't tell
 
-void add_answer(std::string_view text, std::vector<Block>& blocks);
-
 }  // namespace zelk::tui

@@ -258,6 +258,19 @@ std::optional<std::string> plain_text(json::Value result, size_t most_bytes) {
     return fitting(has_texts ? std::move(texts) : result_json(result, false) + "\n");
 }
 
+// InvalidCallResult, InvalidContent, InvalidTool, MetadataLimitExceeded, UnsupportedResultType.
+Result<void> check_call_result(json::Value result, bool any_length_of_text) {
+    if (!result.is(json::Kind::object)) return fail("InvalidCallResult");
+    const json::Value type = result["resultType"], content = result["content"], is_error = result["isError"];
+    if (type && !type.string()) return fail("InvalidCallResult");
+    if (type && type.text() != "complete") return fail("UnsupportedResultType");
+    if (!content.is(json::Kind::array)) return fail("InvalidCallResult");
+    if (content.size() > kMostItems) return fail("InvalidContent");
+    for (json::Value item : content.items())
+        TRY(check_item(item, any_length_of_text ? SIZE_MAX : kMostTextBytes));
+    return is_error && !is_error.boolean() ? fail("InvalidCallResult") : Result<void>();
+}
+
 CallText render_result(const CallOutcome& outcome, const CallWording& wording) {
     std::string text;
     Writer writer(text);
@@ -331,18 +344,6 @@ std::string_view words_for_why(CallOutcome::Why why) {
 }
 
 }  // namespace
-
-Result<void> check_call_result(json::Value result, bool any_length_of_text) {
-    if (!result.is(json::Kind::object)) return fail("InvalidCallResult");
-    const json::Value type = result["resultType"], content = result["content"], is_error = result["isError"];
-    if (type && !type.string()) return fail("InvalidCallResult");
-    if (type && type.text() != "complete") return fail("UnsupportedResultType");
-    if (!content.is(json::Kind::array)) return fail("InvalidCallResult");
-    if (content.size() > kMostItems) return fail("InvalidContent");
-    for (json::Value item : content.items())
-        TRY(check_item(item, any_length_of_text ? SIZE_MAX : kMostTextBytes));
-    return is_error && !is_error.boolean() ? fail("InvalidCallResult") : Result<void>();
-}
 
 Result<CallText> render_call(const CallOutcome& outcome, const CallWording& wording) {
     if (outcome.kind == CallOutcome::Kind::result) return render_result(outcome, wording);

@@ -33,7 +33,4 @@ struct CallWording {
 // Cancelled, when the caller gave up; all else becomes a text.
 Result<CallText> render_call(const CallOutcome& outcome, const CallWording& wording);
 
-// InvalidCallResult, InvalidContent, InvalidTool, MetadataLimitExceeded, UnsupportedResultType.
-Result<void> check_call_result(json::Value result, bool any_length_of_text);
-
 }  // namespace zelk::extensions::mcp

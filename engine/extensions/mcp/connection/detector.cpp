@@ -9,6 +9,16 @@ using Next = Detector::Action::Kind;
 constexpr int64_t kUnsupportedVersion = -32022, kOtherCapabilities = -32021, kBadHeaders = -32020,
                   kMethodUnknown = -32601;
 
+Offer read_versions(json::Value list) {
+    Offer offer;
+    for (json::Value item : list.items()) {
+        for (size_t i = 0; i < kNewerVersions.size(); ++i)
+            if (item.text() == kNewerVersions[i]) offer.newer |= static_cast<uint8_t>(1u << i);
+        offer.older |= std::ranges::find(kOlderVersions, item.text()) != kOlderVersions.end();
+    }
+    return offer;
+}
+
 bool names_newer(const Message& error) {
     const auto code = error.body["code"].integer();
     if (code == kUnsupportedVersion || code == kOtherCapabilities || code == kBadHeaders) return true;
@@ -19,16 +29,6 @@ bool names_newer(const Message& error) {
 }
 
 }  // namespace
-
-Offer read_versions(json::Value list) {
-    Offer offer;
-    for (json::Value item : list.items()) {
-        for (size_t i = 0; i < kNewerVersions.size(); ++i)
-            if (item.text() == kNewerVersions[i]) offer.newer |= static_cast<uint8_t>(1u << i);
-        offer.older |= std::ranges::find(kOlderVersions, item.text()) != kOlderVersions.end();
-    }
-    return offer;
-}
 
 std::string_view Detector::version() const {
     return phase_ == Phase::newer ? kNewerVersions[version_] : older() ? kOlderVersions[version_] : "";

@@ -21,7 +21,6 @@ struct Offer {
     uint8_t newer{};  // a bit for each
     bool older{};
 };
-Offer read_versions(json::Value list);
 
 class Detector {  // events in, what is to be done out; no clock, no wire
 public:

@@ -62,14 +62,15 @@ bool has_twice(json::Value object, std::initializer_list<std::string_view> field
     return false;
 }
 
-}  // namespace
-
+// TooMany and Malformed: it is too large to be read. NotToken, NotPrimitive, Duplicate, NotReachable.
 Result<std::vector<ParamHeader>> read_param_headers(json::Value input_schema) {
     if (!input_schema.is(json::Kind::object)) return zelk::fail("Malformed");
     HeaderSearch search;
     TRY(search.look(input_schema, true, 0));
     return std::move(search.found);
 }
+
+}  // namespace
 
 std::string encode_header_value(std::string_view text) {
     const bool plain = std::ranges::all_of(text, [](unsigned char c) { return c >= 0x20 && c <= 0x7e; });

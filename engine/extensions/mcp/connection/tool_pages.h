@@ -20,8 +20,6 @@ struct ParamHeader {
     std::string name;
     std::vector<std::string> path;  // from the top of the arguments
 };
-// TooMany and Malformed: it is too large to be read. NotToken, NotPrimitive, Duplicate, NotReachable.
-Result<std::vector<ParamHeader>> read_param_headers(json::Value input_schema);
 std::vector<NameValue> param_headers(std::string_view tool_json, std::string_view arguments_json);
 std::string encode_header_value(std::string_view text);
 

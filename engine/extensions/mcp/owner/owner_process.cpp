@@ -5,9 +5,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <optional>
 
+#include "base/error.h"
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/net/unix_socket.h"
@@ -159,11 +161,12 @@ private:
     int64_t alone_since_ = monotonic_ms();
 };
 
-}  // namespace
-
+// `listens` is called once the owner can be found.
 Result<void> own_servers(const std::string& state_folder, const std::function<void()>& listens) {
     return Owner().run(state_folder, listens);
 }
+
+}  // namespace
 
 void run_owner_process(const std::string& state_folder) {
     if (::fork() > 0) ::_exit(0);  // whoever started us has nobody to wait for

@@ -14,6 +14,7 @@
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/replace_all.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/hooks/hooks.h"
 #include "engine/policy/places.h"
@@ -32,12 +33,8 @@ constexpr std::chrono::milliseconds kQuiet{120'000};
 
 std::string script() {
     std::string text = std::string(kDeleteThere) + kBringBackScript;
-    const auto fill = [&](std::string_view name, uint64_t number) {
-        for (size_t at; (at = text.find(name)) != text.npos;)
-            text.replace(at, name.size(), std::to_string(number));
-    };
-    fill("@MOST_BYTES@", kMostBytesBack);
-    fill("@MOST_FILES@", kMostBack);
+    replace_all(text, "@MOST_BYTES@", std::to_string(kMostBytesBack));
+    replace_all(text, "@MOST_FILES@", std::to_string(kMostBack));
     return text;
 }
 

@@ -44,12 +44,13 @@ std::optional<SandboxRecord> read_record(const std::string& text) {
     return record;
 }
 
-}  // namespace
-
+// Nothing as well for a damaged one.
 Result<std::optional<SandboxRecord>> load_record(const Folder& state) {
     const auto text = TRY(read_state_file(state, kRecord, 16 << 10));
     return text ? read_record(*text) : std::nullopt;
 }
+
+}  // namespace
 
 Result<void> save_record(const Folder& state, const SandboxRecord& record) {
     std::string text;

@@ -15,7 +15,6 @@ struct SandboxRecord {
     Session session;  // it ends at 0: it is known to be gone
     std::optional<uint32_t> vcpus_wanted;
 };
-Result<std::optional<SandboxRecord>> load_record(const Folder& state);  // nothing as well for a damaged one
 Result<void> save_record(const Folder& state, const SandboxRecord& record);
 
 // The sandbox of one run, which repairs what can be repaired: a session that ended, once.
