@@ -115,15 +115,18 @@ Result<RemovalReport> look_into(const GitCaller& caller, const WorktreeRecord& r
 }
 
 // The branch goes when the base has all of it.
-Result<bool> delete_merged_branch(const GitCaller& caller, const WorktreeRecord& record,
-                                  const char* how = "-d") {
+Result<bool> delete_merged_branch(const GitCaller& caller, const WorktreeRecord& record) {
     const std::string branch = branch_ref(record.branch), base = branch_ref(record.base);
     const bool has_branch = TRY(ref_exists(caller, record.repo, branch));
     const bool has_base = TRY(ref_exists(caller, record.repo, base));
     if (!has_branch || !has_base) return false;
     const bool is_merged = TRY(is_ancestor(caller, record.repo, branch, base));
     if (!is_merged) return false;
-    const GitOutput deleted = TRY(run_worktree_git(caller, record.repo, {"branch", how, record.branch}));
+    // Git compares it with where it goes upstream, else with what the main folder happens to show.
+    const std::string upstream = "branch." + record.branch;
+    const GitOutput deleted = TRY(run_worktree_git(
+        caller, record.repo,
+        {"-c", upstream + ".remote=.", "-c", upstream + ".merge=" + base, "branch", "-d", record.branch}));
     return deleted.code == 0;
 }
 
@@ -234,7 +237,7 @@ Result<void> undo_worktree(const GitCaller& caller, const WorktreeRecord& record
         trace("worktrees", "{}: {}", record.root, gone.error().text);
     }
     remove_folder(away);
-    (void)delete_merged_branch(caller, record, "-D");
+    (void)delete_merged_branch(caller, record);
     return {};
 }
 

@@ -259,6 +259,12 @@ TEST_F(WorktreesTest, RemovesOnlyWhatThePersonAgreedTo) {
     git({"worktree", "unlock", record.root});
     fs::remove_all(record.root);
     EXPECT_EQ(remove(record), "removed with its branch");
+
+    git({"branch", "other"});
+    git({"commit", "-q", "--allow-empty", "-m", "on"});
+    record = made();
+    git({"checkout", "-q", "other"});
+    EXPECT_EQ(remove(record), "removed with its branch") << "whatever the main folder shows by now";
 }
 
 TEST_F(WorktreesTest, NamesFilesThatGitWasToldToPassOver) {
