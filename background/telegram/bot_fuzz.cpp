@@ -47,7 +47,8 @@ public:
             told_ = false;
             stop_ = stop;
         }
-        (void)run_telegram_bot(stop);
+        const auto may_read = [](const std::string&, const std::string&, std::string_view) { return true; };
+        (void)run_telegram_bot(may_read, stop);
     }
 
 private:
