@@ -120,8 +120,8 @@ string typed_commands(string_view transcript) {
     string commands;
     std::optional<TypedCommand> open;
     for_lines(transcript, [&](const SourceLine& line) {
-        const size_t skipped = open ? 0 : indent_of(line.text) + 2;
         if (!open && !has_prompt(line.text)) return true;
+        const size_t skipped = open ? 0 : line.text.find('$') + 2;
         if (!open) open.emplace();
         commands += line.whole.substr(skipped);
         open->add(line.text.substr(skipped));

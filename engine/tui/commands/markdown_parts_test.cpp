@@ -36,6 +36,7 @@ TEST(MarkdownParts, AreWhatOneWouldCopy) {
 }
 
 TEST(MarkdownParts, KeepOnlyWhatWasTypedOfATranscript) {
+    EXPECT_EQ(parts_of("```\n\t$ ls\n```\n"), "cmd(ls)=ls|");  // a tab is one byte, though four columns
     EXPECT_EQ(parts_of("```console\n$ ls\n```\n"), "code(console)=$ ls|");
     EXPECT_EQ(parts_of("```bash\n# first\n$ echo 'a\nb' \\\n  c  # ('\na\nb c\n$ make $(ls\n  )\nok\n```\n"),
               "cmd(echo 'a)=echo 'a\nb' \\\n  c  # ('\nmake $(ls\n  )|");
