@@ -25,6 +25,8 @@ Chromium::~Chromium() { child_.stop(0ms); }
 bool Chromium::has_more_to_write() const { return false; }
 void Chromium::write() {}
 bool Chromium::read(const std::function<void(json::Document)>&) { return false; }
+void Chromium::read_words() {}
+std::string Chromium::last_words() { return {}; }
 Result<std::unique_ptr<Chromium>> Chromium::start(const std::string& program, const std::string&, float,
                                                   bool) {
     Child child = TRY(Child::start({.argv = {program}, .in = Command::Stream::pipe}));

@@ -80,8 +80,8 @@ TEST_F(SkillCatalogTest, HearsNoOtherUsersOfTheMachineAboveTheWorkspace) {
         give("shared/.git", repository);
         give("shared/project/inner", workspace);
         std::string names;
-        for (const Skill& skill : SkillScan(inner).look(SkillReach({}), Cancel::never())->all)
-            names += skill.name + " ";
+        const auto found_skills = SkillScan(inner).look(SkillReach({}), Cancel::never());
+        for (const Skill& skill : found_skills->all) names += skill.name + " ";
         EXPECT_EQ(names, found) << repository << " " << workspace;
     }
 }
