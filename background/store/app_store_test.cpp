@@ -175,7 +175,8 @@ TEST(AppStore, KnowsWhatIsStoredOnAFullDiskAndReturnsToIt) {
     EXPECT_EQ(store->text("language") + store->text("theme") + store->text("last_cwd") + store->draft("/p"),
               "delight/phalf a sentence");
     std::set<std::string> kept;
-    for (const MemoryRecord& memory : *store->in_database(load_memories)) kept.insert(memory.content);
+    const auto memories = store->in_database(load_memories);
+    for (const MemoryRecord& memory : *memories) kept.insert(memory.content);
     EXPECT_EQ(kept, (std::set<std::string>{"another's", "changed", "new", "stays"}));
 }
 
