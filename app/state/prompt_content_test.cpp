@@ -43,7 +43,7 @@ TEST(PromptContent, CarriesChipsTextAndFiles) {
 }
 
 TEST(PromptContent, NamesOfFilesSayNoMoreThanIsSeen) {
-    const std::string path = "/work/a\nb\U000e0049 می\u200cخواهم.txt";
+    const std::string path = "/home/a\nb\U000e0049 می\u200cخواهم.txt";
     const auto prompt = prompt_content("", {.attached_paths = {path}});
     ASSERT_TRUE(prompt);
     EXPECT_EQ(prompt->text, "📎 a\\x0ab\\u{e0049} می\u200cخواهم.txt");
