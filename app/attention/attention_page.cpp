@@ -288,7 +288,10 @@ void reload_attention(MainWindow& window, Cx& cx) {
     memory.heard = window.app.attention_changes;
     cx.run([&attention = window.app.backstage->attention,
             table = memory.selected_table](const Cancel&) { return read(attention, table); },
-           take)
+           [number = ++memory.readings](MainWindow& in, Cx& now, Result<Snapshot> read) {
+               // What an older one found may have changed since.
+               if (number == in.memory.of<AttentionMemory>().readings) take(in, now, std::move(read));
+           })
         .detach();
 }
 

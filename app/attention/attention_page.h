@@ -27,6 +27,7 @@ struct AttentionMemory {
     std::optional<int64_t> selected_page, selected_table;
     std::string problem;      // of the last reading or change
     uint64_t heard = 0;       // how many changes by others are in it
+    uint64_t readings = 0;    // that were begun: the newest one counts
     uint64_t generation = 1;  // with a new one, all that shows enters anew
 
     enum class Tab { now, history, pages, tables } tab = Tab::now;

@@ -69,15 +69,14 @@ TEST_F(AttentionPageTest, PagesAreWrittenAndTablesFilled) {
     ASSERT_TRUE(window->click("attn-save-page"));
     ASSERT_TRUE(sees("attn-page-reader", "First"));
     // Who looks elsewhere meanwhile finds there what was written.
-    for (const char* elsewhere : {"attn-page-1", "attn-tab-now"}) {
+    for (auto [elsewhere, kept] : {std::pair{"attn-page-1", "More."}, {"attn-tab-now", "More. More."}}) {
         ASSERT_TRUE(window->click("attn-edit-page"));
         window->focus(memory().page_body->focus);
         window->type("More. ");
         ASSERT_TRUE(window->click(elsewhere));
         ASSERT_TRUE(window->click("attn-tab-pages"));
-        EXPECT_TRUE(window->wait_for([&] { return window->find("attn-edit-page") != nullptr; }));
+        ASSERT_TRUE(sees("attn-page-reader", kept));
     }
-    EXPECT_TRUE(sees("attn-page-reader", "More. More."));
     EXPECT_TRUE(sees("attn-page-1", "Plan"));
 
     ASSERT_TRUE(window->click("attn-tab-tables"));
