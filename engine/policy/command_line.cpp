@@ -23,7 +23,12 @@ constexpr std::string_view kBlanks = " \t\n";
 
 class Reader {
 public:
-    Reader(std::string_view text, ShellReading& out, int depth = 0) : text_(text), out_(out), depth_(depth) {}
+    Reader(std::string_view text, ShellReading& out, int depth = 0)
+        : text_(text),
+          first_(text.find_first_not_of(kBlanks)),
+          last_(text.find_last_not_of(kBlanks)),
+          out_(out),
+          depth_(depth) {}
 
     void run() {
         while (at_ < text_.size()) {
@@ -135,9 +140,7 @@ private:
         end_word(command);
         // After "a |" the command goes on below.
         const bool goes_on = command.words.empty() && command.joined != Joined::otherwise;
-        if (!out_.needs_more && text_.find_first_not_of(kBlanks, at_) != text_.npos &&
-            text_.find_first_not_of(kBlanks) < at_)
-            sign(unsupported_shell, goes_on);
+        if (first_ < at_ && at_ < last_) sign(unsupported_shell, goes_on);
         if (!goes_on) end_command(command);
         ++at_;
         skip_documents();
@@ -330,6 +333,7 @@ private:
     }
 
     std::string_view text_;
+    size_t first_, last_;  // that is no blank
     ShellReading& out_;
     int depth_;
     size_t at_ = 0;

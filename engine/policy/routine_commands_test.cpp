@@ -64,6 +64,8 @@ TEST(RoutineCommands, PlainReadingChangesNothing) {
     for (std::string_view command : {"sed -i s/a/b/ x", "cat a > b", "ls $(rm x)", "git commit -m x", "git",
                                      "cat <<E | sh\nrm x\nE", "make", "ls; npm install"})
         EXPECT_FALSE(is_plain_reading(command)) << command;
+    const std::string blank(1 << 20, '\n');  // a model's flood is read in a moment
+    EXPECT_TRUE(is_plain_reading(blank + "ls |" + blank + "head" + blank));
 }
 
 TEST(RoutineCommands, NameFiles) {
