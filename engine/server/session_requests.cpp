@@ -130,8 +130,14 @@ Read<Wishes> read_wishes(const ServerState& server, json::Value params) {
     return wishes;
 }
 
-void write_hooks_version(json::Writer& out, const Wishes& wishes) {
+// What only some clients ask for. `history`: what they need to know of it.
+void write_meta(json::Writer& out, const Wishes& wishes, const HistoryPage* history = nullptr) {
+    if (!wishes.records && !history) return;
+    out.key("_meta").begin_object().key("zelk").begin_object();
     if (wishes.records) out.member("hooksVersion", 1);
+    if (history && history->next) write_cursor(out.key("historyCursor"), *history->next);
+    if (history && history->damaged) out.member("historyDamaged", true);
+    out.end_object().end_object();
 }
 
 // What every client hears once it knows the session. Its servers start now, beside what follows.
@@ -233,6 +239,32 @@ rpc::ErrorBody load_failure(const std::string& id, const Error& error) {
     return body;
 }
 
+// The session with its agent at rest in that folder, opened if it isn't. `loaded`: what it held, then.
+Named rest_in(ServerState& server, const std::string& id, const SessionFolder& folder,
+              sessions::LoadedSession& loaded, const Cancel& cancel) {
+    if (ActiveSession* active = find_session(server, id)) {
+        active->stop();
+        if (active->agent()->setup.workspace_root == folder.path) return active;
+        replace_session(server, id);  // it holds the session's lock
+    }
+    auto stored = find_stored(server, id, folder.path);
+    auto opened = stored ? open(server, folder.path, *std::move(stored), {}, cancel, &loaded)
+                         : std::unexpected(std::move(stored).error());
+    if (!opened && folder.gone && opened.error() == "SessionNotFound")
+        return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
+    if (!opened) return refuse(load_failure(id, opened.error()));
+    ActiveSession* session = opened->get();
+    if (auto before = server.replaced.extract(id)) {
+        session->agent()->access->set_mode(before.mapped().mode);
+        session->agent()->access->grant(std::move(before.mapped().grants));
+        session->agent()->workshop.loaded->go_on_with(std::move(before.mapped().tools));
+        session->worker.choose({.model = before.mapped().model, .credential = {}});
+        session->servers_told = std::move(before.mapped().servers_told);
+    }
+    server.sessions[id] = *std::move(opened);
+    return session;
+}
+
 enum class How { with_replay, without, unasked };  // unasked: the client knows it as open
 
 // `request`: says how else the session is to be.
@@ -245,32 +277,8 @@ Answer reopen(ServerState& server, const std::string& id, const SessionFolder& f
 
     sessions::LoadedSession loaded;
     const size_t notices = server.notices.size();
-    ActiveSession* active = find_session(server, id);
-    if (active) active->stop();
-    if (active && active->agent()->setup.workspace_root != folder.path) {
-        replace_session(server, id);  // it holds the session's lock
-        active = nullptr;
-    }
-    if (!active) {
-        auto stored = find_stored(server, id, folder.path);
-        auto opened = stored ? open(server, folder.path, *std::move(stored), {}, cancel, &loaded)
-                             : std::unexpected(std::move(stored).error());
-        if (!opened && folder.gone && opened.error() == "SessionNotFound")
-            return refuse({rpc::kInvalidParams, "cwd must name an existing directory"});
-        if (!opened) return refuse(load_failure(id, opened.error()));
-        active = opened->get();
-        if (auto before = server.replaced.extract(id)) {
-            active->agent()->access->set_mode(before.mapped().mode);
-            active->agent()->access->grant(std::move(before.mapped().grants));
-            active->agent()->workshop.loaded->go_on_with(std::move(before.mapped().tools));
-            active->worker.choose({.model = before.mapped().model, .credential = {}});
-            active->servers_told = std::move(before.mapped().servers_told);
-        }
-        server.sessions[id] = *std::move(opened);
-    }
+    ActiveSession& session = *TRY(rest_in(server, id, folder, loaded, cancel));
     server.newest = id;
-
-    ActiveSession& session = *active;
     session.opened_by = std::move(request);
     session.host.record(wishes.records);
     session.agent()->workshop.servers->choose(std::move(wishes.servers));
@@ -298,13 +306,7 @@ Answer reopen(ServerState& server, const std::string& id, const SessionFolder& f
     json::Writer writer(result);
     writer.begin_object();
     write_choices(writer, session);
-    if (pages || history.damaged || wishes.records) {
-        writer.key("_meta").begin_object().key("zelk").begin_object();
-        write_hooks_version(writer, wishes);
-        if (history.next) write_cursor(writer.key("historyCursor"), *history.next);
-        if (history.damaged) writer.member("historyDamaged", true);
-        writer.end_object().end_object();
-    }
+    write_meta(writer, wishes, pages || history.damaged ? &history : nullptr);
     writer.end_object();
     return Reply{.result = std::move(result), .then = [&server, &session] { welcome(server, session); }};
 }
@@ -435,11 +437,7 @@ Answer new_session(ServerState& server, RequestQueue::Incoming& request) {
     json::Writer writer(result);
     writer.begin_object().member("sessionId", session.id());
     write_choices(writer, session);
-    if (wishes.records) {
-        writer.key("_meta").begin_object().key("zelk").begin_object();
-        write_hooks_version(writer, wishes);
-        writer.end_object().end_object();
-    }
+    write_meta(writer, wishes);
     writer.end_object();
     return Reply{.result = std::move(result), .then = [&server, &session] { welcome(server, session); }};
 }
