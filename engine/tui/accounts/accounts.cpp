@@ -95,13 +95,12 @@ void Accounts::later(const char* name, std::function<Jobs::Done(const Cancel&)> 
     if (!started) say(Tone::error, "auth", "zelk could not start a background task. Try again.");
 }
 
-void Accounts::change(const char* name, std::function<Jobs::Done(const Cancel&)> work) const {
+void Accounts::change(const char* name, std::function<Jobs::Done(const Cancel&)> work,
+                      std::string_view errand) const {
     auto changing = face_.kept<AccountDesk>().change();
     if (!changing)
         return say(Tone::info, "auth", "A sign-in refresh is still finishing. Try again in a moment.");
-    face_.kept<AccountDesk>().begin(name == std::string_view("team")      ? "Switching team"
-                                    : name == std::string_view("connect") ? "Connecting"
-                                                                          : "");
+    face_.kept<AccountDesk>().begin(errand);
     later(name, [changing, work = std::move(work)](const Cancel& cancel) -> Jobs::Done {
         // What follows may be the next change.
         return [changing, done = work(cancel)]() mutable {
@@ -234,16 +233,12 @@ void Accounts::open_welcome(const std::string& trouble) const {
 }
 
 void Accounts::connect(ConnectStep way) const {
+    if (const auto account = account_of(way)) return sign_in(*account);
     switch (way) {
-        case ConnectStep::brantel: return sign_in(Account::brantel);
-        case ConnectStep::codex: return sign_in(Account::codex);
-        case ConnectStep::grok: return sign_in(Account::grok);
-        case ConnectStep::google: return sign_in(Account::google);
         case ConnectStep::gemini_key: return enter_key(config::PastedKey::gemini);
         case ConnectStep::sorvane_key: return enter_key(config::PastedKey::sorvane);
         case ConnectStep::openrouter: return sign_in_to_openrouter();
-        case ConnectStep::known_key:
-        case ConnectStep::local_server: return open_known(way);
+        default: return open_known(way);
     }
 }
 
@@ -263,17 +258,18 @@ void Accounts::open_known(ConnectStep way) const {
 
 void Accounts::connect_known(ConnectStep way, const background::KnownProvider& known,
                              const Secret& key) const {
-    change("connect",
-           [*this, way, &known, key, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
-               auto connected = background::connect_known(known.id, key, cancel);
-               if (connected) connected = settings->reload();
-               return [*this, way, &known, connected] {
-                   if (connected) return use_connection(known.id, known.name());
-                   say(Tone::error, "auth", error_notice(connected.error()));
-                   if (!face_.layers.menu_open())
-                       open_known(way);  // once its server runs, or with another key
-               };
-           });
+    change(
+        "connect",
+        [*this, way, &known, key, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
+            auto connected = background::connect_known(known.id, key, cancel);
+            if (connected) connected = settings->reload();
+            return [*this, way, &known, connected] {
+                if (connected) return use_connection(known.id, known.name());
+                say(Tone::error, "auth", error_notice(connected.error()));
+                if (!face_.layers.menu_open()) open_known(way);  // once its server runs, or with another key
+            };
+        },
+        "Connecting");
 }
 
 void Accounts::sign_in_to_openrouter() const {

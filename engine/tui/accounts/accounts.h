@@ -46,7 +46,9 @@ private:
     void tell_preparing() const;  // that a provider is on its way, which holds up the errand
     void later(const char* name, std::function<Jobs::Done(const Cancel&)> work) const;
     // The same for what changes a saved login, key or choice: while one is at it, others are refused.
-    void change(const char* name, std::function<Jobs::Done(const Cancel&)> work) const;
+    // `errand` is what the person waits for meanwhile, as AccountDesk::begin takes it.
+    void change(const char* name, std::function<Jobs::Done(const Cancel&)> work,
+                std::string_view errand = {}) const;
     Accounts from(From list) const { return {face_, agent_, list}; }
     void go_back() const;
 

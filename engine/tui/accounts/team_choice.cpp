@@ -287,7 +287,8 @@ void Accounts::choose_team(const Team& team, bool current, const Secret& token) 
                     if (!model.empty()) take_team_model(model);
                 });
             };
-        });
+        },
+        "Switching team");
 }
 
 void Accounts::take_team_model(const std::string& model) const {
