@@ -7,7 +7,9 @@
 #include "app/markdown/render.h"
 #include "app/parts/commands.h"
 #include "app/state/turn.h"
+#include "base/contains.h"
 #include "base/text/interface_language.h"
+#include "engine/conversation/limit_answers.h"
 #include "ui/widgets/widgets.h"
 #include "ui/window/window.h"
 
@@ -24,9 +26,8 @@ constexpr float kSubjectLine = 19, kSubjectHeight = 14 * kSubjectLine + 18;
 // What the engine itself asks where a limit is reached has answers of its own alone: by others the turn would
 // end.
 bool takes_own_words(const PermissionRequest& request) {
-    return request.is_question && std::ranges::none_of(request.options, [](const PermissionOption& one) {
-               return one.name == "Cancel this turn";
-           });
+    return request.is_question &&
+           !contains(request.options, conversation::kCancelTurn, &PermissionOption::name);
 }
 
 Phrase heading_of(std::string_view kind) {
@@ -58,10 +59,11 @@ bool answer_with(MainWindow& window, Cx& cx, const std::string& option) {
         cx.notify();
         return false;
     }
-    const bool ends_for_another = request && request->is_question && !takes_own_words(*request) &&
-                                  std::ranges::any_of(request->options, [&](const PermissionOption& one) {
-                                      return one.option_id == option && one.name == "Switch to another model";
-                                  });
+    const bool ends_for_another =
+        request && request->is_question && !takes_own_words(*request) &&
+        std::ranges::any_of(request->options, [&](const PermissionOption& one) {
+            return one.option_id == option && one.name == conversation::kSwitchModel;
+        });
     answer_permission(window.app, option);
     if (!waiting_request(window)) window.app.focus_composer = true;
     if (ends_for_another) command_of("zelk_extras::RetryWithModel").run(window, cx);

@@ -4,6 +4,7 @@
 
 #include "base/text/enum_words.h"
 #include "base/trace/trace.h"
+#include "engine/conversation/limit_answers.h"
 
 namespace zelk::agent {
 namespace {
@@ -14,12 +15,12 @@ struct Option {
 constexpr auto kOptions = enum_table<LimitChoice, Option>(
     {{LimitChoice::retry, {"retry", "I added credits, retry", "Send the request again."}},
      {LimitChoice::switch_model,
-      {"switch_model", "Switch to another model",
+      {"switch_model", conversation::kSwitchModel,
        "Open the model picker with your message back in the composer."}},
      {LimitChoice::use_api_key,
       {"use_api_key", "Use a Gemini API key",
        "Enter a Gemini API key in /provider google api-key with your message kept in the composer."}},
-     {LimitChoice::cancel, {"cancel", "Cancel this turn", "Stop this request."}}});
+     {LimitChoice::cancel, {"cancel", conversation::kCancelTurn, "Stop this request."}}});
 
 std::string question(const LimitTrouble& trouble) {
     constexpr std::string_view kAsk = ". What should zelk do?";
