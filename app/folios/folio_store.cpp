@@ -207,10 +207,8 @@ Result<SavedFolio> save_folio(std::string_view scope, std::string_view id, std::
     std::optional<Folio> before = read_folio(folder, folio.id + ".json");
     if (before && (before->content == content || !is_persons(folder, *before))) before.reset();
     if (before) before = TRY(keep_beside(folder, *std::move(before), before->version));
-    return SavedFolio {
-        TRY(write_folio(folder, std::move(folio), false))
-        , std::move(before)
-    };
+    folio = TRY(write_folio(folder, std::move(folio), false));
+    return SavedFolio{std::move(folio), std::move(before)};
 }
 
 Result<Folio> save_edited_folio(std::string_view scope, Folio edited) {

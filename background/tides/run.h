@@ -17,11 +17,11 @@ namespace zelk::background {
 // sentence.
 Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& stop);
 
-// On the desktop and in the window: a run's end, with what it wasn't allowed to do.
-void tell_tide_end(const Tide& tide, bool ok, const std::string& refused, const AppStore& store);
-
 // The same now, in a process of its own, as from a shell: it goes on when nobody waits any more.
 Result<void> run_tide_in_child(const AppStore& store, const std::string& id, const Cancel& stop);
+
+// On the desktop and in the window: a run's end, with what it wasn't allowed to do.
+void tell_tide_end(const Tide& tide, bool ok, const std::string& refused, const AppStore& store);
 
 // What an engine that asks for a permission is answered; with the access "none" always no. A question to the
 // person is never answered for them.

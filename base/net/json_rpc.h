@@ -106,9 +106,8 @@ public:
     // Without its line feed. LineTooLong when that many bytes were passed over: the next line can be read.
     // EndOfStream at the end, which drops a line that has no line feed.
     Result<std::string> next(Deadline deadline, const Cancel& cancel);
-    const std::string& passed_over() const {
-        return passed_over_.text();
-    }  // what the last long line was like
+    // What the last long line was like.
+    const std::string& passed_over() const { return passed_over_.text(); }
 
 private:
     void pass_over(std::string_view piece);

@@ -88,7 +88,7 @@ private:
     bool compacts_ = false;
     std::atomic<bool> waits_for_model_{}, has_other_model_{};
     UsageRecord usage_;
-    std::mutex mutex_;  // of the next three
+    std::mutex mutex_;  // of the next four
     std::optional<AgentWords> words_;
     std::optional<WantedRecords> wanted_;
     std::shared_ptr<EventRecords> records_;  // null: nobody wants them
