@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/contains.h"
 #include "ui/window/keys.h"
 #include "ui/window/scene_inside.h"
 
@@ -8,13 +7,11 @@ namespace zelk::ui {
 
 void Scene::Inside::tell_changes() {
     const Dispatching keep(dispatching);
-    auto tell = [this](std::set<uint64_t>& told, auto listener, auto is_inside) {
+    auto tell = [this](std::set<uint64_t>& told, auto listener, const std::vector<int>& path) {
         std::set<uint64_t> inside;
-        for (size_t i = 0; i < spots.size(); ++i) {
-            const Spot& spot = spots[static_cast<int>(i)];
-            if (spot.element->more && spot.element->more->on.*listener && is_inside(static_cast<int>(i)))
-                inside.insert(spot.id);
-        }
+        for (int i : path)
+            if (const Extras* more = spots[i].element->more.get(); more && more->on.*listener)
+                inside.insert(spots[i].id);
         if (inside == told) return;
         std::swap(inside, told);
         const std::set<uint64_t> now_inside = told;
@@ -25,9 +22,8 @@ void Scene::Inside::tell_changes() {
         for (uint64_t id : now_inside)
             if (!inside.contains(id)) (spots[spots.find(id)].element->more->on.*listener)(true);
     };
-    tell(hover_told, &Listeners::hover, [this](int i) { return spots[i].hovered; });
-    std::vector<int> path = focused ? focus_path() : std::vector<int>();
-    tell(focus_told, &Listeners::focus, [&](int i) { return contains(path, i); });
+    tell(hover_told, &Listeners::hover, spots.hovered());
+    tell(focus_told, &Listeners::focus, focused ? focus_path() : std::vector<int>());
 }
 
 int Scene::Inside::focused_spot() const {

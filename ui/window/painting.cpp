@@ -62,13 +62,12 @@ private:
         const bool clips = element.style.clip && sticks_out(index, look);
         if (clips) canvas_.add(Canvas::Clip{within_border(spot), inner_radius(element, look)});
         if (element.content && !empty(spot.seen)) paint_content(spot, look, text, faded);
-        for (int child = index + 1; child < spot.end; child = spots_[child].end) paint(child, text);
+        for (int child = index + 1; child < spot.end; child = spots_[child].end)
+            if (spots_[child].drawn) paint(child, text);
         if (clips) canvas_.add(Canvas::End{});
         if (element.more && element.more->scroll && !empty(spot.seen)) paint_bars(spot);
         if (group) canvas_.add(Canvas::End{});
     }
-
-    static bool empty(const Box& box) { return box.width <= 0 || box.height <= 0; }
 
     // Nothing in it lies over something else of it: fading its colour does, and painters need no layer.
     static bool fades_alone(const Element& element, const Look& look) {

@@ -142,8 +142,7 @@ bool Scene::Inside::move(PointerEvent event) {
         return true;
     }
     pointer_moved();
-    const std::vector<int> path = path_at(event.at);
-    bubble(path, &Listeners::move, event);
+    bubble(std::vector(spots.hovered()), &Listeners::move, event);
     return event.stopped;
 }
 
@@ -264,12 +263,7 @@ void Scene::Inside::update_hover() {
     } else if (pointer) {
         path = path_at(*pointer);
     }
-    spots.hover(path);
-    for (size_t i = 0; i < spots.size(); ++i) {
-        Spot& spot = spots[static_cast<int>(i)];
-        const bool hovered = contains(path, static_cast<int>(i));
-        if (std::exchange(spot.hovered, hovered) != hovered && spot.element->more) paint_due = true;
-    }
+    if (spots.hover(std::move(path))) paint_due = true;
 }
 
 void Scene::Inside::pointer_moved() {
@@ -277,7 +271,7 @@ void Scene::Inside::pointer_moved() {
     update_hover();
     find_bar();
     uint64_t tipped = 0;
-    for (int spot : pointer ? path_at(*pointer) : std::vector<int>())
+    for (int spot : pointer ? spots.hovered() : std::vector<int>())
         if (const Extras* more = spots[spot].element->more.get(); more && more->tooltip) {
             tipped = spots[spot].id;
             break;
@@ -297,11 +291,15 @@ void Scene::Inside::hide_tip() {
     rests_since = Moment::max();  // until the pointer rests on another element
 }
 
+bool Scene::Inside::tip_is_due() const {
+    return tip_for && pointer && rests_since != Moment::max() && now >= rests_since + kTipRest;
+}
+
 // Builds the tooltip when its time has come, and anew after each run of the view.
 void Scene::Inside::show_tip(bool view_ran) {
-    const int owner = tip_for && pointer ? spots.find(tip_for) : -1;
+    const int owner = tip_is_due() ? spots.find(tip_for) : -1;
     const Extras* more = owner < 0 ? nullptr : spots[owner].element->more.get();
-    if (!more || !more->tooltip || rests_since == Moment::max() || now < rests_since + kTipRest) {
+    if (!more || !more->tooltip) {
         tip.reset();
         return;
     }
@@ -325,7 +323,7 @@ void Scene::Inside::find_bar() {
     if (bar.held) return;
     const uint64_t before = std::exchange(bar.element, 0);
     if (pointer && !dragging)
-        for (int i : path_at(*pointer)) {
+        for (int i : spots.hovered()) {
             if (!spots[i].element->more || !spots[i].element->more->scroll) continue;
             for (bool vertical : {true, false})
                 if (!bar.element && near_bar(spots[i], vertical, *pointer))

@@ -121,7 +121,7 @@ void Scene::Inside::hang(Element& element, const Element& anchor) {
     settle(element);
 }
 
-void Scene::Inside::follow_scrolls() {
+bool Scene::Inside::follow_scrolls() {
     bool moved = false;
     for (Scrolled& s : scrolled) {
         Scroll::Place& place = s.element->more->scroll->place();
@@ -134,7 +134,7 @@ void Scene::Inside::follow_scrolls() {
         s.shown = drawn;
         moved = true;
     }
-    if (!moved) return;
+    if (!moved) return false;
     for (const Hung& h : hung) {
         const Overlay& overlay = *h.element->more->overlay;
         if (overlay.over_window) continue;
@@ -142,6 +142,7 @@ void Scene::Inside::follow_scrolls() {
         const Point at = place_of(overlay, h.anchor->box, {box.width, box.height}, size);
         shift(*h.element, at.x - box.x, at.y - box.y);
     }
+    return true;
 }
 
 void Scene::Inside::trace() {
@@ -257,15 +258,17 @@ const Canvas& Scene::frame() {
         if (s.watched && moved) runs_view = true;
         if (s.element->shows<RowList>() && !rows_reach(*s.element)) runs_view = true;
     }
-    if (runs_view)
-        in.build();
-    else
-        in.follow_scrolls();
-    in.trace();
-    in.show_tip(runs_view);
-    if (runs_view) in.check_names();
-    in.animations.frame_ends();
-    if (runs_view) in.forget_undrawn();
+    if (runs_view) in.build();
+    // Often nothing moved, and only the pointer is on something else.
+    if (runs_view || in.follow_scrolls() || in.animations.running() || in.tip || in.tip_is_due()) {
+        in.trace();
+        in.show_tip(runs_view);
+        in.animations.frame_ends();
+    }
+    if (runs_view) {
+        in.check_names();
+        in.forget_undrawn();
+    }
     in.update_hover();
     in.paint();
     in.tell_changes();

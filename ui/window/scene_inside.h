@@ -28,7 +28,7 @@ struct Scene::Inside {
     void settle(Element& element);
     void settle_scroll(Element& element);
     void hang(Element& overlay, const Element& anchor);
-    void follow_scrolls();  // moves what was scrolled, without view and layout
+    bool follow_scrolls();  // moves what was scrolled, without view and layout; false: nothing was
     void trace();
     void paint();
     void changed();
@@ -112,6 +112,7 @@ struct Scene::Inside {
     } bar;
 
     void hide_tip();
+    bool tip_is_due() const;
     void show_tip(bool view_ran);
     uint64_t tip_for = 0;  // the element whose tooltip waits or shows
     Moment rests_since = Moment::max();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 
 #include "base/contains.h"
 #include "ui/window/lists.h"
@@ -55,7 +56,7 @@ void Spots::add(const Hanging& root, const TextStyle& text, Box window, const Mo
     add(*root.element, spot, {}, moving, hanging);
 }
 
-void Spots::add(Element& element, Spot spot, Point shift, const Moving& moving,
+bool Spots::add(Element& element, Spot spot, Point shift, const Moving& moving,
                 std::vector<Hanging>& hanging) {
     const int self = static_cast<int>(list_.size());
     if (!element.key.empty()) spot.id = id_of(element.key);
@@ -72,6 +73,7 @@ void Spots::add(Element& element, Spot spot, Point shift, const Moving& moving,
     if (!spot.look.visible && spot.unseen < 0) spot.unseen = self;
     if (element.more && !element.more->group.empty() && contains(hovered_groups_, spot.id))
         groups_.push_back(self);
+    bool drawn = !empty(spot.seen) || (element.more && !element.more->shadows.empty());
     list_.push_back(spot);
 
     if (!element.children.empty()) {
@@ -90,15 +92,16 @@ void Spots::add(Element& element, Spot spot, Point shift, const Moving& moving,
             }
             child.id = mix(id, place);
             child.seen = seen;
-            add(inner, child, shift, moving, hanging);
+            drawn |= add(inner, child, shift, moving, hanging);
         }
     }
     (*this)[self].end = static_cast<int>(list_.size());
+    return (*this)[self].drawn = drawn;
 }
 
 // An element that shows only while the pointer is on it, or on its group, can be hit where it would show.
 bool Spots::shows(const Spot& spot, Point at) const {
-    for (int i = static_cast<int>(&spot - list_.data()); i >= 0 && spot.unseen >= 0; i = (*this)[i].parent) {
+    for (int i = static_cast<int>(&spot - list_.data()); i >= 0; i = (*this)[i].parent) {
         const Spot& around = (*this)[i];
         if (!around.look.visible) {
             const Extras* more = around.element->more.get();
@@ -111,11 +114,6 @@ bool Spots::shows(const Spot& spot, Point at) const {
         if (i == spot.unseen) break;
     }
     return true;
-}
-
-bool Spots::takes(int spot, Point at) const {
-    const Spot& here = (*this)[spot];
-    return here.solid && here.seen.contains(at) && shows(here, at);
 }
 
 int Spots::layer_of(int spot) const {
@@ -134,14 +132,25 @@ int Spots::hit(Point at, int below) const {
     return top;
 }
 
-void Spots::hover(const std::vector<int>& path) {
+bool Spots::hover(std::vector<int> path) {
+    bool changes = false;
+    auto turn = [&](int i, bool hovered) {
+        Spot& spot = (*this)[i];
+        if (std::exchange(spot.hovered, hovered) != hovered) changes |= spot.element->more != nullptr;
+    };
+    for (int i : hovered_)
+        if (!contains(path, i)) turn(i, false);
     hovered_groups_.clear();
     groups_.clear();
-    for (size_t n = path.size(); n-- > 0;)
-        if (const Spot& spot = (*this)[path[n]]; spot.element->more && !spot.element->more->group.empty()) {
+    for (int i : std::views::reverse(path)) {
+        turn(i, true);
+        if (const Spot& spot = (*this)[i]; spot.element->more && !spot.element->more->group.empty()) {
             hovered_groups_.push_back(spot.id);
-            groups_.push_back(path[n]);
+            groups_.push_back(i);
         }
+    }
+    hovered_ = std::move(path);
+    return changes;
 }
 
 int Spots::find(uint64_t id) const {

@@ -24,6 +24,7 @@ struct Spot {
     bool solid = false;     // it stops the pointer
     bool passable = false;  // an overlay that only stops what listens
     bool hovered = false;
+    bool drawn = false;  // it or something in it may leave a trace on the window
 };
 
 // All elements of a frame in the order in which they are painted.
@@ -39,7 +40,7 @@ public:
         int parent;
         uint64_t id;
     };
-    void clear() { list_.clear(), groups_.clear(); }
+    void clear() { list_.clear(), groups_.clear(), hovered_.clear(); }
     // The element and all in it but the overlays: those are added to `hanging`.
     void add(const Hanging& root, const TextStyle& text, Box window, const Moving& moving,
              std::vector<Hanging>& hanging);
@@ -50,9 +51,11 @@ public:
 
     // The topmost element at this point that takes pointer events, among those before `below`; -1: none.
     int hit(Point at, int below = -1) const;
-    // The pointer's path. While it is in a group, what shows with that belongs to it wherever it stands, and
-    // is hit before the rest of its layer: the next row may reach below it.
-    void hover(const std::vector<int>& path);
+    // The pointer's path, and whether that may change a look. While it is in a group, what shows with that
+    // belongs to it wherever it stands, and is hit before the rest of its layer: the next row may reach below
+    // it.
+    bool hover(std::vector<int> path);
+    const std::vector<int>& hovered() const { return hovered_; }
     int find(uint64_t id) const;
     int find(std::string_view key) const;
     // The element around it that has this group's name, -1: none.
@@ -62,11 +65,15 @@ public:
     bool inside(int spot, int outer) const;
 
 private:
-    void add(Element& element, Spot spot, Point shift, const Moving& moving, std::vector<Hanging>& hanging);
+    bool add(Element& element, Spot spot, Point shift, const Moving& moving, std::vector<Hanging>& hanging);
     bool shows(const Spot& spot, Point at) const;
-    bool takes(int spot, Point at) const;
+    bool takes(int spot, Point at) const {
+        const Spot& here = (*this)[spot];
+        return here.solid && here.seen.contains(at) && (here.unseen < 0 || shows(here, at));
+    }
     int layer_of(int spot) const;
     std::vector<Spot> list_;
+    std::vector<int> hovered_;
     std::vector<uint64_t> hovered_groups_;  // from frame to frame
     std::vector<int> groups_;               // where those stand in this one, the innermost last
 };
@@ -74,5 +81,6 @@ private:
 uint64_t id_of(std::string_view key);
 
 Box intersect(const Box& a, const Box& b);
+inline bool empty(const Box& box) { return box.width <= 0 || box.height <= 0; }
 
 }  // namespace zelk::ui
