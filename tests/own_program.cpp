@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <cstdlib>
 #include <cstring>
 
 #include "engine/cli/internal_modes.h"
@@ -14,15 +15,16 @@ extern "C" const char* __lsan_default_suppressions() {
 
 // The program starts itself for some of its work. In a test that is the test program, which has another main:
 // the inner forms run here, and commands such as `acp` in the program that lies beside it. Without this, it
-// would run all tests once more for each of them.
+// would run all tests once more for each of them. Tests that start the whole program find it by ZELK_PROGRAM.
 __attribute__((constructor)) static void take_internal_form(int argc, char** argv) {
     zelk::cli::run_internal_form(argc, argv);
-    if (argc < 2 || argv[1][0] == '-') return;
     char path[4096] = {};
     if (readlink("/proc/self/exe", path, sizeof path - 8) > 0)
-        if (char* name = std::strrchr(path, '/')) {
-            std::strcpy(name + 1, "zelk");
-            execv(path, argv);
-        }
+        if (char* name = std::strrchr(path, '/')) std::strcpy(name + 1, "zelk");
+    if (argc < 2 || argv[1][0] == '-') {
+        setenv("ZELK_PROGRAM", path, 0);
+        return;
+    }
+    execv(path, argv);
     _exit(127);
 }

@@ -8,7 +8,7 @@
 
 namespace zelk::test {
 
-// The real program, as ZELK_PROGRAM names it, with a home folder of its own.
+// The real program, that of the same build unless ZELK_PROGRAM names another, with a home folder of its own.
 class Program {
 public:
     // How to start it. Nothing of our environment but PATH reaches it; HOME is the home folder.

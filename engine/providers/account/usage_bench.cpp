@@ -14,7 +14,8 @@ namespace {
 // What a panel shows when it opens, of a month with 200 models: under a millisecond.
 void show_kept_usage(benchmark::State& state) {
     test::TempFolder folder;
-    test::TempEnvironment home("ZELK_HOME", (folder / "home").c_str()), key("SORVANE_API_KEY", "key");
+    test::TempEnvironment home("ZELK_HOME", (folder / "home").c_str()), key("SORVANE_API_KEY", "key"),
+        gateway("ZELK_GATEWAY_BASE_URL", "http://127.0.0.1:9");
     const auto account = account_key({.source = CredentialSource::sorvane_api_key, .token = Secret("key")});
     KeptUsage usage{
         .fetched_at_ms = wall_ms(), .finished = KeptUsage::Days(), .today = wall_ms() / 86'400'000};
