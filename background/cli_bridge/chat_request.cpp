@@ -4,12 +4,11 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <climits>
-#include <cstdlib>
 
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/files/resolve_path.h"
 #include "base/process/environment.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
@@ -215,8 +214,7 @@ std::string normalize_trust_path(std::string_view path) {
 }  // namespace
 
 bool is_folder_trusted(const std::string& folder, Value config) {
-    char resolved[PATH_MAX];
-    const std::string real = ::realpath(folder.c_str(), resolved) ? resolved : folder;
+    const std::string real = real_path(folder).value_or(folder);
     std::vector<std::string> keys = {normalize_trust_path(folder), normalize_trust_path(real)};
     for (std::string at = real; !at.empty(); at.resize(at.rfind('/'))) {
         struct stat status{};

@@ -1,19 +1,10 @@
 #include "background/crew/folder_claims.h"
 
-#include <stdlib.h>
-
 #include <algorithm>
-#include <string_view>
+
+#include "base/files/resolve_path.h"
 
 namespace zelk::background {
-namespace {
-
-bool overlap(std::string_view a, std::string_view b) {
-    if (a.size() > b.size()) std::swap(a, b);
-    return b.starts_with(a) && (a.size() == b.size() || a.ends_with('/') || b[a.size()] == '/');
-}
-
-}  // namespace
 
 FolderClaims::Claim::~Claim() {
     if (!claims_) return;
@@ -29,14 +20,12 @@ FolderClaims& FolderClaims::of_process() {
 
 Result<FolderClaims::Claim> FolderClaims::take(const std::string& folder, const Cancel& stop,
                                                const std::function<void()>& waits) {
-    std::string path = folder;
-    if (char* real = ::realpath(folder.c_str(), nullptr)) {
-        path = real;
-        ::free(real);
-    }
+    std::string path = real_path(folder).value_or(folder);
     std::unique_lock lock(mutex_);
     auto is_free = [&] {
-        return std::ranges::none_of(held_, [&](const std::string& other) { return overlap(other, path); });
+        return std::ranges::none_of(held_, [&](const std::string& other) {
+            return is_inside(other, path) || is_inside(path, other);
+        });
     };
     if (!is_free() && waits) {
         lock.unlock();

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <array>
-#include <climits>
-#include <cstdlib>
 
 #include "base/files/path.h"
+#include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
 #include "engine/config/words.h"
@@ -181,9 +180,8 @@ std::string forwarded_word(const FlagSpec& spec, std::string_view value) {
     std::string word(spec.name());
     if (!spec.takes_value()) return word;
     word += '=';
-    char here[PATH_MAX];
-    if (spec.name() == "--add-dir" && !value.starts_with('/') && realpath(".", here))
-        return word + join_path(here, value);
+    if (spec.name() == "--add-dir" && !value.starts_with('/'))
+        if (const auto here = current_folder()) return word + join_path(*here, value);
     return word.append(value);
 }
 

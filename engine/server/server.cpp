@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/files/resolve_path.h"
 #include "base/trace/trace.h"
 #include "engine/agent/turn/turn_hooks.h"
 #include "engine/server/open_sessions.h"
@@ -45,10 +46,7 @@ public:
     Result<bool> run(const Cancel& stop) {
         TRY(queue_.start());
         const Cancel::Callback on_stop(stop, [this] { queue_.end(); });
-        if (char* folder = ::realpath(".", nullptr)) {
-            state_.folder = folder;
-            ::free(folder);
-        }
+        state_.folder = current_folder().value_or("");
         while (auto incoming = queue_.next()) {
             if (incoming->frame.is_request())
                 take_request(*incoming);

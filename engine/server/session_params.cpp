@@ -1,11 +1,9 @@
 #include "engine/server/session_params.h"
 
-#include <sys/stat.h>
-
-#include <cstdlib>
-#include <memory>
 #include <set>
 
+#include "base/files/file.h"
+#include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "engine/server/errors.h"
@@ -32,10 +30,9 @@ Read<SessionFolder> read_folder(json::Value params, const std::string& usual) {
 }
 
 SessionFolder folder_at(const std::string& path, const std::string& usual) {
-    std::unique_ptr<char, decltype(&std::free)> real(::realpath(path.c_str(), nullptr), &std::free);
-    struct stat status;
-    if (!real || ::stat(real.get(), &status) != 0 || !S_ISDIR(status.st_mode)) return {usual, path};
-    return {real.get(), {}};
+    const auto real = real_path(path);
+    if (!real || !is_folder(*real)) return {usual, path};
+    return {*real, {}};
 }
 
 Read<std::optional<WantedRecords>> read_hooks(json::Value params) {

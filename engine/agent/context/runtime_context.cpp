@@ -2,14 +2,13 @@
 
 #include <fmt/format.h>
 #include <sys/utsname.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <climits>
 #include <cstdlib>
 #include <ranges>
 
 #include "base/files/home.h"
+#include "base/files/resolve_path.h"
 #include "base/git/facts.h"
 #include "base/sync/date.h"
 #include "base/sync/deadline.h"
@@ -82,8 +81,7 @@ std::string turn_context(const AgentSession& session) {
     // Neither changes while we run.
     static const std::string system = operating_system(), shell = users_shell();
     std::string folder = session.setup.workspace_root;
-    char here[PATH_MAX];
-    if (folder.empty() && ::getcwd(here, sizeof here)) folder = here;
+    if (folder.empty()) folder = current_folder().value_or("");
     std::string text = fmt::format(
         "<zelk-turn-context>\n"
         "zelk_version: " ZELK_VERSION
