@@ -37,12 +37,11 @@ std::optional<int64_t> still_there(const std::vector<T>& records, std::optional<
 }
 
 Result<Snapshot> read(Attention& attention, std::optional<int64_t> selected_table) {
-    Snapshot now {
-        .tasks = TRY(attention.tasks())
-        , .pages = TRY(attention.pages())
-        , .tables = TRY(attention.tables())
-        , .rows = {}, .table = {}
-    };
+    Snapshot now{.tasks = TRY(attention.tasks()),
+                 .pages = TRY(attention.pages()),
+                 .tables = TRY(attention.tables()),
+                 .rows = {},
+                 .table = {}};
     now.table = still_there(now.tables, selected_table);
     if (now.table) now.rows = TRY(attention.rows(*now.table));
     return now;

@@ -131,10 +131,7 @@ void take_place(PetHome& home, PetCx& cx) {
     home.taking_place = cx.run(
         [store](const Cancel& stop) -> Result<Place> {
             const StateFolder state = TRY(open_state_folder(StateUse::write));
-            Place place {
-                TRY(FileLock::take(state.folder, "pets.lock", {}, stop))
-                , {}
-            };
+            Place place{TRY(FileLock::take(state.folder, "pets.lock", {}, stop)), {}};
             if (const auto edit = store->edit()) place.pets = edit->pref("pets");
             return place;
         },

@@ -201,8 +201,7 @@ struct StoreEdit::State {
     }
     Result<std::string> read_pref(std::string_view key) {
         Statement row = TRY(store.database.prepare("SELECT value FROM prefs WHERE key=?1"));
-        return TRY(row.bind(1, key).next())
-        ? row.text(0) : std::string();
+        return TRY(row.bind(1, key).next()) ? row.text(0) : std::string();
     }
     Result<ProjectStyle> read_style(std::string_view folder) {
         Statement row = TRY(

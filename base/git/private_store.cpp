@@ -166,7 +166,7 @@ Result<void> PrivateStore::write_attributes() const {
         if (place_.source)
             text =
                 TRY(read_git_file(AT_FDCWD, place_.source->common_dir + "/info/attributes", kMaxAttributes))
-        .value_or("");
+                    .value_or("");
     }
     const Folder folder = TRY(Folder::open(place_.folder));
     const Folder info = TRY(folder.folder("info", Folder::Mode::any, true));
@@ -530,8 +530,7 @@ Result<void> PrivateStore::copy_in(const Words& ids, const string& before) {
 
 // All refs stand in one file, so that they change together whatever happens.
 Result<std::map<string, string, std::less<>>> PrivateStore::read_refs(const Folder& folder) const {
-    const string text = TRY(read_git_file(folder.fd(), "packed-refs", kMaxRefs))
-    .value_or("");
+    const string text = TRY(read_git_file(folder.fd(), "packed-refs", kMaxRefs)).value_or("");
     std::map<string, string, std::less<>> named;
     each_piece(text, '\n', [&](string_view line) {
         const size_t space = line.find(' ');

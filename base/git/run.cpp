@@ -489,8 +489,7 @@ Command fetching_git(const string& folder, Words words) {
 }
 
 Result<KnownRepository> know_repository(const string& folder, const Cancel& cancel, string_view program) {
-    return TRY(know(folder, cancel, program))
-    ->known;
+    return TRY(know(folder, cancel, program))->known;
 }
 
 }  // namespace zelk::git

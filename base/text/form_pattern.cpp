@@ -261,8 +261,7 @@ private:
                 all.re2 += members;
                 continue;
             }
-            char32_t low = TRY(member())
-            , high = low;
+            char32_t low = TRY(member()), high = low;
             if (next() == '-' && next(1) != ']') {
                 at_++;
                 high = TRY(member());

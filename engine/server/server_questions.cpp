@@ -56,8 +56,8 @@ Result<std::string> params_of(const ServerQuestion& question, const std::string&
     const json::Value meta = asked["_meta"];
     if (meta && !meta.is(json::Kind::object)) return fail("InvalidRequest");
     std::string host;
-    if (!question.url.empty()) host = TRY(read_question(question.meta_json, form_level(question.version)))
-    .host;
+    if (!question.url.empty())
+        host = TRY(read_question(question.meta_json, form_level(question.version))).host;
     std::string params;
     json::Writer out(params);
     out.begin_object().member("sessionId", session_id);

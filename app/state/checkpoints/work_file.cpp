@@ -84,7 +84,7 @@ Result<FreshFile> write_work_entry(const Folder& folder, const std::string& fres
         return FreshFile{{}, true};
     }
     FreshFile made{Fd(::openat(folder.fd(), ".", O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666))};
-    if (!made.file) made = { TRY(folder.file(fresh, O_WRONLY | O_CREAT | O_EXCL, 0666)), true };
+    if (!made.file) made = {TRY(folder.file(fresh, O_WRONLY | O_CREAT | O_EXCL, 0666)), true};
     auto write = [&]() -> Result<void> {
         TRY(write_all(made.file.get(), bytes));
         struct stat status;

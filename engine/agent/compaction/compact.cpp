@@ -526,8 +526,7 @@ Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::s
         }
         auto done = run_and_tell(turn, order);
         if (!done && done.error() == "RouteChanged") continue;
-        return TRY(std::move(done))
-        .has_value();
+        return TRY(std::move(done)).has_value();
     }
 }
 

@@ -141,8 +141,7 @@ Result<ImageAttachment> read_approved(const tools::VisionRequest::File& file, ui
     if (!bytes)
         return bytes.error() == "StreamTooLong" ? fail("ImageTooLarge") : std::unexpected(bytes.error());
     ImageAttachment image{.id = id, .bytes = std::make_shared<const std::string>(std::move(*bytes))};
-    image.media_type = TRY(conversation::load_image(image))
-    .media_type;
+    image.media_type = TRY(conversation::load_image(image)).media_type;
     return image;
 }
 

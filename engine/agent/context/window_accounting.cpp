@@ -45,9 +45,8 @@ bool has_images(const providers::ModelRequest& request) {
 Result<WindowAccounting> account_for_request(const RunningTurn& turn) {
     const providers::ModelRequest& request = turn.draft.request;
     const CountedRequest& counted = context_memory(turn.session).counted;
-    WindowAccounting accounting {
-        .window = window_of(turn), .size = TRY(measure_request(request.body, has_images(request)))
-    };
+    WindowAccounting accounting{.window = window_of(turn),
+                                .size = TRY(measure_request(request.body, has_images(request)))};
     accounting.calibrated =
         counted.model == model_key(turn.session.route.model) && applies_to(counted.size, accounting.size);
     accounting.tokens =

@@ -463,8 +463,7 @@ Result<std::string> save_report(std::string_view text) {
             TRY(write_all(file.get(), text));
             return folder.rename(partial, name + ".jsonl");
         }();
-        if (written) return TRY(folder.path())
-        +"/" + name + ".jsonl";
+        if (written) return TRY(folder.path()) + "/" + name + ".jsonl";
         (void)folder.remove_file(partial);
         return std::unexpected(written.error());
     }

@@ -275,11 +275,14 @@ void add_unfinished(std::vector<Checks::Outcome>& results, bool interrupted) {
 }
 
 Result<int> check(const std::set<std::string_view>& areas, bool json, bool fix, bool deep) {
-    auto run = std::make_shared<DoctorRun>(DoctorRun {
-        .workspace = TRY(current_folder())
-        , .settings = fail("NotLoaded"), .credential = {}, .fix = fix, .deep = deep,
-            .until = deep ? Deadline() : Deadline::in_ms(kLimitMs), .cancel = {}, .doing = {}
-    });
+    auto run = std::make_shared<DoctorRun>(DoctorRun{.workspace = TRY(current_folder()),
+                                                     .settings = fail("NotLoaded"),
+                                                     .credential = {},
+                                                     .fix = fix,
+                                                     .deep = deep,
+                                                     .until = deep ? Deadline() : Deadline::in_ms(kLimitMs),
+                                                     .cancel = {},
+                                                     .doing = {}});
     run->settings = config::load_settings(run->workspace);
     const config::Settings& settings = run->settings_or_default();
     run->credential =

@@ -56,18 +56,18 @@ Result<Fork> fork_session(const std::string& source) {
     if (!there && there.error() == "InvalidForkPoint") return fail("NoFinishedTurn");
     if (!there) return std::unexpected(there.error());
 
-    sessions::ForkRequest request {
-        .source = source, .turn = {}, .workspace = sessions::current_workspace(now.origin, now.state),
-        .host = now.origin.host, .children = TRY(sessions::children_at(*store, source, std::nullopt))
-    };
+    sessions::ForkRequest request{.source = source,
+                                  .turn = {},
+                                  .workspace = sessions::current_workspace(now.origin, now.state),
+                                  .host = now.origin.host,
+                                  .children = TRY(sessions::children_at(*store, source, std::nullopt))};
     std::string title;
     if (const auto& saved = now.state.setting(sessions::SessionSettingKey::title))
         if (auto text = json::Document::parse(*saved)) title = text->root().text();
-    Fork fork {
-        .id = TRY(sessions::fork_titled(store, request, std::move(title)))
-        , .workspace = request.workspace, .turns = there->state.ended_turns(),
-            .agents = request.children.size()
-    };
+    Fork fork{.id = TRY(sessions::fork_titled(store, request, std::move(title))),
+              .workspace = request.workspace,
+              .turns = there->state.ended_turns(),
+              .agents = request.children.size()};
     fork.whole = sessions::copy_live_files(*store, source, fork.id);
     workspace::share_captures({{.id = fork.id, .source = source}}, Cancel::never());
     return fork;

@@ -67,10 +67,8 @@ std::string_view plural(uint64_t count) { return count == 1 ? "" : "s"; }
 Result<SavedList> read_list(const Options& options, const std::optional<std::string>& workspace) {
     if (state_folder().empty()) return fail("HomeNotSet");
     auto store = sessions::SessionStore::of_home();
-    return SavedList {
-        TRY(sessions::list_sessions_page(*store, workspace, options.cursor, options.limit))
-        , options.all
-    };
+    return SavedList{TRY(sessions::list_sessions_page(*store, workspace, options.cursor, options.limit)),
+                     options.all};
 }
 
 Result<int> list_live(const Options& options, const std::optional<std::string>& workspace) {

@@ -41,8 +41,7 @@ Result<std::string> credits_url(const ResolvedCredential& credential, const conf
         if (!check_loopback_url(url)) return fail("InvalidE2EGatewayUrl");
         return std::string(url);
     }
-    std::string url = TRY(gateway_base_url(settings))
-    +"/coding-agent/v1/credits";
+    std::string url = TRY(gateway_base_url(settings)) + "/coding-agent/v1/credits";
     const std::string& team = credential.team_id;
     if (is_team_name(team))
         url += "?teamId=" + team;

@@ -105,8 +105,7 @@ bool is_bad_answer(const Error& error) {
 Result<UsageAnswer> request_usage(UsageService service, std::string_view path,
                                   const ResolvedCredential& credential, const config::Settings& settings,
                                   const Cancel& cancel) {
-    const std::string url = TRY(origin_of(service, settings))
-    +std::string(path);
+    const std::string url = TRY(origin_of(service, settings)) + std::string(path);
     UsageAnswer answer = TRY(ask_for_usage(service, url, credential, cancel));
     const auto provider = provider_of(service);
     if (answer.status != 401 || !provider) return answer;

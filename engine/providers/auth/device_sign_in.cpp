@@ -35,10 +35,7 @@ Result<Asked> ask_for_code(const std::string& address, const Issuer& issuer, con
     const std::string ours(config::kSignInClientId);
     if (code.error() != "InvalidClient" || ours.empty() || ours == issuer.client_id)
         return std::unexpected(std::move(code).error());
-    return Asked {
-        TRY(ask_for_code(address, ours, issuer.scope, cancel))
-        , ours
-    };
+    return Asked{TRY(ask_for_code(address, ours, issuer.scope, cancel)), ours};
 }
 
 std::string with_team(const std::string& address, const std::string& team_id) {

@@ -65,7 +65,7 @@ Result<Outcome> read_output(std::string_view output) {
         if (!outcome.expires_at_s || *outcome.expires_at_s < 1 || *outcome.expires_at_s >= int64_t{1} << 40)
             return fail("BadExpiry");
     }
-    outcome.token = CommandToken { Secret(*token), TRY(read_headers(document["headers"])) };
+    outcome.token = CommandToken{Secret(*token), TRY(read_headers(document["headers"]))};
     return outcome;
 }
 

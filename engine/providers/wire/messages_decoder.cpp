@@ -60,8 +60,7 @@ private:
         if (*type == "content_block_start") return started_ ? start_block(event) : invalid();
         if (*type == "content_block_stop") {
             if (!started_) return invalid();
-            TRY(open_block(event))
-            ->open = false;
+            TRY(open_block(event))->open = false;
             return {};
         }
         if (*type == "message_start") return started_ ? invalid() : start(event["message"]);

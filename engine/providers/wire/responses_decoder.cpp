@@ -86,10 +86,8 @@ private:
     }
 
     Result<void> text_event(json::Value event, std::string_view member, bool refusal, bool final) {
-        uint64_t output = TRY(index(event, "output_index"))
-        .value_or(0);
-        uint64_t content = TRY(index(event, "content_index"))
-        .value_or(0);
+        uint64_t output = TRY(index(event, "output_index")).value_or(0);
+        uint64_t content = TRY(index(event, "content_index")).value_or(0);
         std::string_view id = TRY(identity(event["item_id"]));
         auto text = event[member].string();
         if (!text) return invalid();
@@ -98,10 +96,8 @@ private:
 
     Result<void> part_done(json::Value event) {
         if (!event["part"].is(json::Kind::object)) return invalid();
-        uint64_t output = TRY(index(event, "output_index"))
-        .value_or(0);
-        uint64_t content = TRY(index(event, "content_index"))
-        .value_or(0);
+        uint64_t output = TRY(index(event, "output_index")).value_or(0);
+        uint64_t content = TRY(index(event, "content_index")).value_or(0);
         std::string_view id = TRY(identity(event["item_id"]));
         return finished_part(output, content, id, event["part"]);
     }

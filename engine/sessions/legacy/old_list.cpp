@@ -209,10 +209,7 @@ Result<OldConversation> read_old_conversation(SessionStore& store, const std::st
     if (!folder && folder.error() == "FileNotFound") return fail("NotFound");
     if (!folder) return std::unexpected(folder.error());
     TRY(check_only_owner_writes(*folder, id));
-    OldConversation conversation {
-        .session = TRY(read_old_session(*folder, id))
-        , .history = {}
-    };
+    OldConversation conversation{.session = TRY(read_old_session(*folder, id)), .history = {}};
     if (conversation.session.child) return fail("NotFound");
     auto outputs = folder->folder("tool-results");
     uint64_t turns = 0, compactions = 0;

@@ -58,15 +58,14 @@ Result<OldSession> read_facts(json::Value root) {
     for (json::Member member : root.members())
         if (std::ranges::find(kKnown, member.key) == std::end(kKnown))
             return unfit("session.json InvalidSessionMetadata");
-    OldSession session {
-        .id = std::string(root["id"].text()),
-        .origin_workspace = std::string(root["origin_workspace_root"].text()),
-        .workspace = std::string(root["workspace_root"].text()), .language = TRY(language_of(root))
-        , .title = std::string(root["title"].text()),
-            .created_ms = root["created_at_ms"].integer().value_or(-1),
-            .updated_ms = root["updated_at_ms"].integer().value_or(-1),
-            .child = root["subagent_child"].boolean().value_or(false)
-    };
+    OldSession session{.id = std::string(root["id"].text()),
+                       .origin_workspace = std::string(root["origin_workspace_root"].text()),
+                       .workspace = std::string(root["workspace_root"].text()),
+                       .language = TRY(language_of(root)),
+                       .title = std::string(root["title"].text()),
+                       .created_ms = root["created_at_ms"].integer().value_or(-1),
+                       .updated_ms = root["updated_at_ms"].integer().value_or(-1),
+                       .child = root["subagent_child"].boolean().value_or(false)};
     const auto effort = config::parse_effort(root["effort"].text());
     if (!effort) return unfit("session.json has an unknown effort");
     const auto provider = read_provider(root["provider"]);
@@ -106,13 +105,13 @@ Result<OldSession> read_document_facts(Fd file) {
     const json::Value root = document->root();
     const auto schema = root["schema_version"].unsigned_().value_or(0);
     if (schema != 1 && schema != 2) return no_format("UnsupportedSessionSchema");
-    OldSession session {
-        .id = std::string(root["id"].text()), .workspace = std::string(root["workspace_root"].text()),
-        .language = TRY(language_of(root))
-        , .created_ms = std::max<int64_t>(0, root["created_at_ms"].integer().value_or(-1)),
-            .updated_ms = std::max<int64_t>(0, root["updated_at_ms"].integer().value_or(-1)),
-            .turns = root["history_len"].unsigned_(), .layout = OldSession::Layout::single_file
-    };
+    OldSession session{.id = std::string(root["id"].text()),
+                       .workspace = std::string(root["workspace_root"].text()),
+                       .language = TRY(language_of(root)),
+                       .created_ms = std::max<int64_t>(0, root["created_at_ms"].integer().value_or(-1)),
+                       .updated_ms = std::max<int64_t>(0, root["updated_at_ms"].integer().value_or(-1)),
+                       .turns = root["history_len"].unsigned_(),
+                       .layout = OldSession::Layout::single_file};
     session.origin_workspace = session.workspace;
     if (!session.turns || !root["created_at_ms"].integer() || !root["updated_at_ms"].integer())
         return no_format("InvalidSessionFormat");
@@ -265,11 +264,9 @@ Result<void> read_old_turns(const Folder& folder, const OldSession& session,
 
 Result<Turn> read_checkpoint_turn(json::Value checkpoint) {
     PictureSource pictures;
-    Turn turn {
-        .user = TRY(read_user(checkpoint["user"], pictures))
-        , .assistant = {.text = std::string(checkpoint["assistant_source"].text())},
-            .execution = TRY(read_turn(checkpoint["execution"], pictures))
-    };
+    Turn turn{.user = TRY(read_user(checkpoint["user"], pictures)),
+              .assistant = {.text = std::string(checkpoint["assistant_source"].text())},
+              .execution = TRY(read_turn(checkpoint["execution"], pictures))};
     return turn;
 }
 

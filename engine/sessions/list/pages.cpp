@@ -112,7 +112,7 @@ IndexEntry unknown_entry(SessionStore& store, const std::string& id) {
 }
 
 Result<Listing> read_listing(SessionStore& store, const std::optional<std::string>& workspace) {
-    Listing listing { .table = TRY(load_index(store)) };
+    Listing listing{.table = TRY(load_index(store))};
     const std::string wanted = to_valid_utf8(workspace.value_or(""));  // a folder's name as JSON keeps it
     auto listed = [&](const IndexEntry& entry) {
         return !entry.deleted && entry.role == SessionRole::root && (!workspace || entry.workspace == wanted);

@@ -110,8 +110,8 @@ Result<StoredHistory> load_history(SessionStore& store, std::string_view id, con
 
 Result<LastEntries> load_last_entries(const StoredLog& log, const SessionState& state, size_t count) {
     LastEntries last{.turns = state.ended_turns()};
-    if (state.compaction_offset) last.compactions = TRY(read_compaction_at(log, *state.compaction_offset))
-    .compaction_count;
+    if (state.compaction_offset)
+        last.compactions = TRY(read_compaction_at(log, *state.compaction_offset)).compaction_count;
     Folder blobs;
     const ReadBlob read = blobs_of(log, blobs);
     for (uint64_t end = log.end; end > 0 && last.entries.size() < count;) {

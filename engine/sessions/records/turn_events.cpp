@@ -130,10 +130,9 @@ Result<TurnEvent> progress_event(const TurnProgress& progress, const EventCursor
     if (had.steps > record.tool_steps.size() || had.files > record.files.size() ||
         had.steering > record.steering.size())
         return fail("InvalidDurableField", "the progress goes on from more than the turn has");
-    TurnEvent event {
-        .type = "turn_progress", .version = version_of(progress, known),
-        .data = TRY(progress_json(progress, known))
-    };
+    TurnEvent event{.type = "turn_progress",
+                    .version = version_of(progress, known),
+                    .data = TRY(progress_json(progress, known))};
     std::string more;
     json::Writer out(more);
     out.begin_object();
@@ -149,10 +148,9 @@ Result<TurnEvent> progress_event(const TurnProgress& progress, const EventCursor
 }
 
 Result<TurnEvent> committed_event(const HistoryEntry& entry, const KnownPictures& known) {
-    return TurnEvent {
-        .type = "turn_committed", .version = version_of(entry, known),
-        .data = TRY(history_entry_json(entry, {.known = &known}))
-    };
+    return TurnEvent{.type = "turn_committed",
+                     .version = version_of(entry, known),
+                     .data = TRY(history_entry_json(entry, {.known = &known}))};
 }
 
 Result<TurnEvent> history_event(const History& history, const KnownPictures& known) {
@@ -169,10 +167,7 @@ Result<TurnEvent> history_event(const History& history, const KnownPictures& kno
 }
 
 Result<TurnEvent> calls_event(const std::vector<ToolCall>& calls, bool barrier) {
-    return TurnEvent {
-        .type = "tool_intent", .data = TRY(tool_calls_json(calls))
-        , .barrier = barrier
-    };
+    return TurnEvent{.type = "tool_intent", .data = TRY(tool_calls_json(calls)), .barrier = barrier};
 }
 
 Result<TurnEvent> result_event(const ToolResult& result, const KnownPictures& known) {

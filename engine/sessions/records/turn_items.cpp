@@ -101,7 +101,7 @@ public:
 private:
     template <typename Body>
     Result<void> add(const char* type, const Body& body) {
-        records_.push_back(Item { .type = type, .json = TRY(write_item(body)) });
+        records_.push_back(Item{.type = type, .json = TRY(write_item(body))});
         return {};
     }
     // The report of a subagent is here now, and need not come again.

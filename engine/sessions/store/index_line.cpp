@@ -48,14 +48,11 @@ Result<IndexEntry> read_entry(const Fields& fields) {
     entry.updated = TRY(fields.need_number("updated"));
     entry.turns = TRY(fields.need_number("turns"));
     entry.opened = TRY(read_opened(fields));
-    entry.lost_turns = TRY(fields.number("lost_turns"))
-    .value_or(0);
-    auto size = TRY(fields.number("log"))
-    , mtime = TRY(fields.number("log_mtime"));
+    entry.lost_turns = TRY(fields.number("lost_turns")).value_or(0);
+    auto size = TRY(fields.number("log")), mtime = TRY(fields.number("log_mtime"));
     if (size.has_value() != mtime.has_value()) return fail("BadBody");
     // Earlier versions meant other things by `updated` and `turns`: such an entry is out of date.
-    auto updated_key = TRY(fields.text("updated_key"))
-    , turns_key = TRY(fields.text("turns_key"));
+    auto updated_key = TRY(fields.text("updated_key")), turns_key = TRY(fields.text("turns_key"));
     if (updated_key == "message" && turns_key == "ended") {
         entry.log_size = size.value_or(0);
         entry.log_mtime = mtime.value_or(0);

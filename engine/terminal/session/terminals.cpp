@@ -274,8 +274,8 @@ Result<Answer> Terminals::use(const Request& request, LiveTerminal& live, const 
         case Operation::write: {
             if (!request.input) break;
             const std::string bytes = TRY(input_bytes(*request.input));
-            const size_t taken = TRY(live.type(bytes, Deadline::in_ms(kToType), cancel))
-            , size = request.input->bytes.size();
+            const size_t taken = TRY(live.type(bytes, Deadline::in_ms(kToType), cancel)),
+                         size = request.input->bytes.size();
             // A key that is half there isn't.
             answer.accepted_bytes = taken == bytes.size() ? size : std::min(taken, size - 1);
             break;

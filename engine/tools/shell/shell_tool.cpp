@@ -219,11 +219,10 @@ Result<ToolOutput> type(const Shell& shell, const Request& request, const ToolCo
     if (!job->terminal()) return shell_failure({"InvalidBackend", {}});
     const uint64_t printed = job->printed();
     const auto desk = TRY(shell.desk(context));
-    terminal::Request keys {
-        .action = terminal::Operation::write, .session_id = job->id(),
-        .claim = TRY(desk->claim(job->id(), terminal::Actor::agent))
-        , .input = terminal::Request::Input { .bytes = *request.chars }
-    };
+    terminal::Request keys{.action = terminal::Operation::write,
+                           .session_id = job->id(),
+                           .claim = TRY(desk->claim(job->id(), terminal::Actor::agent)),
+                           .input = terminal::Request::Input{.bytes = *request.chars}};
     const auto typed = desk->run(keys, *context.cancel);
     // Its person may want it while the program answers.
     keys.input.reset();

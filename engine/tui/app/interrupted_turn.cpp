@@ -19,8 +19,7 @@ Result<bool> was_interrupted(sessions::SessionStore& store, const std::string& w
         const auto probe = TRY(sessions::probe_live_session(store, entry.id));
         if (probe.live) continue;
         const sessions::StoredLog log = TRY(sessions::open_log(store, entry.id));
-        const sessions::SessionState state = TRY(sessions::summarize_log(log.file.get(), log.end))
-        .state;
+        const sessions::SessionState state = TRY(sessions::summarize_log(log.file.get(), log.end)).state;
         if (state.open_turn) return !state.cancelling;
         const auto& last = state.last_interrupted;
         return last && last->first == state.last_turn &&

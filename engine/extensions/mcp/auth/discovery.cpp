@@ -68,10 +68,7 @@ private:
     }
 
     Result<http::Response> get(const std::string& address) {
-        http::Request request {
-            .url = TRY(Url::parse(address))
-            , .headers = { {"Accept", "application/json"} }
-        };
+        http::Request request{.url = TRY(Url::parse(address)), .headers = {{"Accept", "application/json"}}};
         http::Response response = TRY(ask_endpoint(launch_.url, std::move(request), cancel_));
         if (response.status != 200) return fail("OAuthRequestFailed");
         return response;
@@ -205,10 +202,10 @@ Result<oauth::Client> find_client(const Launch& launch, const SignInPlace& place
     if (place.issuer.registration.empty()) return give_up(kNotRegistered);
 
     const std::string body = registration_text(redirect);
-    http::Request request {
-        .method = "POST", .url = TRY(Url::parse(place.issuer.registration))
-        , .headers = {{"Accept", "application/json"}, {"Content-Type", "application/json"}}, .body = body
-    };
+    http::Request request{.method = "POST",
+                          .url = TRY(Url::parse(place.issuer.registration)),
+                          .headers = {{"Accept", "application/json"}, {"Content-Type", "application/json"}},
+                          .body = body};
     auto response = ask_endpoint(launch.url, std::move(request), cancel);
     if (cancel.requested()) return fail("Cancelled");
     if (!response || (response->status != 200 && response->status != 201)) return give_up(kNotRegistered);

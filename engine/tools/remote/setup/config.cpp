@@ -157,8 +157,7 @@ private:
                 if (!value.string()) return wrong(where + "." + string(name), ": must be a string");
                 return value.text();
             };
-            const string_view written = TRY(text("command"))
-            , command = trim(written, kBlank);
+            const string_view written = TRY(text("command")), command = trim(written, kBlank);
             if (command.empty()) return wrong(where + ".command", ": must not be empty");
             const string_view word = TRY(text("runner"));
             RunnerChoice choice = TRY(runner(word, where + ".runner"));

@@ -186,10 +186,7 @@ Result<FileState> read_state(const Folder& root, const LocalFile& file) {
 
 Result<Chunk> pack_chunk(const Folder& state, const Folder& root, std::span<const LocalFile* const> files,
                          const std::vector<SyncText>& texts, const Cancel& stop) {
-    Chunk chunk {
-        .file = TRY(nameless_file(state))
-        , .size = 0, .sent = {}
-    };
+    Chunk chunk{.file = TRY(nameless_file(state)), .size = 0, .sent = {}};
     GzipWriter gzip([&](std::string_view bytes) -> Result<void> {
         chunk.size += bytes.size();
         return write_all(chunk.file.get(), bytes);
