@@ -17,13 +17,10 @@ ClientTool attention_tool() {
     return {
         .definition =
             {.name = "attention",
-             .description =
-                 "Read and update Zelk's native My Attention workspace (tasks, Markdown pages, and "
-                 "structured "
-                 "table/kanban databases). Actions: summary, list_tasks, add_task, update_task, toggle_task, "
-                 "delete_task, list_pages, create_page, update_page, delete_page, list_dbs, create_db, "
-                 "add_row, "
-                 "update_row, delete_row.",
+             .description = "Read and update Zelk's native My Attention workspace (tasks, Markdown pages, "
+                            "and structured table/kanban databases). Actions: summary, list_tasks, add_task, "
+                            "update_task, toggle_task, delete_task, list_pages, create_page, update_page, "
+                            "delete_page, list_dbs, create_db, add_row, update_row, delete_row.",
              .parameters =
                  R"({"type":"object","properties":{"action":{"type":"string","enum":["summary","list_tasks",)"
                  R"("add_task","update_task","toggle_task","delete_task","list_pages","create_page",)"

@@ -92,11 +92,10 @@ ClientTool background_tool() {
     return {
         .definition =
             {.name = "bg_task",
-             .description = "Run a long-running shell command in the background so you can do other tasks "
-                            "concurrently, then "
-                            "check status or wait for it to finish. Actions: start (command, optional cwd), "
-                            "status (task_id), "
-                            "wait (task_id, optional timeout_secs), stop (task_id), list.",
+             .description =
+                 "Run a long-running shell command in the background so you can do other tasks concurrently, "
+                 "then check status or wait for it to finish. Actions: start (command, optional cwd), status "
+                 "(task_id), wait (task_id, optional timeout_secs), stop (task_id), list.",
              .parameters =
                  R"({"type":"object","properties":{"action":{"type":"string","enum":["start","status","wait",)"
                  R"("stop","list"]},"command":{"type":"string"},"cwd":{"type":"string"},"task_id":{"type":)"

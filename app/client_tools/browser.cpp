@@ -183,12 +183,10 @@ ClientTool audit_tool() {
     return {
         .definition =
             {.name = "preview_audit",
-             .description =
-                 "Render a URL offscreen at desktop (1440x900) and mobile (390x844) viewports without "
-                 "disturbing the user's sidebar preview. Returns inline PNG screenshots plus DOM audit "
-                 "metrics "
-                 "(horizontal overflow, scroll height, broken images, loaded fonts, headings, and JS console "
-                 "errors) for visual self-review.",
+             .description = "Render a URL offscreen at desktop (1440x900) and mobile (390x844) viewports "
+                            "without disturbing the user's sidebar preview. Returns inline PNG screenshots "
+                            "plus DOM audit metrics (horizontal overflow, scroll height, broken images, "
+                            "loaded fonts, headings, and JS console errors) for visual self-review.",
              .parameters =
                  R"({"type":"object","properties":{"url":{"type":"string","description":"URL to audit )"
                  R"((defaults to the current built-in preview URL if omitted)."},"wait_ms":{"type":"integer",)"

@@ -84,8 +84,7 @@ ClientTool document_tool() {
         .definition =
             {.name = "document_create",
              .description = "Create real structured documents, interactive HTML presentations/slides, CSV "
-                            "spreadsheets, SVG "
-                            "charts, or 3D OBJ models on disk.",
+                            "spreadsheets, SVG charts, or 3D OBJ models on disk.",
              .parameters =
                  R"({"type":"object","properties":{"format":{"type":"string","enum":["markdown","html",)"
                  R"("presentation","spreadsheet","csv","chart","svg","3d","obj","json"]},"title":{"type":)"

@@ -170,12 +170,9 @@ std::vector<std::string> names(DesktopAction::Kind kind) {
 constexpr std::string_view kDescription =
     "Control the desktop: any app, window or browser. Start with inspect_state (active window, open windows, "
     "clickable elements); it is much cheaper than a screenshot. Put a known sequence of steps in one batch "
-    "call. "
-    "click_text clicks a visible label. screenshot returns an image path: open it with read_file only when "
-    "layout "
-    "matters. callout, highlight, point and pill show the user something on screen. applescript is macOS "
-    "only. "
-    "Coordinates are 0..1 or screen pixels.";
+    "call. click_text clicks a visible label. screenshot returns an image path: open it with read_file only "
+    "when layout matters. callout, highlight, point and pill show the user something on screen. applescript "
+    "is macOS only. Coordinates are 0..1 or screen pixels.";
 
 std::string schema() {
     std::string text;
@@ -224,8 +221,7 @@ std::string schema() {
     plain("max_width", "integer", "Screenshot width (default 1280).");
     plain("max_items", "integer",
           "Max UI elements. Use a small value for a quick check; increase it when a control is missing. On "
-          "Linux "
-          "inspect_state accepts 0 for windows only.");
+          "Linux inspect_state accepts 0 for windows only.");
     plain("script", "string");
     out.key("actions").begin_object().member("type", "array");
     out.member("description",

@@ -309,23 +309,19 @@ std::vector<MarketItem> starter_skills() {
     constexpr Starter kStarters[] = {
         {"release-review", "Developer"_t,
          "Compare the current diff to the changelog, flag migration risks and missing tests. Report findings "
-         "by "
-         "file and line without publishing."},
+         "by file and line without publishing."},
         {"trace-a-bug", "Debugging"_t,
          "Find a minimal reproduction, trace inputs through the failing path, add a focused regression test, "
-         "and "
-         "apply the smallest fix."},
+         "and apply the smallest fix."},
         {"brief-me", "Research"_t,
          "Read the supplied documents and summarize decisions, owners, and open questions. Cite the source "
-         "for "
-         "each claim and flag contradictions."},
+         "for each claim and flag contradictions."},
         {"accessibility-review", Phrase("UI & UX"),
          "Check keyboard navigation, focus order, accessible names, contrast, and reduced motion. Separate "
          "verified failures from untested cases."},
         {"cost-audit", "Performance"_t,
          "Trace model requests and retries to separate cached tokens, fresh input, and output. Identify "
-         "duplicate "
-         "context and unnecessary spend."},
+         "duplicate context and unnecessary spend."},
         {"handover", "Documentation"_t,
          "Summarize changed files, tests, known risks, and remaining work cleanly without modifying files or "
          "exposing private paths."}};

@@ -45,8 +45,7 @@ constexpr AlertMarker kAlertMarkers[] = {{"[!NOTE]", "note"},
                                          {"[!CAUTION]", "caution"}};
 
 // The parser takes any two dollar signs for a formula's. This stands for one that is none, as in "$5 and $10"
-// and
-// "$HOME/$USER"; it is no character, so no text has it.
+// and "$HOME/$USER"; it is no character, so no text has it.
 constexpr std::string_view kDollar = "\ufdd3";
 
 std::string with_plain_dollars(std::string_view text) {
@@ -108,13 +107,10 @@ bool is_html(std::string_view tag) {
         "a abbr address area article aside audio b base bdi bdo big blockquote body br button canvas caption "
         "center cite code col colgroup data datalist dd del details dfn dialog div dl dt em embed fieldset "
         "figcaption figure font footer form h1 h2 h3 h4 h5 h6 head header hgroup hr html i iframe img input "
-        "ins "
-        "kbd label legend li link main map mark menu meta meter nav noscript object ol optgroup option "
-        "output p "
-        "param picture pre progress q rp rt ruby s samp script section select slot small source span strike "
-        "strong style sub summary sup svg table tbody td template textarea tfoot th thead time title tr "
-        "track tt "
-        "u ul var video wbr";
+        "ins kbd label legend li link main map mark menu meta meter nav noscript object ol optgroup option "
+        "output p param picture pre progress q rp rt ruby s samp script section select slot small source "
+        "span strike strong style sub summary sup svg table tbody td template textarea tfoot th thead time "
+        "title tr track tt u ul var video wbr";
     const size_t begin = tag.starts_with("</") ? 2 : 1;
     if (!tag.starts_with('<') || tag.size() <= begin || !is_letter(tag[begin])) return true;
     return has_word(kElements, tag.substr(begin, tag.find_first_of(" \t\n/>", begin) - begin), true);

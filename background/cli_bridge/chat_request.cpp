@@ -29,10 +29,8 @@ Refused refuse(std::string_view code, std::string message) {
 
 constexpr std::string_view kNote =
     "[Note from Zelk]\nYou are answering inside the Zelk app, which shows your reply to the user. Work in "
-    "the "
-    "current folder with your own tools. Tools that the conversation below mentions and you don't have "
-    "belong "
-    "to Zelk.";
+    "the current folder with your own tools. Tools that the conversation below mentions and you don't have "
+    "belong to Zelk.";
 
 // The engine's words to its own model; such a program has its own.
 constexpr std::string_view kEngineBlocks[] = {

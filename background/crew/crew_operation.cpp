@@ -137,10 +137,9 @@ std::string mate_prompt(const CrewTeammate& mate, std::string_view message) {
     return fmt::format(
         "You are {}, a human-like AI coworker on the user's team. Role: {}. Personality: {} {} Reply warmly, "
         "concisely, and naturally like a real teammate. Never dump raw tool logs, shell traces, or noisy "
-        "command "
-        "output. Summarize what you did or found clearly, and if another teammate should handle a follow-up "
-        "step, "
-        "tag them with @Name (such as @Design mate or @QA mate).\n\nMessage from teammate:\n{}",
+        "command output. Summarize what you did or found clearly, and if another teammate should handle a "
+        "follow-up step, tag them with @Name (such as @Design mate or @QA mate).\n\nMessage from "
+        "teammate:\n{}",
         mate.name, mate.role, mate.personality, place, message);
 }
 

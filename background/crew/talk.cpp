@@ -107,8 +107,7 @@ std::string notice_prompt(const TalkJob& job) {
     return "What is known:\n" + facts_of(job) + chat_part(chat_so_far(job, "")) +
            "\n\nThis just happened: " + flat(job.notice->text, 900) +
            "\nTell the user in your own words, in one or two short sentences. Keep every fact and number as "
-           "it is, "
-           "and add none. Use no [[react]] line.";
+           "it is, and add none. Use no [[react]] line.";
 }
 
 std::string message_prompt(const TalkJob& job) {
@@ -148,19 +147,16 @@ constexpr std::string_view kVoices[] = {
 
 constexpr std::string_view kRules =
     "Write like a person in a chat: one to three short sentences in the user's language, plain words, no "
-    "headings, "
-    "no em dashes, no sign-off, no name in front. A blank line starts a new message, so use at most two.\n"
+    "headings, no em dashes, no sign-off, no name in front. A blank line starts a new message, so use at "
+    "most two.\n"
     "You are only chatting. You can read and search the project when the answer depends on it, but edits and "
     "commands are blocked here. Never say that you did, ran, tested or saw something unless it is written "
-    "below or "
-    "you read it just now. If you don't know, say so.\n"
+    "below or you read it just now. If you don't know, say so.\n"
     "If the user wants work done, say in a sentence how you would go about it and end with one line "
-    "[[task:the goal "
-    "in one sentence]]. That gives them a button to start it. Use it only for real work.\n"
+    "[[task:the goal in one sentence]]. That gives them a button to start it. Use it only for real work.\n"
     "If their message earns a reaction, the first line may be [[react:like]], or love, laugh, thanks or "
-    "question in "
-    "place of like. Most messages need none. A reaction with no words after it is a fine answer to a thank "
-    "you.";
+    "question in place of like. Most messages need none. A reaction with no words after it is a fine answer "
+    "to a thank you.";
 
 std::string system_text(const TalkJob& job) {
     const CrewTeammate& speaker = job.speaker;
@@ -168,8 +164,7 @@ std::string system_text(const TalkJob& job) {
     const Role& role = role_of(role_kind(speaker));
     std::string text = fmt::format(
         "You are {}, one teammate in a small group chat about the user's software project. Your job in the "
-        "crew: "
-        "{}. ",
+        "crew: {}. ",
         name_of(job.teammates, speaker.id),
         character ? std::string(role.line.english) : flat(speaker.role, 120));
     if (character) text += fmt::format("Your voice: {} ", kVoices[static_cast<size_t>(role.kind)]);

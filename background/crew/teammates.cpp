@@ -48,12 +48,10 @@ bool is_old_sample(const CrewTeammate& teammate) {
     constexpr Sample kSamples[] = {
         {"project-mate", "Project mate", "Project Coordinator",
          "Calm, organized teammate who breaks down goals into concrete milestones, tracks blockers, and "
-         "hands "
-         "off focused tasks to other mates using @mentions."},
+         "hands off focused tasks to other mates using @mentions."},
         {"writing-mate", "Writing mate", "Technical Writer",
          "Sharp, human editor who cuts fluff, tightens product copy, and drafts clear docs, specs, and "
-         "release "
-         "notes."},
+         "release notes."},
         {"design-mate", "Design mate", "Product Designer",
          "Detail-oriented visual designer focused on clean hierarchy, typography, spacing, and crisp "
          "interaction flows."},

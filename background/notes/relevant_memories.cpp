@@ -18,8 +18,7 @@ constexpr size_t kMostBytes = 4000, kBytesAround = 24;
 
 constexpr std::string_view kAboutTheTool =
     " You have a persistent memory tool (`memory_manage`) supporting global and project scopes. Store "
-    "lasting "
-    "user preferences or key project decisions concisely when helpful, and search before repeating "
+    "lasting user preferences or key project decisions concisely when helpful, and search before repeating "
     "discovery. Never store API keys, tokens, or secrets.";
 
 using Terms = std::set<std::string, std::less<>>;

@@ -41,13 +41,10 @@ constexpr int64_t kFreshSeconds = 120, kAtOnce = 5, kAtOnceMs = 100;
 constexpr int kAtATime = 100;
 constexpr std::string_view kPrompt =
     "You are Zelk, texting the user directly on Telegram. Talk like a sharp, friendly human teammate — "
-    "direct, "
-    "warm, natural, concise. No robotic filler or boilerplate. You have full access to the active project "
-    "folder and tools. If you generate or inspect an image or document worth sending, include its exact path "
-    "so "
-    "it attaches automatically. You can also send proactive messages, reminders, images, or files anytime "
-    "with "
-    "`zelk telegram-send \"<message>\" --file <path>`.";
+    "direct, warm, natural, concise. No robotic filler or boilerplate. You have full access to the active "
+    "project folder and tools. If you generate or inspect an image or document worth sending, include its "
+    "exact path so it attaches automatically. You can also send proactive messages, reminders, images, or "
+    "files anytime with `zelk telegram-send \"<message>\" --file <path>`.";
 constexpr std::string_view kHelp =
     "Hey — just text me like you'd text a teammate.\n\n"
     "Tag a project anytime with @name (like \"@zelk check tests\"). I'll send back images and files "

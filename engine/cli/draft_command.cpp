@@ -51,12 +51,10 @@ string prompt_for(bool pr, string_view context, const string& snapshot) {
     context = trim(context);
     return fmt::format(
         "Draft a GitHub {}. Reply in the same natural language as the current session.{} Use this prepared "
-        "git "
-        "snapshot first and avoid shell commands unless they are truly necessary:\n\n{}\n\nIf you need more "
-        "context, "
-        "{}. Return only: a plain-text title line without Markdown, a blank line, then a GitHub-flavored "
-        "Markdown body "
-        "with sections {}. Do not create the {} with gh or publish anything unless I explicitly ask you to.",
+        "git snapshot first and avoid shell commands unless they are truly necessary:\n\n{}\n\nIf you need "
+        "more context, {}. Return only: a plain-text title line without Markdown, a blank line, then a "
+        "GitHub-flavored Markdown body with sections {}. Do not create the {} with gh or publish anything "
+        "unless I explicitly ask you to.",
         pr ? "pull request for the current branch" : "issue from the current context",
         context.empty() ? string() : fmt::format(" Additional context: {}.", context), snapshot,
         pr ? "read relevant files" : "inspect relevant files, errors, or logs",

@@ -199,8 +199,7 @@ Result<int> run_permissions(const Invocation& invocation) {
             wildcard != rule.tool.npos && wildcard > kKeptOfNames)
             text += fmt::format(
                 "[permissions] warning: the allow rule for {} has more than {} characters before its first "
-                "{}, "
-                "where zelk cuts the names of tools\n",
+                "{}, where zelk cuts the names of tools\n",
                 printable(rule.tool), kKeptOfNames, rule.tool[wildcard]);
     }
     TRY(write_out(text + "[permissions] session grants: (none)\n"));

@@ -197,8 +197,7 @@ void check_network_environment(std::vector<SettingsProblem>& problems) {
                             "ZELK_GATEWAY_BASE_URL=" + std::string(cut) +
                                 (cut.size() < safe.size() ? "…" : "") + " is ignored: " + good.error().text +
                                 ". zelk uses the default gateway; this variable takes only a loopback "
-                                "http:// address with a port, "
-                                "such as http://127.0.0.1:8080."});
+                                "http:// address with a port, such as http://127.0.0.1:8080."});
     }
 }
 

@@ -100,10 +100,8 @@ void kind(Writer& out, const SettingsKey& key) {
             out.member("maxLength", 64)
                 .member("description",
                         "A key chord: the modifiers ctrl, alt, shift, and super, each at most once and in "
-                        "any order, "
-                        "joined with +, then one key, such as ctrl+f, Alt+Shift+Left, or ctrl+. A plain key "
-                        "with no "
-                        "modifier is typing, not a chord.")
+                        "any order, joined with +, then one key, such as ctrl+f, Alt+Shift+Left, or ctrl+. A "
+                        "plain key with no modifier is typing, not a chord.")
                 .end_object();
             out.member("maxProperties", 32);
             out.key("additionalProperties").begin_object().member("$ref", "#/$defs/shortcut").end_object();
@@ -129,8 +127,7 @@ void definitions(Writer& out) {
     out.key("$defs").begin_object().key("workspace").begin_object();
     out.member("description",
                "Settings for one workspace. zelk reads the workspace's directories and project MCP approvals "
-               "here, and "
-               "any other preference it holds.");
+               "here, and any other preference it holds.");
     properties(out, File::workspace);
     out.end_object().key("shortcut").begin_object();
     out.member(
@@ -141,8 +138,7 @@ void definitions(Writer& out) {
     out.member("type", "string").member("minLength", 2).member("maxLength", 1024).member("pattern", "^/");
     out.member("description",
                "One zelk slash command and its arguments on one line, such as \"/fast\" or \"/effort low\". "
-               "zelk runs it "
-               "through its own command router, never a shell.");
+               "zelk runs it through its own command router, never a shell.");
     out.end_object().begin_object().member("type", "object").key("properties").begin_object();
     out.key("provider").begin_object().member("type", "string").member("minLength", 1).end_object();
     out.key("model").begin_object().member("type", "string").member("minLength", 1).member("maxLength", 1024);

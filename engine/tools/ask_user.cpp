@@ -65,8 +65,7 @@ Result<ToolOutput> ask_parent(const std::vector<UserQuestion>& questions, const 
     return answer(
         "zelk sent your question to your parent, not to the user. Its answer arrives as a message from your "
         "parent, which starts your next turn once this one ends. End this turn now with a short status, "
-        "unless "
-        "other work in your task does not need the answer.");
+        "unless other work in your task does not need the answer.");
 }
 
 Result<ToolOutput> run(const std::vector<UserQuestion>& questions, const ToolContext& context) {

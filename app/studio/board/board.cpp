@@ -21,10 +21,9 @@ constexpr float kFarthest = 10'000'000;
 
 constexpr std::string_view kAbout =
     "Zelk whiteboard. Edit items and the open board updates. kind is box, ellipse, text, note (all x, y, w, "
-    "h, "
-    "text), arrow (from, to, text) or pen (points). Units are pixels, y goes down, later items are on top. "
-    "color "
-    "is ink, red, orange, yellow, green, blue, purple or #rrggbb. Set fill to true to fill a box or ellipse.";
+    "h, text), arrow (from, to, text) or pen (points). Units are pixels, y goes down, later items are on "
+    "top. color is ink, red, orange, yellow, green, blue, purple or #rrggbb. Set fill to true to fill a box "
+    "or ellipse.";
 
 constexpr std::array<std::string_view, 6> kKinds = {"box", "ellipse", "text", "note", "arrow", "pen"};
 

@@ -12,11 +12,9 @@ namespace {
 
 constexpr std::string_view kRestarted =
     "Runtime context: zelk restarted since this session was last active, so earlier shell session_id handles "
-    "no "
-    "longer exist; stopping or interacting with them fails with ExecutionNotFound. Their processes are "
-    "normally "
-    "terminated when zelk exits but can survive an unclean exit, so check for a survivor before starting a "
-    "duplicate. Otherwise start fresh shell sessions instead of reusing earlier handles.";
+    "no longer exist; stopping or interacting with them fails with ExecutionNotFound. Their processes are "
+    "normally terminated when zelk exits but can survive an unclean exit, so check for a survivor before "
+    "starting a duplicate. Otherwise start fresh shell sessions instead of reusing earlier handles.";
 
 constexpr std::string_view kTerminals =
     " Only a terminal (tty=true) still answers interact: with TerminalEnded and what it printed.";

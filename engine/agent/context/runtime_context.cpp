@@ -69,8 +69,7 @@ std::string users_shell() {
 std::string_view shell_syntax(std::string_view shell) {
     if (tools::shell::shell_kind(shell) != tools::shell::ShellKind::powershell) return {};
     return "shell_syntax: PowerShell 7, not bash. && and || work. Use $env:NAME, $null, and single quotes "
-           "for "
-           "literal text.\n";
+           "for literal text.\n";
 }
 
 std::string or_else(std::string_view text, std::string_view otherwise) {
@@ -90,8 +89,7 @@ std::string turn_context(const AgentSession& session) {
         "workspace_root: {}\n"
         "current_directory: {}\n"
         "operating_system: {}\n"
-        "shell_path: {}\n{}"
-        "date_utc: {}\n",
+        "shell_path: {}\n{}date_utc: {}\n",
         or_else(session.setup.workspace_root, "(unavailable)"), or_else(folder, "(unavailable)"), system,
         or_else(shell, "(unknown)"), shell_syntax(shell), utc_date(wall_ms()));
     const ModelChoice& choice = session.route.model;

@@ -12,8 +12,7 @@ namespace {
 constexpr std::string_view kProfiles =
     "Agent profiles for the subagent tool's profile, a child's tools, permission mode, model, and prompt. "
     "Name one only when the task needs it; without one the child starts in the main profile and gets from "
-    "you "
-    "anything it leaves unset:";
+    "you anything it leaves unset:";
 
 // "main" needs no line: it is what one starts in without a profile.
 std::string profile_list(const std::string& workspace) {

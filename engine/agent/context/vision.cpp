@@ -281,8 +281,7 @@ private:
                 "answer without making visual claims.";
             output.notices.emplace_back(
                 "Tip: This model doesn’t support OCR, and Vision is unavailable right now. Try switching to "
-                "a "
-                "vision-capable model.");
+                "a vision-capable model.");
         }
         return output;
     }

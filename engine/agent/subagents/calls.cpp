@@ -38,10 +38,8 @@ const SubagentRefusal kOverride{
     "conversation."};
 constexpr std::string_view kNobodyComes =
     "No subagent is working and no message is waiting, so no report or message will arrive. If shell "
-    "returned "
-    "running, call shell with action interact and the session_id from that result. Otherwise continue, or "
-    "end "
-    "your turn.";
+    "returned running, call shell with action interact and the session_id from that result. Otherwise "
+    "continue, or end your turn.";
 
 // What a request says, as one number: what is stored with the work that it began.
 std::string fingerprint(const SubagentRequest& request) {

@@ -75,9 +75,8 @@ std::string team_note(const std::vector<MemberInfo>& members) {
            "\nManage them with judgment, as a lead manages a team: give related work to an idle one that "
            "already has the context, keep one while related work is likely to follow, and close one whose "
            "work is done when nothing ahead needs its context. When you cannot tell which ones the user "
-           "still "
-           "needs, ask the user at a natural point, such as when your list grows or the task ends, with your "
-           "suggestion for each. Do not close one only to shorten this list.";
+           "still needs, ask the user at a natural point, such as when your list grows or the task ends, "
+           "with your suggestion for each. Do not close one only to shorten this list.";
 }
 
 std::string status_line(const MemberInfo& member) {
@@ -136,8 +135,7 @@ std::string new_member_text(std::string_view name, bool closed_by_user, const st
     if (idle.size() > kMostIdle) text += fmt::format("\n- and {} more", idle.size() - kMostIdle);
     return text +
            "\nGive related work to the one whose context fits instead of a new name. Keep or close each as "
-           "its "
-           "work requires, and ask the user when you cannot tell.";
+           "its work requires, and ask the user when you cannot tell.";
 }
 
 std::string open_members_text(const Texts& names) {
@@ -182,11 +180,10 @@ std::string news_text(News news) {
 std::string role_text(std::string_view name, std::string_view parent) {
     return fmt::format(
         "<subagent_role>\nYou are the subagent \"{0}\", started by \"{1}\". When work it gives you ends, "
-        "your "
-        "output reaches it on its own as your report. To message it sooner, for example when the user asks "
-        "you to tell {1} something, call the subagent tool with action \"message\" and agent \"parent\", if "
-        "you have that tool. Your questions go to {1}, never the user: ask_user_question sends them to it, "
-        "and its answer comes back as a message.\n</subagent_role>",
+        "your output reaches it on its own as your report. To message it sooner, for example when the user "
+        "asks you to tell {1} something, call the subagent tool with action \"message\" and agent "
+        "\"parent\", if you have that tool. Your questions go to {1}, never the user: ask_user_question "
+        "sends them to it, and its answer comes back as a message.\n</subagent_role>",
         name, parent);
 }
 

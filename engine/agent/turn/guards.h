@@ -11,10 +11,8 @@ namespace zelk::agent {
 // What the model is told the first time: it gets one more step.
 inline constexpr std::string_view kLoopWarning =
     "Your last steps all failed in the same way. The turn ends if the next one does so again: find out why, "
-    "or "
-    "do something else. To wait for something, let one command do all the waiting, such as `timeout 600 sh "
-    "-c "
-    "'until test -e ready; do sleep 5; done'`.";
+    "or do something else. To wait for something, let one command do all the waiting, such as `timeout 600 "
+    "sh -c 'until test -e ready; do sleep 5; done'`.";
 
 // Watches the tool steps of a turn for a loop that leads nowhere: calls that can't be read, or shell calls
 // that are refused or fail again and again in the same way.

@@ -151,8 +151,7 @@ std::string google_failure(std::string_view error) {
         {"GoogleOAuthStateMismatch", "zelk login google: sign-in state could not be verified"},
         {"GoogleClientNotConfigured",
          "zelk login google: this build has no Google client secret, so it cannot sign in with Google. Use "
-         "zelk "
-         "login google --api-key."},
+         "zelk login google --api-key."},
         {"LoginTimedOut", "zelk login google: sign-in timed out; run zelk login google to try again"},
         {"GoogleScopeMissing",
          "Google did not grant permission to run Gemini models on your Google AI Ultra plan. Run zelk login "

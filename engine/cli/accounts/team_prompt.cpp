@@ -20,8 +20,7 @@ using providers::Team;
 
 constexpr std::string_view kQuestion =
     "\nSelect a Brantel team for Sorvane:\nModel requests will use the selected team; Sorvane access may "
-    "still "
-    "require billing or API setup.\n\n";
+    "still require billing or API setup.\n\n";
 
 std::string named(const Team& team) { return printable(fmt::format("{} ({})", team.name, team.slug)); }
 

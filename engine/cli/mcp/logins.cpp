@@ -178,20 +178,17 @@ Result<int> run_logout(const Context& context, const std::string& name) {
         case SignedOut::not_revoked:
             text =
                 "Signed out of {} here, but the login wasn't revoked at its server, so its tokens stay valid "
-                "until "
-                "they expire.\n";
+                "until they expire.\n";
             break;
         case SignedOut::later:
             text =
                 "Signed out of {} here, but its server didn't confirm the revocation, so its tokens may stay "
-                "valid "
-                "for now. zelk will try again later.\n";
+                "valid for now. zelk will try again later.\n";
             break;
         case SignedOut::not_confirmed:
             text =
                 "Signed out of {} here, but its server didn't confirm the revocation, so its tokens may stay "
-                "valid "
-                "until they expire.\n";
+                "valid until they expire.\n";
             break;
     }
     TRY(write_out(fmt::format(fmt::runtime(text), shown_name)));

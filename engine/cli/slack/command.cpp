@@ -38,8 +38,7 @@ constexpr Words kWords[] = {
     {"LockBusy", "another zelk slack command is still running; end it, or try again when it's done"},
     {"UnsafeSlackCredentialFile",
      "{}/slack/installation.json is a link or can be read by others, so zelk doesn't use it; remove it and "
-     "run "
-     "zelk slack install"},
+     "run zelk slack install"},
     {"NotDir", kUnsafePlace},
     {"DurablePathUnsafe", kUnsafePlace},
     {"PrivateStatePermissionsUnsupported", kUnsafePlace},
@@ -50,8 +49,7 @@ constexpr Words kWords[] = {
     {"MissingField", kDamaged},
     {"SlackInstallationOriginMismatch",
      "the bot on this computer was installed through another web service; remove {}/slack/installation.json "
-     "to "
-     "install it anew"},
+     "to install it anew"},
     {"SlackInstallationMissing", "there is no Slack bot on this computer yet; run zelk slack install"},
     {"SlackRequestFailed", "Slack refused the request"},
     {"InvalidSlackConfiguration", "the web service that installs the bot gave settings that zelk can't use"},

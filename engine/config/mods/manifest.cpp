@@ -25,16 +25,14 @@ constexpr ManifestWords kManifestWords[]{
     {"NotObject", "mod.json must hold one JSON object."},
     {"BadName",
      "The mod name uses lowercase letters, digits and hyphens only, does not start with a hyphen, and is at "
-     "most "
-     "64 characters."},
+     "most 64 characters."},
     {"MissingVersion", "mod.json needs a version."},
     {"BadVersion",
      "The mod version uses letters, digits, dots, plus signs and hyphens only, and is at most 64 "
      "characters."},
     {"BadDescription",
      "The mod description must be plain text of at most 512 bytes, with no control or bidirectional "
-     "formatting "
-     "characters."},
+     "formatting characters."},
     {"BadProviders", "The mod providers must be an object with at most 32 entries."},
     {"BadMcp", "The mod mcp servers must be an object with at most 32 entries."},
     {"UnknownField", "mod.json has a field zelk does not know."},

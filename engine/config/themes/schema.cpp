@@ -67,8 +67,7 @@ void definitions(Writer& out) {
     one_of(
         "style",
         "A hex color for the text, or an object with fg, bg, bold, and italic. An object needs fg or bg. A "
-        "plain "
-        "color drops a slot's built-in bold.",
+        "plain color drops a slot's built-in bold.",
         [&] {
             property(out, "fg", "The text color.", kColour);
             property(out, "bg", "The background color behind the text.", kColour);

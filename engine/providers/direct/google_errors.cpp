@@ -226,8 +226,7 @@ std::string key_refusal(const GoogleRefusal& refusal) {
 void ask_for_plan(ModelFailure& failure) {
     const std::string start = fmt::format(
         "Your Google account needs an active Google AI Ultra subscription to use your plan in zelk. Upgrade "
-        "to "
-        "Google AI Ultra: {}",
+        "to Google AI Ultra: {}",
         config::kGoogleUpgradePage);
     failure.message = start + ". Or use a Gemini API key: zelk login google --api-key.";
     failure.slash_message = start + " \u00b7 Use a Gemini API key: /provider google api-key";

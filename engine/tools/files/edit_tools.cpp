@@ -22,8 +22,7 @@ constexpr size_t kMaxEdits = 64;
 // would tell bit by bit what stands there.
 constexpr std::string_view kMissElsewhere =
     "edit_file failed: old_string must be found in the file exactly once, or replace_all be true. Re-read "
-    "the "
-    "file to see its current contents; if the change is already applied, do not retry this edit.";
+    "the file to see its current contents; if the change is already applied, do not retry this edit.";
 
 struct Listeners {
     std::shared_ptr<FileChanges> changes;
@@ -91,8 +90,7 @@ Result<Prepared> prepare_run(const ToolCall& call, const ToolContext& context, c
     auto& change = std::get<PreparedChange>(prepared);
     if (!request.edit && who.seen && who.seen->has_changed(change))
         return "write_file failed: this file has changed since you last read or wrote it, and writing it "
-               "whole "
-               "would undo that. Read it again with read_file, then write it with those changes in it.";
+               "whole would undo that. Read it again with read_file, then write it with those changes in it.";
     action.kind = "edit";
     action.targets = rule_targets(context.workspace_root, request.path, change.path);
     action.detail = describe_mutation(change, context.workspace_root, request.edit);

@@ -136,8 +136,7 @@ std::string time_words(int64_t ms) {
 std::string not_available(std::string_view what) {
     return printable(what) +
            " is not available to this work: the session's MCP servers changed after it began. Work that "
-           "starts "
-           "later sees the current servers.";
+           "starts later sees the current servers.";
 }
 
 struct Reply {

@@ -101,8 +101,7 @@ std::string LoadedTools::look_again(const Workshop& workshop, const policy::Perm
     const bool one = without_room == 1;
     return fmt::format(
         "{} MCP tool{} that load{} at start didn't fit the mcp_selected_schema_bytes limit; the model can "
-        "still "
-        "find and use {}",
+        "still find and use {}",
         without_room, one ? "" : "s", one ? "s" : "", one ? "it" : "them");
 }
 

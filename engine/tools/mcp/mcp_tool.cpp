@@ -39,8 +39,7 @@ std::string_view fitting(std::string_view text, uint64_t bytes) {
 std::string limit_tag(ContextLimitName name, const config::ContextLimit& limit, size_t observed) {
     return fmt::format(
         "<context_limit name=\"{}\" action=\"truncated\" observed_bytes=\"{}\" effective_bytes=\"{}\" "
-        "source=\"{}\" "
-        "override=\"{}\" />",
+        "source=\"{}\" override=\"{}\" />",
         config::context_limit_word(name), observed, limit.most(kMostBytes), limit.source(),
         config::context_limit_override(name));
 }

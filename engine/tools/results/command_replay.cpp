@@ -54,8 +54,7 @@ Result<void> read_replay_frames(int file,
 std::string replay_notice(std::string_view handle) {
     return "\n<command_output_handle>" + std::string(handle) +
            "</command_output_handle>\nFull captured command output is available through read_tool_result "
-           "with "
-           "this handle.";
+           "with this handle.";
 }
 
 Result<void> read_replay(int file, const std::function<void(std::string_view)>& receive) {

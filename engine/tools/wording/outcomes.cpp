@@ -58,19 +58,15 @@ bool was_not_executed(const ToolResult& result) {
     constexpr std::string_view kTexts[] = {
         "Not executed",
         "Scoped project instructions were added before execution. Review them and reissue this tool call if "
-        "it "
-        "is still appropriate.",
+        "it is still appropriate.",
         "Not executed: new scoped project instructions apply to this path. Reissue this tool call so zelk "
-        "can "
-        "load them before execution.",
+        "can load them before execution.",
         "Not executed: the target of this call changed after this step was prepared. Reissue the call to run "
-        "it "
-        "on the current target.",
+        "it on the current target.",
         "Not executed: the target of this call was deleted or can no longer be resolved after this step was "
         "prepared. Reissue the call if you still want to run it.",
         "Not executed: the file target of this mutation changed after this step was prepared. Reissue the "
-        "call "
-        "to prepare and run it on the current target.",
+        "call to prepare and run it on the current target.",
         "Not executed: this tool does not use built-in file-mutation target verification."};
     return result.failed && std::ranges::find(kTexts, result.output) != std::end(kTexts);
 }

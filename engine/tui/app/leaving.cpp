@@ -232,8 +232,7 @@ private:
             if (!handed) {
                 std::fputs(
                     "zelk: update installed, but zelk could not hand its control dir to the new version, so "
-                    "it "
-                    "quit instead of restarting.\n",
+                    "it quit instead of restarting.\n",
                     stderr);
                 return 1;
             }

@@ -333,8 +333,7 @@ std::string_view words_for_why(CallOutcome::Why why) {
         case Why::needs_sign_in: return "";
         case Why::sign_in_unreachable:
             return "its login couldn't be renewed because the sign-in server didn't answer. The tool didn't "
-                   "run; try "
-                   "again shortly";
+                   "run; try again shortly";
         case Why::unknown_server: return "it is not configured any more";
         case Why::server_full:
             return "too many calls to it are running. Nothing ran; run it again when its other "

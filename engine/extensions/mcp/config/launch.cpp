@@ -28,9 +28,8 @@ constexpr uint16_t kSlackPort = 3118;
 constexpr std::string_view kSlackOrigin = "https://mcp.slack.com";
 constexpr std::string_view kSlackScopes =
     "channels:history channels:read channels:write chat:write emoji:read files:write groups:history "
-    "groups:read "
-    "im:history im:read mpim:history mpim:read search:read.im search:read.mpim search:read.private "
-    "search:read.public search:read.users users:read";
+    "groups:read im:history im:read mpim:history mpim:read search:read.im search:read.mpim "
+    "search:read.private search:read.public search:read.users users:read";
 
 std::string command_line(const std::vector<std::string>& words) {
     std::string line;
