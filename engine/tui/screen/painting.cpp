@@ -136,10 +136,22 @@ void Screen::State::note_above(const Line& row) {
     if (last_words.size() > 2 * kMostWords) last_words.erase(0, last_words.size() - kMostWords);
 }
 
+// What showed when the process stopped stays above what the shell has written since, and isn't painted again:
+// but for what has changed, or will.
+size_t Screen::State::first_since_stop(const Rows& wanted) const {
+    const size_t final = wanted.final_rows();
+    if (laid_out_for != size.columns) return final;
+    for (const auto& [place, line] : *goes_on) {
+        const size_t row = wanted.block_start(place.block) + place.offset;
+        if (row >= final || wanted.row(row) != line) return std::min(row, final);
+    }
+    return final;
+}
+
 // Which of the conversation's rows is the first that isn't in the scrollback.
 void Screen::State::find_first(const Rows& wanted, bool anew) {
     if (starts_below) {
-        first = skips_to_end ? wanted.size()
+        first = goes_on ? first_since_stop(wanted)
                 : wanted.left
                     ? std::min(wanted.block_start(wanted.left->block) + wanted.left->offset, wanted.size())
                     : 0;
@@ -172,7 +184,7 @@ void Screen::State::find_first(const Rows& wanted, bool anew) {
     }
     if (first != at) cut = 0;
     first = at;
-    skips_to_end = false;
+    goes_on.reset();
 }
 
 // ---- painting

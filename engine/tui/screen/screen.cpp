@@ -186,6 +186,13 @@ bool Screen::State::size_holds() {
 
 // ---- the terminal is taken and given back
 
+void Screen::State::keep_for_later() {
+    if (!placed) return;  // another stop, before anything was painted
+    goes_on.emplace();
+    for (size_t row = 0; row < rows.size(); ++row)
+        if (places[row].row != Place::kNowhere) goes_on->emplace_back(places[row], std::move(rows[row]));
+}
+
 void Screen::State::begin_taken() {
     note("reset", fmt::format("{}x{}", size.columns, size.rows));
     rows.assign(size.rows, {});
@@ -312,7 +319,7 @@ bool Screen::resized() {
     if (went_on() && TakenTerminal::taken()) {
         // Somebody stopped us from outside: the terminal may have been anybody's meanwhile.
         TakenTerminal::take_again();
-        state.skips_to_end = true;
+        state.keep_for_later();
         state.begin_taken();
         state.wants = true;
     }
@@ -420,7 +427,7 @@ void Screen::suspend() {
     stop_job();
     if (!TakenTerminal::take(state.in, state.out.get())) state.hung_up = true;
     if (auto size = size_of(state.out.get())) state.size = *size;
-    state.skips_to_end = true;
+    state.keep_for_later();
     state.begin_taken();
     state.wants = true;
 }

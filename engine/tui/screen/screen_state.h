@@ -82,7 +82,7 @@ struct Screen::State {
     std::vector<Books> unread;
     bool fills{};              // the last row was ours since the last new size: it stays so when rows go away
     bool starts_below = true;  // what shows now stays, and the conversation begins under it
-    bool skips_to_end{};       // of what stays: the conversation goes on
+    std::optional<std::vector<std::pair<Place, Line>>> goes_on;  // after a stop, below these rows of it
 
     // ---- whether the cursor is where we left it
 
@@ -133,6 +133,8 @@ struct Screen::State {
     void place(std::string& frame);
     bool size_holds();
     bool find_again(std::string& frame);
+    void keep_for_later();
+    size_t first_since_stop(const Rows& wanted) const;
     void find_first(const Rows& wanted, bool anew);
     void paint(const Picture& picture);
     void paint_inline(const Picture& picture, RowWriter& writer, std::string& frame);

@@ -121,6 +121,23 @@ TEST_F(ScreenTest, WhatMayChangeLeavesTheScreenOnceItIsFinal) {
     EXPECT_EQ(terminal.scrollback(), shell + rows_from(1, 2) + "done\n" + rows_from(4, 12));
 }
 
+// fg after Ctrl-Z: what still changed then isn't in the scrollback yet as it ended.
+TEST_F(ScreenTest, GoesOnAfterAStopWithWhatWasntFinal) {
+    rows.add(1, 3);
+    rows.final = 2;
+    paint(lines({">"}));
+    raise(SIGCONT);
+    (void)screen->resized();
+    rows.rows[2] = {{.text = "done"}};
+    rows.final = SIZE_MAX;
+    paint(lines({">"}));
+    EXPECT_EQ(shown(), "row 1\nrow 2\ndone\n>\n\n\n\n\n\n");
+    rows.add(4, 12);
+    paint(lines({">"}));
+    EXPECT_EQ(shown(), rows_from(4, 12) + ">");
+    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n" + rows_from(1, 3) + "done\n");
+}
+
 TEST_F(ScreenTest, AMenuCoversRowsAndGivesThemBack) {
     rows.add(1, 20);
     paint(lines({"> /"}));
