@@ -161,6 +161,8 @@ TEST_F(Shell, HasTheUsersAliasesFunctionsAndVariables) {
         EXPECT_EQ(done["exit_code"].integer(), 7);
     }
     EXPECT_EQ(folder_.read("starts"), "x\n");  // the files ran once
+    const auto wrong = run(command("greet you\nmissing"));
+    EXPECT_TRUE(wrong["output_delta"].text().contains("line 2: missing")) << wrong["output_delta"].text();
     folder_.write(".bash_profile", "export COLOUR=green");
     EXPECT_EQ(run(command("echo $COLOUR"))["output_delta"].text(), "green\n");
     EXPECT_EQ(run(command("echo $COLOUR", R"(,"profile":"clean")"))["output_delta"].text(), "\n");

@@ -23,6 +23,21 @@ constexpr std::string_view kEnd =
     "case $__zelk_snapshot_status in 129|130|137|143) \\builtin kill "
     "-$((__zelk_snapshot_status - 128)) $$;; esac; \\builtin exit $__zelk_snapshot_status";
 
+// On one line, for bash. It counts the lines of a complaint from the start of the script: only so are they
+// those of the command.
+std::string one_line_quote(std::string_view text) {
+    std::string word = "$'";
+    for (char c : text) {
+        if (c == '\n')
+            word += "\\n";
+        else if (c == '\'' || c == '\\')
+            (word += '\\') += c;
+        else
+            word += c;
+    }
+    return word + "'";
+}
+
 // The wrapper reads the script, which ends with the person's command.
 void fill(SnapshotCommand& made, const ShellSnapshot& snapshot, std::string wrapper, std::string_view command,
           std::string_view streams) {
@@ -32,10 +47,12 @@ void fill(SnapshotCommand& made, const ShellSnapshot& snapshot, std::string wrap
     else
         made.argv = {snapshot.shell_path, "--noprofile", "--norc",          "-O",
                      "expand_aliases",    "-c",          std::move(wrapper)};
-    made.script = snapshot.replay;
-    if (!made.script.ends_with('\n')) made.script += '\n';
-    made.script += "__zelk_snapshot_restored=1\n";
-    if (zsh) made.script += kZshPrefix;
+    const std::string replay = snapshot.replay + "\n__zelk_snapshot_restored=1\n";
+    if (zsh)
+        made.script.append(replay).append(kZshPrefix);
+    else
+        made.script.append("\\builtin eval -- " + one_line_quote(replay) +
+                           "; [[ -z ${__zelk_snapshot_restored-} ]] || ");
     made.script.append("\\builtin eval -- ").append(shell_quote(command)).append(streams);
 }
 

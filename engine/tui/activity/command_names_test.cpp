@@ -42,6 +42,7 @@ TEST(FailureReason, IsTheLineThatTellsMost) {
     for (const Case& c : {
              Case{"compiling\\nsrc/a.c:3: error: no x here\\nerror: build failed", "no x here"},
              Case{"bash: foo: command not found", "command not found"},
+             Case{"/dev/fd/0: line 1: foo: command not found", "command not found"},
              Case{"cat: src/a.c: No such file or directory", "No such file or directory"},
              Case{"12 tests\\n3 tests failed\\nmake: *** [all] Error 1", "3 tests failed"},
              Case{"errors.txt\\nlast words", "last words"},  // a name, not a word

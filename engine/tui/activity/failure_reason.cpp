@@ -129,7 +129,12 @@ std::string_view without_labels(std::string_view line) {
         break;
     }
     for (size_t end; (end = line.find(": ")) != line.npos && line.find_first_of(" \t") > end;) {
-        const std::string_view rest = trim(line.substr(end + 2));
+        std::string_view rest = trim(line.substr(end + 2));
+        if (rest.starts_with("line ")) {  // of the command, says the shell
+            const std::string_view behind =
+                rest.substr(std::min(rest.find_first_not_of("0123456789", 5), rest.size()));
+            if (behind.starts_with(": ")) rest = behind.substr(2);
+        }
         if (!rest.contains(' ')) break;
         line = rest;
     }
