@@ -119,10 +119,7 @@ TEST_F(Interactive, BringsBackWhatWasOpenTogether) {
         for (const char* prompt : {"first of two", "second of two"}) {
             if (prompt[0] == 's') {
                 zelk->type("/launch\r");
-                ASSERT_TRUE(zelk->wait_for([&] {
-                    const std::string screen = zelk->screen();
-                    return screen.find("/help lists") != screen.rfind("/help lists");
-                }));
+                ASSERT_TRUE(zelk->shows("zelk 2")) << zelk->screen();
             }
             model.add({.text = std::string("Noted: ") + prompt});
             zelk->type(std::string(prompt) + "\r");
@@ -898,9 +895,7 @@ TEST_F(Interactive, AModelGoesToTheAgentThatItWasChosenFor) {
     zelk->type("/model large\r");
     ASSERT_TRUE(zelk->shows("Loading the model list")) << zelk->screen();
     zelk->type("/launch\r");
-    constexpr std::string_view kFirstLine = "/help lists the commands";
-    auto both_opened = [&] { return zelk->screen().find(kFirstLine) != zelk->screen().rfind(kFirstLine); };
-    ASSERT_TRUE(zelk->wait_for(both_opened)) << zelk->screen();
+    ASSERT_TRUE(zelk->shows("zelk 2")) << "the last row says which one this is: " << zelk->screen();
     listed = true;
     zelk->type("\x18");
     EXPECT_TRUE(zelk->shows("zelk 1  new session  large")) << zelk->screen();

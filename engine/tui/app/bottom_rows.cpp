@@ -102,6 +102,9 @@ Line BottomRows::footer(Footer::Armed armed, const Theme& theme) const {
     const ModelChoice& model = tab.model();
     const auto settings = face_.settings->now();
     const auto& segments = settings->settings.status_line;
+    std::string title = segments.session ? tab.title() : "";
+    if (std::string name = face_.agents.name_of(face_.agents.shown_id()); name != "main")
+        title = title.empty() ? std::move(name) : name + " · " + title;
     return footer_row(
         {.armed = armed,
          .signed_out =
@@ -115,7 +118,7 @@ Line BottomRows::footer(Footer::Armed armed, const Theme& theme) const {
          .context_window = tab.context_use().window,
          .folder = segments.workspace ? display_path(face_.workspace, home_folder()) : "",
          .branch = segments.workspace ? branch_.name() : "",
-         .session_title = segments.session ? tab.title() : "",
+         .session_title = std::move(title),
          .news = news(),
          .errand = errand_news(face_),
          .alert = full_access_.text().empty() ? tab.prompt().alert() : full_access_.text()},

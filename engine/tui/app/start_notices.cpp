@@ -37,8 +37,7 @@ std::vector<Notice> start_notices(const config::LoadedSettings& settings, const 
     if (!resumes)
         notices.push_back(
             {.title = {},
-             .text = fmt::format("zelk v{} {} · /help lists the commands · @ files · $ skills · "
-                                 "ctrl+x agents · ctrl+o all of it",
+             .text = fmt::format("zelk v{} {} · / commands · @ files · $ skills · ctrl+o transcript",
                                  ZELK_VERSION, folder_name(workspace)),
              .extra = {}});
     if (std::string warning = tape::take_warning(); !warning.empty())
