@@ -80,6 +80,17 @@ void prepare(Element& element, const TextStyle& around) {
     for (Element& child : element.children) prepare(child, *style);
 }
 
+std::string text_in(const Element& element) {
+    const Text* own = element.shows<Text>();
+    std::string text = own ? own->text : std::string();
+    for (const Element& child : element.children) {
+        const std::string inner = text_in(child);
+        if (!text.empty() && !inner.empty()) text += ' ';
+        text += inner;
+    }
+    return text;
+}
+
 Box inner_box(const Element& element) {
     const Edges &border = element.style.border, &padding = element.style.padding;
     const Box& box = element.box;

@@ -1,4 +1,6 @@
 #pragma once
+#include <string>
+
 #include "ui/element.h"
 
 namespace zelk::ui {
@@ -15,6 +17,9 @@ struct ShownText {
     Point at;
 };
 ShownText shown_text(const Element& element);
+
+// All that is written in the element.
+std::string text_in(const Element& element);
 
 // The element's box without border and padding.
 Box inner_box(const Element& element);

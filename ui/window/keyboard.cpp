@@ -1,5 +1,7 @@
 #include <algorithm>
 
+#include "base/text/letters.h"
+#include "ui/window/contents.h"
 #include "ui/window/keys.h"
 #include "ui/window/scene_inside.h"
 
@@ -57,14 +59,86 @@ bool Scene::Inside::act(std::string_view action) {
     return taken(common.actions);
 }
 
+// What goes with a press outside of it. One that the focus is in sees to its keys itself.
+int Scene::Inside::open_menu() const {
+    for (size_t i = layers.size(); i-- > 0;) {
+        const Extras* more = spots[layers[i]].element->more.get();
+        if (!more || !more->overlay || !more->on.press_outside) continue;
+        const int in_focus = focused_spot();
+        return in_focus >= 0 && spots.inside(in_focus, layers[i]) ? -1 : layers[i];
+    }
+    return -1;
+}
+
+// The row that a key points at looks as if the pointer were on it.
+bool Scene::Inside::menu_key(int menu, KeyEvent& event) {
+    if (event.with.control || event.with.alt || event.with.command) return false;
+    std::vector<int> rows;
+    for (int i = menu + 1; i < spots[menu].end; ++i)
+        if (const Extras* more = spots[i].element->more.get(); more && more->on.click)
+            rows.push_back(i), i = spots[i].end - 1;
+    if (rows.empty()) return false;
+    const auto now_at = std::ranges::find_if(rows, [this](int i) { return spots[i].hovered; });
+    const bool none = now_at == rows.end();
+    if (none || spots[*now_at].id != menu_row) menu_typed.clear();
+
+    auto point_at = [&](int row) {
+        menu_row = spots[row].id;
+        for (int i = row; i != menu; i = spots[i].parent)
+            if (const Extras* more = spots[i].element->more.get(); more && more->scroll)
+                more->scroll->to_element(spots[row].element->key);
+        return true;
+    };
+    const std::string& key = event.key;
+    if (key == "down" || key == "up" || key == "home" || key == "end") {
+        menu_typed.clear();
+        if (key == "home" || (key == "down" && (none || *now_at == rows.back()))) return point_at(rows[0]);
+        if (key == "end" || none || (key == "up" && *now_at == rows[0])) return point_at(rows.back());
+        return point_at(key == "down" ? now_at[1] : now_at[-1]);
+    }
+    if (key == "enter" || (key == "space" && menu_typed.empty()))
+        return !none && (click_by_key(*now_at), true);
+    if (event.text.empty() || static_cast<unsigned char>(event.text[0]) <= ' ' || event.text == "\x7f")
+        return false;
+
+    // Letters lead to the row that begins with them. Others are meant for what is written behind the menu.
+    const std::string typed = menu_typed + event.text;
+    for (int row : rows) {
+        if (!lower_letters(text_in(*spots[row].element)).starts_with(lower_letters(typed))) continue;
+        menu_typed = typed;
+        return point_at(row);
+    }
+    event.text = typed;
+    PointerEvent away;
+    spots[menu].element->more->on.press_outside(away);
+    return false;
+}
+
+void Scene::Inside::click_by_key(int spot) {
+    const Box& box = spots[spot].box;
+    PointerEvent click;
+    click.inside = {box.width / 2, box.height / 2};
+    click.at = {box.x + click.inside.x, box.y + click.inside.y};
+    click.button = PointerEvent::left;
+    click.clicks = 1;
+    spots[spot].element->more->on.click(click);
+}
+
 bool Scene::Inside::key(KeyEvent event) {
     hide_tip();
     const Dispatching keep(dispatching);
+    const int menu = open_menu();
+    if (menu >= 0 && menu_key(menu, event)) return true;
     for (size_t i = spots.size(); i-- > 0;)
         if (const Extras* more = spots[static_cast<int>(i)].element->more.get(); more && more->on.any_key) {
             more->on.any_key(event);
             if (event.stopped) return true;
         }
+    if (menu >= 0 && event.key == "escape") {
+        PointerEvent away;
+        spots[menu].element->more->on.press_outside(away);
+        return true;
+    }
     std::vector<int> path = focus_path();
     std::vector<std::string_view> contexts;
     for (size_t i = path.size(); i-- > 0;)
@@ -95,13 +169,7 @@ bool Scene::Inside::key(KeyEvent event) {
         return true;
     }
     if (focused && (event.key == "enter" || event.key == "space") && more && more->on.click) {
-        const Box& box = spots[path[0]].box;
-        PointerEvent click;
-        click.inside = {box.width / 2, box.height / 2};
-        click.at = {box.x + click.inside.x, box.y + click.inside.y};
-        click.button = PointerEvent::left;
-        click.clicks = 1;
-        more->on.click(click);
+        click_by_key(path[0]);
         return true;
     }
     return false;

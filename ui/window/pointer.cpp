@@ -90,6 +90,7 @@ bool Scene::Inside::opened_by(int spot, const std::vector<int>& pressed_path) co
 bool Scene::Inside::press(PointerEvent event) {
     const Dispatching keep(dispatching);
     pointer = event.at;
+    menu_row = 0;
     pointer_moved();
     hide_tip();
     clicks = event.clicks;
@@ -133,6 +134,7 @@ bool Scene::Inside::press(PointerEvent event) {
 
 bool Scene::Inside::move(PointerEvent event) {
     const Dispatching keep(dispatching);
+    if (!pointer || pointer->x != event.at.x || pointer->y != event.at.y) menu_row = 0;
     pointer = event.at;
     if (bar.held) return drag_bar(event.at), true;
     if (dragging) {
@@ -257,9 +259,12 @@ bool Scene::Inside::drop(DropEvent event) {
 
 void Scene::Inside::update_hover() {
     std::vector<int> path;
-    if (dragging || bar.held) {  // what is dragged keeps its look
+    if (spots.find(menu_row) < 0) menu_row = 0;  // its menu has closed
+    if (dragging || bar.held) {                  // what is dragged keeps its look
         if (const int spot = spots.find(dragging ? dragging : bar.element); spot >= 0)
             path = spots.path(spot, false);
+    } else if (menu_row) {
+        path = spots.path(spots.find(menu_row), false);
     } else if (pointer) {
         path = path_at(*pointer);
     }

@@ -125,6 +125,11 @@ struct Scene::Inside {
     bool act(std::string_view action);
     void set_focus(Focus focus);
     bool focus_next(bool backwards);
+    int open_menu() const;  // the spot of the uppermost one, -1: none
+    bool menu_key(int menu, KeyEvent& event);
+    void click_by_key(int spot);
+    uint64_t menu_row = 0;                // that the arrow keys came to, until the pointer moves
+    std::string menu_typed;               // the letters that led there
     int focused_spot() const;             // -1: none
     std::vector<int> focus_path() const;  // the focused element and all around it; without one, the root
     void tell_changes();                  // hover and focus listeners

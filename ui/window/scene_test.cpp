@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "ui/application.h"
+#include "ui/input/text_input.h"
+#include "ui/widgets/widgets.h"
 #include "ui/window/keys.h"
 #include "ui/window/overlays.h"
 
@@ -73,6 +75,45 @@ TEST_F(SceneTest, LinksInTextsTakeClicks) {
     click({box.x + 3, box.y + 10});
     click({box.x + box.width * 0.6f, box.y + 10});
     EXPECT_EQ(log_, "page link 0 ");
+}
+
+// The keyboard stays where it was: in the field behind the menu.
+TEST_F(SceneTest, AnOpenMenuTakesTheKeys) {
+    bool open_now = true;
+    const Entity<TextInput> field = make_text_input({.placeholder = Phrase("Say something")});
+    const Scroll scroll;
+    const auto close = [&](PointerEvent&) { open_now = false; };
+    Window& window = open([&](const Context& cx) {
+        Element list = column().height(60).scroll_y(scroll);
+        for (std::string_view word : {"Ask", "Auto", "Full access", "Undo"})
+            list.add(menu_row(std::string(word), std::string(word), false, common().theme)
+                         .on_click([&, word](PointerEvent& event) { log_ += word, close(event); }));
+        return column().child(text_input(field, cx)).when(open_now, [&] {
+            return column().on_press_outside(close).overlay({}).child(std::move(list));
+        });
+    });
+    window.focus(field->focus);
+    struct Case {
+        std::vector<std::string_view> keys;
+        std::string_view chosen, written;
+        bool stays_open;
+    };
+    for (const Case& c :
+         {Case{{"down", "down", "enter"}, "Auto", "", false},
+          Case{{"up", "enter"}, "Undo", "", false},  // which has to be scrolled to
+          Case{{"a", "u", "enter"}, "Auto", "", false},
+          Case{{"f", "i", "x"}, "", "fix", false},  // meant for the field, from the first letter
+          Case{{"home", "escape"}, "", "", false}, Case{{"enter"}, "", "", true}}) {
+        open_now = true;
+        log_.clear();
+        field.cell().value.clear();
+        window.scene().view_changed();
+        window.tree();
+        for (std::string_view key : c.keys) key.size() > 1 ? window.key(key) : window.type(key);
+        EXPECT_EQ(log_, c.chosen) << c.keys[0];
+        EXPECT_EQ(field->text(), c.written) << c.keys[0];
+        EXPECT_EQ(open_now, c.stays_open) << c.keys[0];
+    }
 }
 
 TEST_F(SceneTest, APopoverClosesByItsButtonAndByPressesOutside) {

@@ -7,20 +7,13 @@
 #include "ui/input/text_client.h"
 #include "ui/paint/painter.h"
 #include "ui/state/loop.h"
+#include "ui/window/contents.h"
 #include "ui/window/keys.h"
 
 namespace zelk::ui {
 namespace {
 
 using namespace std::chrono_literals;
-
-void write_text(const Element& element, std::string& text) {
-    if (const Text* own = element.shows<Text>()) {
-        if (!text.empty()) text += ' ';
-        text += own->text;
-    }
-    for (const Element& child : element.children) write_text(child, text);
-}
 
 }  // namespace
 
@@ -89,9 +82,8 @@ const Element* SceneWindow::find(std::string_view id) {
 }
 
 std::string SceneWindow::text_of(std::string_view id) {
-    std::string text;
-    if (const Element* element = find(id)) write_text(*element, text);
-    return text;
+    const Element* element = find(id);
+    return element ? text_in(*element) : std::string();
 }
 
 void SceneWindow::press(Point at, int clicks, Modifiers with) {
