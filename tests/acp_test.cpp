@@ -59,7 +59,8 @@ TEST_F(Acp, ServesAPlainClientAPromptWithACallAndAQuestion) {
     for (const std::string& update : client.updates()) all += update + "\n";
     EXPECT_TRUE(all.contains(R"("sessionUpdate":"tool_call","toolCallId":)")) << all;
     EXPECT_TRUE(all.contains(R"("type":"diff","path":")" + zelk.home.path() +
-                             R"(/new.txt","oldText":null,"newText":)" + content))
+                             R"(/new.txt","oldText":null,"newText":)" + content +
+                             R"(,"_meta":{"zelk":{"oldLines":[],"newLines":[[0,1]]}})"))
         << all;
     EXPECT_EQ(client.leave().value, 0);
 }

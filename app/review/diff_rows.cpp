@@ -22,16 +22,36 @@ uint32_t first_line(std::string_view range) {
     return read_number<uint32_t>(range.substr(0, range.find(','))).value_or(1);
 }
 
+uint32_t number_of(uint32_t index, const std::vector<LineStretch>& stretches) {
+    const auto next = std::ranges::upper_bound(stretches, index, {}, &LineStretch::index);
+    return next == stretches.begin() ? 0 : next[-1].line + index - next[-1].index;
+}
+
+// As git tells them, where the numbers of their lines are known; else only what came and went.
 std::vector<DiffRow> rows_of_edits(const std::vector<DiffItem>& edits) {
     std::vector<DiffRow> rows;
     for (const DiffItem& edit : edits) {
         const std::string_view before = edit.old_text ? std::string_view(*edit.old_text) : std::string_view();
         const auto old_lines = split_lines(before), new_lines = split_lines(edit.new_text);
-        for (const LineEdit& line : diff_lines(old_lines, new_lines))
-            if (line.kind == LineEdit::inserted)
-                rows.push_back({.sign = '+', .text = new_lines[line.new_index]});
-            else if (line.kind == LineEdit::deleted)
-                rows.push_back({.sign = '-', .text = old_lines[line.old_index]});
+        const std::vector<LineEdit> lines = diff_lines(old_lines, new_lines);
+        for (const Hunk& hunk : group_hunks(lines, edit.new_lines.empty() ? 0 : 3)) {
+            uint32_t last_old = 0, last_new = 0;
+            for (size_t i = hunk.first; i < hunk.end; ++i) {
+                const auto& [old_index, new_index, kind] = lines[i];
+                const bool added = kind == LineEdit::inserted, removed = kind == LineEdit::deleted;
+                const uint32_t old_line = added ? 0 : number_of(old_index, edit.old_lines);
+                const uint32_t new_line = removed ? 0 : number_of(new_index, edit.new_lines);
+                const bool apart =
+                    (last_old && old_line > last_old + 1) || (last_new && new_line > last_new + 1);
+                if (!rows.empty() && (i == hunk.first || apart)) rows.push_back({.sign = '@', .text = {}});
+                rows.push_back({added     ? '+'
+                                : removed ? '-'
+                                          : ' ',
+                                old_line, new_line, added ? new_lines[new_index] : old_lines[old_index]});
+                if (old_line) last_old = old_line;
+                if (new_line) last_new = new_line;
+            }
+        }
     }
     return rows;
 }

@@ -31,7 +31,7 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
     const std::vector<TouchedFile>& touched = thread ? touched_.of(*thread) : kNone;
     Hash hash;
     hash.add(folder).add(touched.size()).add(git.unlisted.size());
-    hash.add(git.unlisted_added).add(git.unlisted_removed);
+    hash.add(git.unlisted_added).add(git.unlisted_removed).add(size_t{git.has_more_lines});
     for (const TouchedFile& file : touched)
         hash.add(file.path)
             .add(file.lines.added)
@@ -41,7 +41,7 @@ const std::vector<ReviewEntry>& ReviewEntries::of(const ThreadState* thread, con
     if (std::exchange(made_of_, hash.value()) == hash.value()) return entries_;
 
     entries_.clear();
-    lines_ = {.added = git.unlisted_added, .removed = git.unlisted_removed};
+    lines_ = {.added = git.unlisted_added, .removed = git.unlisted_removed, .has_more = git.has_more_lines};
     unlisted_ = git.unlisted.size();
     std::unordered_map<std::string_view, const ChangedFile*> in_git;
     for (const ChangedFile& file : git.files) in_git.emplace(file.path, &file);

@@ -71,33 +71,37 @@ void go_on_undoing(MainWindow& window) {
 
 // The message to commit with.
 
-// Each task has its own. A new one gets another name with its first prompt, and keeps what was written.
+// Each task has its own, which stays as long as what is typed there. A new one gets another name with its
+// first prompt, and keeps what was written.
 void show_message_of_task(MainWindow& window) {
     auto& memory = window.memory.of<ReviewMemory>();
     auto& field = memory.message.cell().value;
     const std::string task = std::exchange(memory.task, window.app.current_thread_id);
-    const std::string before = std::exchange(memory.message_of, composer_draft(window.app));
-    if (before != memory.message_of && (task.empty() || task != memory.task)) {
-        memory.messages[before] = field.text();
-        field.set_text(std::exchange(memory.messages[memory.message_of], {}));
+    const std::string before = std::exchange(memory.message_of, commit_draft(composer_draft(window.app)));
+    if (before != memory.message_of) {
+        if (task.empty() || task != memory.task) {
+            field.set_text(window.store->draft(memory.message_of));
+        } else {
+            window.store->save_draft(before, "");
+            window.store->save_draft(memory.message_of, std::string(field.text()));
+        }
     }
     if (std::exchange(memory.commits, window.app.commits) == window.app.commits) return;
-    if (memory.committed == memory.message_of)
-        field.clear();
-    else
-        memory.messages.erase(memory.committed);
+    window.store->save_draft(memory.committed, "");
+    if (memory.committed == memory.message_of) field.clear();
 }
 
 // The head of the tab.
 
-Element counts(uint64_t added, uint64_t removed, const Theme& theme) {
+Element counts(const LineTotals& lines, const Theme& theme) {
     return ui::row()
         .gap(5)
         .rigid()
         .mono()
         .text_size(11.5f, 18)
-        .child(ui::text("+" + std::to_string(added)).colour(theme.green()))
-        .child(ui::text("-" + std::to_string(removed)).colour(theme.red));
+        .child(
+            ui::text("+" + std::to_string(lines.added) + (lines.has_more ? "…" : "")).colour(theme.green()))
+        .child(ui::text("-" + std::to_string(lines.removed)).colour(theme.red));
 }
 
 Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entries) {
@@ -121,7 +125,7 @@ Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entr
                      .weight(ui::Weight::medium)
                      .colour(theme.text_soft));
     }
-    if (all.added + all.removed > 0) line.add(counts(all.added, all.removed, theme));
+    if (all.added + all.removed > 0) line.add(counts(all, theme));
     const ThreadState* thread = current_thread(std::as_const(window.app));
     if (thread && !thread->running && newest_turn(*thread))
         line.add(ui::text_button("rv-undo", translate("Undo"), false, theme)
@@ -139,7 +143,7 @@ Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entr
 void commit(MainWindow& window, Cx& cx) {
     const auto& message = window.memory.of<ReviewMemory>().message;
     if (trim(message->text()).empty()) take_focus(message->focus);
-    window.memory.of<ReviewMemory>().committed = composer_draft(window.app);
+    window.memory.of<ReviewMemory>().committed = commit_draft(composer_draft(window.app));
     commit_changes(window.app, message->text());
     cx.notify();
 }
@@ -289,7 +293,8 @@ Element file_row(const ReviewMemory& memory, Cx& cx, const ReviewEntry& entry, s
                         event.stop();
                         open_in_panel(in, now, path);
                     })));
-    if (entry.added + entry.removed > 0) row.add(counts(entry.added, entry.removed, theme));
+    if (entry.added + entry.removed > 0)
+        row.add(counts({.added = entry.added, .removed = entry.removed}, theme));
     return row;
 }
 
@@ -359,6 +364,8 @@ void connect_review(MainWindow& window, Cx& cx) {
     const auto& message = window.memory.of<ReviewMemory>().message;
     window.subscriptions.push_back(
         cx.subscribe<ui::TextChanged>(message, [](MainWindow& in, Cx& now, const ui::TextChanged&) {
+            const auto& memory = in.memory.of<ReviewMemory>();
+            in.store->save_draft(memory.message_of, std::string(memory.message->text()));
             in.app.commit_status = {};
             now.notify();
         }));

@@ -17,10 +17,9 @@ namespace zelk::app {
 struct ReviewMemory {
     ReviewEntries entries;
     ui::Entity<ui::TextInput> message = ui::make_text_input({.placeholder = "Commit message"_t});
-    std::string task, message_of;                 // the task that shows, and the draft that its message is
-    std::map<std::string, std::string> messages;  // of the others, by their drafts
-    std::string committed;                        // that one's goes once the commit stands
-    uint64_t commits = 0;                         // how many of them were seen
+    std::string task, message_of;  // the task that shows, and the draft that its message is
+    std::string committed;         // that draft goes once the commit stands
+    uint64_t commits = 0;          // how many of them were seen
 
     struct Diff {
         std::string of;  // the file as it was read

@@ -22,6 +22,18 @@ TEST(ReviewDiff, NumbersTheLinesOfADifference) {
     EXPECT_EQ(all, "@0,0 fn main() {\n 10,10 same\n-11,0 old\n+0,11 new\n@0,0 \n-3,0 a\n@0,0 \n+0,1 b\n");
 }
 
+// Once all is committed, git says nothing any more.
+TEST(ReviewDiff, NumbersWhatTheTaskDidByItself) {
+    const test::TempFolder home;
+    const std::vector<LineStretch> lines{{0, 7}, {3, 40}};
+    std::string all;
+    for (const ShownDiffRow& row : read_file_diff(
+             home.path(), "x",
+             {{"x", "a\nb\nc\ns\nt\n", "a\nB\nc\ns\nT\n", lines, lines}, {"x", "u\nv\n", "u\n"}}, {}))
+        all += std::string(1, row.sign) + std::to_string(row.line) + row.code.text + " ";
+    EXPECT_EQ(all, " 7a -8b +8B  9c @0  40s -41t +41T @0 -0v ");
+}
+
 TEST(ReviewEntries, CountEachFileOnce) {
     ThreadState thread{.id = "t", .folder = "/garden"};
     ToolCallItem call{.kind = "edit", .status = "completed"};
@@ -118,7 +130,7 @@ TEST_F(Review, CommitsWhatItShows) {
     in_git({"init", "-q", "-b", "trunk"});
     in_git({"add", "-A"});
     in_git({"commit", "-qm", "first"});
-    for (const char* who : {"user.name", "user.email"}) in_git({"config", who, "ann"});
+    in_git({"config", "user.useConfigOnly", "true"});
     home.write("work/a.txt", "b\n");
     home.write("work/.git/hooks/pre-commit",
                "#!/bin/sh\n[ -e .git/fixed ] || { echo 'spaces: Passed'; echo 'lint: 3 errors'; exit 1; }\n");
@@ -137,12 +149,16 @@ TEST_F(Review, CommitsWhatItShows) {
     EXPECT_TRUE(sees("commit-status", "The files have changed"));
     EXPECT_TRUE(sees("right-files", "secret.key"));
     EXPECT_EQ(commits(), "first\n\na.txt\n");
+    // Git says in nine lines what one does.
+    ASSERT_TRUE(window->click("rv-commit"));
+    EXPECT_TRUE(sees("commit-status", "Git doesn't know who you are yet."));
+    for (const char* who : {"user.name", "user.email"}) in_git({"config", who, "ann"});
+    // The refused one has staged the files, and that is no change.
+    ASSERT_TRUE(window->wait_for([&] { return main->app.git.files.back().status == "A"; }));
     // What a hook said last is why it refused.
     ASSERT_TRUE(window->click("rv-commit"));
     EXPECT_TRUE(sees("commit-status", "lint: 3 errors"));
     home.write("work/.git/fixed", "");
-    // The refused one has staged the files, and that is no change.
-    ASSERT_TRUE(window->wait_for([&] { return main->app.git.files.back().status == "A"; }));
     ASSERT_TRUE(window->click("rv-commit"));
     EXPECT_TRUE(sees("commit-status", "Second"));
     EXPECT_EQ(commits(), "Second\n\na.txt\nsecret.key\nfirst\n\na.txt\n");
@@ -175,6 +191,7 @@ TEST_F(Review, AMessageBelongsToItsTask) {
     EXPECT_EQ(message->text(), "");
     go([](App& app, const std::string& id) { show_thread(app, id, app.working_folder); });
     EXPECT_EQ(message->text(), "First words");
+    EXPECT_EQ(store->draft("commit:thread:" + task), "First words") << "and with it the next window";
 }
 
 TEST_F(Review, FollowsTheAgentWhileItWorks) {

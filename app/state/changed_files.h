@@ -9,6 +9,7 @@ namespace zelk::app {
 
 struct LineTotals {
     uint64_t added = 0, removed = 0;
+    bool has_more = false;  // added, that nobody counted
 };
 
 // A file that calls of a task changed, with all that they did to it.

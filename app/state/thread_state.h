@@ -30,10 +30,16 @@ struct PlanEntry {
     std::string content, status;  // "pending", "in_progress", "completed"
 };
 
+// Where lines of a text stand in their file, which it may be stretches of: from `index` on they are numbered
+// from `line` on.
+struct LineStretch {
+    uint32_t index = 0, line = 0;
+};
 struct DiffItem {
     std::string path;
     std::optional<std::string> old_text;  // none: the file is new
     std::string new_text;
+    std::vector<LineStretch> old_lines = {}, new_lines = {};  // none: nobody knows
 };
 
 struct UserMessage {

@@ -35,12 +35,23 @@ std::string content_text(json::Value content) {
     return text;
 }
 
+std::vector<LineStretch> read_stretches(json::Value array) {
+    std::vector<LineStretch> stretches;
+    for (json::Value stretch : array.items())
+        stretches.push_back({static_cast<uint32_t>(stretch[0].unsigned_().value_or(0)),
+                             static_cast<uint32_t>(stretch[1].unsigned_().value_or(0))});
+    return stretches;
+}
+
 std::vector<DiffItem> read_diffs(json::Value content) {
     std::vector<DiffItem> diffs;
     for (json::Value item : content.items()) {
         if (item["type"].text() != "diff") continue;
         DiffItem diff{.path = string_at(item, "path"), .new_text = string_at(item, "newText")};
         if (auto old = item["oldText"].string()) diff.old_text = *old;
+        const json::Value more = item["_meta"]["zelk"];
+        diff.old_lines = read_stretches(more["oldLines"]);
+        diff.new_lines = read_stretches(more["newLines"]);
         diffs.push_back(std::move(diff));
     }
     return diffs;

@@ -22,7 +22,8 @@ Element counts(const LineTotals& lines, const Theme& theme) {
         .gap(4)
         .rigid()
         .text_size(11.5f)
-        .child(ui::text("+" + std::to_string(lines.added)).colour(theme.green()))
+        .child(
+            ui::text("+" + std::to_string(lines.added) + (lines.has_more ? "…" : "")).colour(theme.green()))
         .child(ui::text("-" + std::to_string(lines.removed)).colour(theme.red));
 }
 

@@ -57,21 +57,46 @@ std::string_view word(CallStatus status) {
     return {};
 }
 
-// Both sides of a change: whole where they are kept, else the lines that were saved of it.
+// One side of a change: whole where it is kept, else the lines that were saved of it.
+struct Side {
+    std::string text;
+    size_t lines = 0;
+    std::vector<std::pair<size_t, uint32_t>> stretches;  // the line of the text, the line of the file
+
+    void add(const DiffLine& line, std::optional<uint32_t> number) {
+        if (number &&
+            (stretches.empty() || *number != stretches.back().second + lines - stretches.back().first))
+            stretches.emplace_back(lines, *number);
+        (text += line.text) += '\n';
+        ++lines;
+    }
+};
 struct Sides {
-    std::string before, after;
+    Side before, after;
 };
 Sides sides(const CommittedFilePresentation& file) {
-    if (file.after_content) return {file.previous_content.value_or(""), *file.after_content};
     Sides sides;
+    if (file.after_content) {
+        sides.before.text = file.previous_content.value_or("");
+        sides.after.text = *file.after_content;
+        sides.before.stretches = sides.after.stretches = {{0, 1}};
+        return sides;
+    }
     // `lines` are the few that a card shows.
     for (const DiffLine& line : file.review_lines ? *file.review_lines : file.lines) {
         using Kind = DiffLine::Kind;
         if (line.kind == Kind::notice || line.kind == Kind::elision) continue;
-        if (line.kind != Kind::addition) (sides.before += line.text) += '\n';
-        if (line.kind != Kind::deletion) (sides.after += line.text) += '\n';
+        if (line.kind != Kind::addition) sides.before.add(line, line.old_line);
+        if (line.kind != Kind::deletion) sides.after.add(line, line.new_line);
     }
     return sides;
+}
+
+// "[[0,12],[7,40]]": the text's first lines are those from 12 on, those behind its seventh begin at 40.
+void add_stretches(Writer& out, std::string_view name, const Side& side) {
+    out.key(name).begin_array();
+    for (const auto& [line, number] : side.stretches) out.begin_array().value(line).value(number).end_array();
+    out.end_array();
 }
 
 }  // namespace
@@ -185,15 +210,19 @@ std::string file_change(std::string_view id, const CommittedFilePresentation& fi
                         std::string_view workspace, std::string_view text) {
     const std::string path = file.path.starts_with('/') ? file.path : join_path(workspace, file.path);
     const Sides both = sides(file);
-    return update("tool_call_update", both.before.size() + both.after.size(), [&](Writer& out) {
+    return update("tool_call_update", both.before.text.size() + both.after.text.size(), [&](Writer& out) {
         out.member("toolCallId", id).member("status", "completed").key("content").begin_array();
         if (!text.empty()) add_text_content(out, text);
         out.begin_object().member("type", "diff").member("path", path);
         if (file.added)
             out.key("oldText").null();
         else
-            out.member("oldText", both.before);
-        out.member("newText", both.after).end_object().end_array();
+            out.member("oldText", both.before.text);
+        out.member("newText", both.after.text);
+        out.key("_meta").begin_object().key("zelk").begin_object();
+        add_stretches(out, "oldLines", both.before);
+        add_stretches(out, "newLines", both.after);
+        out.end_object().end_object().end_object().end_array();
         out.key("locations").begin_array().begin_object().member("path", path);
         auto changed = std::ranges::find_if(
             file.lines, [](const DiffLine& line) { return line.kind == DiffLine::Kind::addition; });

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "app/state/worktrees/merge.h"
+#include "app/state/worktrees/repository.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/file_kind.h"
@@ -57,11 +58,23 @@ void add_counts(CountTable& counts, const std::string& output) {
     }
 }
 
-// A file that git doesn't know yet is all new.
-void count_untracked(const std::string& folder, ChangedFile& file) {
-    auto text = read_file(folder + "/" + file.path, kMostUntrackedBytes - 1);
-    if (text && is_utf8(*text)) file.added = split_lines(*text).size();
-}
+// Files that git doesn't know yet are all new. Their lines are counted as long as that takes no time.
+class NewLines {
+public:
+    uint64_t of(const std::string& path) {
+        const Result<std::string> text =
+            room_ > 0 ? read_file(path, kMostUntrackedBytes - 1) : Result<std::string>(fail("StreamTooLong"));
+        has_more |= !text && text.error() == "StreamTooLong";
+        if (!text) return 0;
+        constexpr size_t kToOpen = 4096;  // takes as long as so many bytes
+        room_ -= std::min(room_, kToOpen + text->size());
+        return is_utf8(*text) ? split_lines(*text).size() : 0;
+    }
+    bool has_more = false;
+
+private:
+    size_t room_ = 16 << 20;
+};
 
 Result<void> read_files(GitStatus& all, const std::string& folder, const git::Repository& repository,
                         const Cancel& cancel) {
@@ -75,11 +88,13 @@ Result<void> read_files(GitStatus& all, const std::string& folder, const git::Re
     add_counts(counts, ask_git(folder, {"diff", "--relative", "--numstat", "-z", "--", "."}, cancel));
     add_counts(counts,
                ask_git(folder, {"diff", "--relative", "--cached", "--numstat", "-z", "--", "."}, cancel));
+    NewLines new_lines;
     for (const git::StatusEntry& entry : entries) {
         std::string_view path = entry.path;
         if (!prefix.empty() && path.starts_with(prefix + "/")) path.remove_prefix(prefix.size() + 1);
         ChangedFile file{.path = std::string(path), .status = std::string(trim(entry.letters))};
-        const Counts count = counts[file.path];
+        Counts count = counts[file.path];
+        if (file.status == "??") count.added = new_lines.of(folder + "/" + file.path);
         if (files.size() == kMostFiles) {
             all.unlisted.insert(std::move(file.path));
             all.unlisted_added += count.added;
@@ -88,9 +103,9 @@ Result<void> read_files(GitStatus& all, const std::string& folder, const git::Re
         }
         file.added = count.added;
         file.removed = count.removed;
-        if (file.status == "??") count_untracked(folder, file);
         files.push_back(std::move(file));
     }
+    all.has_more_lines = new_lines.has_more;
     return {};
 }
 
@@ -213,6 +228,7 @@ Result<std::string> commit_all(const std::string& folder, const GitStatus& shown
     const RunResult committed = TRY(run_for_person(folder, std::move(words), kLongestCommitMs, cancel));
     std::string said = first_line(committed.out);
     if (committed.end.ok()) return said.empty() ? "Committed." : std::move(said);
+    if (std::string advice = author_advice(committed.err); !advice.empty()) return refused(advice, {});
     return refused(last_lines(trim(committed.err).empty() ? committed.out : committed.err),
                    "Could not commit changes.");
 }

@@ -15,7 +15,8 @@ struct GitStatus {
     std::vector<ChangedFile> files;
     std::unordered_set<std::string> unlisted;  // changed files that are too many to show, and their lines
     uint64_t unlisted_added = 0, unlisted_removed = 0;
-    std::string branch;  // empty: none
+    bool has_more_lines = false;  // added, in new files too large to be counted
+    std::string branch;           // empty: none
     std::vector<std::string> branches;
 };
 

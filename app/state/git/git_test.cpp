@@ -74,6 +74,10 @@ TEST(Git, SaysWhatChangedInAFolder) {
     status = *read_git_status(folder, never);
     EXPECT_EQ(status.files.size() + status.unlisted.size(), 125u);
     EXPECT_EQ(status.unlisted.size(), 5u);
+    EXPECT_EQ(status.unlisted_added, 5u);
+    EXPECT_FALSE(status.has_more_lines);
+    home.write("work/many/large", std::string(64'000, '\n'));
+    EXPECT_TRUE(read_git_status(folder, never)->has_more_lines);
     remove_path_tree(home / "work/many");
     home.write("work/fresh.txt", "not yet");
     home.write("work/sub/new name.txt", "4\n");

@@ -97,12 +97,16 @@ Result<std::string> worktree_git_text(const GitCaller& caller, const std::string
     return text;
 }
 
+std::string author_advice(std::string_view said) {
+    if (!said.contains("git config --global user.email")) return {};  // whatever language it speaks
+    return translate(
+        "Git doesn't know who you are yet. Set a name and an address with git config --global user.name "
+        "and user.email.");
+}
+
 std::string git_failure_message(const GitOutput& output) {
     const std::string all = to_valid_utf8(output.err + "\n" + output.out);
-    if (all.contains("git config --global user.email"))  // the way out, which stands above its "fatal:"
-        return translate(
-            "Git doesn't know who you are yet. Set a name and an address with git config --global user.name "
-            "and user.email.");
+    if (std::string advice = author_advice(all); !advice.empty()) return advice;
     std::string_view chosen, first;
     for (std::string_view line : split_lines(all)) {
         line = trim(line);

@@ -33,6 +33,8 @@ Result<GitOutput> run_to_the_end(const GitCaller& caller, const std::string& fol
 Result<std::string> worktree_git_stdout(const GitCaller& caller, const std::string& folder, GitWords words);
 Result<std::string> worktree_git_text(const GitCaller& caller, const std::string& folder, GitWords words);
 
+// What helps where git refused because it knows no author; empty: that isn't why.
+std::string author_advice(std::string_view said);
 // One line of what git said went wrong.
 std::string git_failure_message(const GitOutput& output);
 std::unexpected<Error> git_failure(const GitOutput& output);
