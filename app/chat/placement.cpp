@@ -120,10 +120,12 @@ Element placement_bar(MainWindow& window, Cx& cx) {
         if (!home.empty())
             rows.push_back(ui::menu_row("pm-dynamic", translate("Dynamic (anywhere)"), anywhere, theme)
                                .on_click(act(cx, [home](MainWindow& in) { begin_in(in, home); })));
-        for (const SidebarProject& project : app.projects)
+        for (const SidebarProject& project : app.projects) {
+            if (project.gone) continue;
             rows.push_back(
                 ui::menu_row("pm-" + project.path, project.name, project.path == folder, theme)
                     .on_click(act(cx, [path = project.path](MainWindow& in) { begin_in(in, path); })));
+        }
         rows.push_back(ui::menu_row("pm-open", translate("Open folder…"), false, theme)
                            .on_click(cx.listen([](MainWindow& in, Cx& now) {
                                in.open_menu.clear();

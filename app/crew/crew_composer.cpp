@@ -105,7 +105,7 @@ Element project_menu(MainWindow& window, Cx& cx) {
     const std::string& chosen = crew_of(window).files.choices.project;
     std::vector<Element> rows;
     for (const SidebarProject& project : window.app.projects) {
-        if (project.path.empty()) continue;
+        if (project.path.empty() || project.gone) continue;
         if (rows.size() == kMostProjects) break;
         rows.push_back(ui::menu_row("crew-pr/" + std::to_string(rows.size()), project.name,
                                     project.path == chosen, theme)

@@ -239,18 +239,19 @@ private:
                            .fill_rest()
                            .text_size(13)
                            .weight(ui::Weight::medium)
-                           .colour(theme_.text_soft));
+                           .colour(project.gone ? theme_.text_faint : theme_.text_soft));
         row.add(header_button("ps-" + path, "more", group, open, [menu](MainWindow& in) {
                     in.open_menu = in.open_menu == menu ? "" : menu;
                 }).on_press(cx_.listen([](MainWindow& in, Cx&, ui::PointerEvent& event) {
             event.stop();
             in.memory.of<SidebarMemory>().menu_at = {event.at.x - 8, event.at.y + 14};
         })));
-        row.add(header_button("pn-" + path, "plus", group, false, [path](MainWindow& in) {
-            remember_project(*in.store, path);
-            in.app.working_folder = path;
-            open_new_task(in.app);
-        }));
+        if (!project.gone)
+            row.add(header_button("pn-" + path, "plus", group, false, [path](MainWindow& in) {
+                remember_project(*in.store, path);
+                in.app.working_folder = path;
+                open_new_task(in.app);
+            }));
         if (open) row.add(project_menu(project));
         return row;
     }

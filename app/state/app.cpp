@@ -33,7 +33,7 @@ std::string first_folder(const App& app, const background::AppStore& store) {
     if (!last.empty() && ::stat(last.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
         !is_project_hidden(store, last))
         return last;
-    return app.projects.empty() ? home_folder() : app.projects.front().path;
+    return first_project_folder(app);
 }
 
 // Says so once for each crash.

@@ -26,6 +26,7 @@ struct SidebarThread {
 struct SidebarProject {
     std::string path, name;
     std::vector<SidebarThread> threads;  // the newest first
+    bool gone = false;                   // its folder: only what was said there is left
 };
 
 // The text and what goes with it. The text input is the view's: it tells what was typed (composer_edited),

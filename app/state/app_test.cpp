@@ -116,6 +116,18 @@ TEST(Projects, HidingOneKeepsWhereAnotherWindowWorks) {
     EXPECT_EQ(there->text("last_cwd"), "/b");
 }
 
+TEST(Projects, WhoseFolderIsGoneStandAtTheEnd) {
+    test::TempFolder home;
+    home.write("kept/file", "");
+    auto store = background::AppStore::open(home.path());
+    ASSERT_TRUE(store->save_threads({{"1", home / "worktree", "One", 9'000'000'000'000},
+                                     {"2", home / "kept", "Two", 1'700'000'000'000}}));
+    const std::vector<SidebarProject> projects = last_projects(*store);
+    ASSERT_EQ(projects.size(), 2u);
+    EXPECT_EQ(projects[0].name, "kept");
+    EXPECT_TRUE(projects[1].gone);
+}
+
 TEST_F(Window, KeepsWhatItCantDelete) {
     open();
     ASSERT_TRUE(until_ready());

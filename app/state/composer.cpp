@@ -100,6 +100,7 @@ void restore_draft(App& app) { set_composer_text(app, app.backstage->store.draft
 
 std::string thread_draft(std::string_view id) { return "thread:" + std::string(id); }
 std::string queue_draft(std::string_view id) { return "queue:" + std::string(id); }
+std::string commit_draft(std::string_view draft) { return "commit:" + std::string(draft); }
 
 void attach_file(App& app, std::string absolute_path) {
     add_once(app.composer.attached_paths, std::move(absolute_path));

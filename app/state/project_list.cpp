@@ -69,7 +69,7 @@ void forget_task(App& app, const std::string& id) {
         }
         edit.set_pref(turn_times_pref(id), "");
     });
-    for (std::string key : {thread_draft(id), queue_draft(id)})
+    for (std::string key : {thread_draft(id), queue_draft(id), commit_draft(thread_draft(id))})
         app.backstage->store.save_draft(std::move(key), "");
 }
 
@@ -142,6 +142,11 @@ const SidebarThread* find_sidebar_thread(const App& app, std::string_view id) {
     return find_row(const_cast<App&>(app), id);
 }
 
+std::string first_project_folder(const App& app) {
+    const auto first = std::ranges::find(app.projects, false, &SidebarProject::gone);
+    return first == app.projects.end() ? home_folder() : first->path;
+}
+
 void toggle_thread_archived(App& app, std::string_view id) {
     toggle(app, kArchived, app.archived_threads, std::string(id));
 }
@@ -189,7 +194,7 @@ void remove_project(App& app, std::string_view folder) {
     if (app.collapsed_projects.contains(key))
         change_list(app, kCollapsed, app.collapsed_projects, {key}, false);
     if (!was_shown) return;
-    app.working_folder = app.projects.empty() ? home_folder() : app.projects.front().path;
+    app.working_folder = first_project_folder(app);
     app.current_thread_id.clear();
     open_new_task(app);
 }

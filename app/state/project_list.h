@@ -16,6 +16,7 @@ void take_projects(App& app, std::vector<SidebarProject> projects);
 void add_to_projects(App& app, const ThreadState& thread);  // a new thread, as the first of its project
 void show_title(App& app, const ThreadState& thread);
 void show_activity(App& app, std::string_view id);  // the newest of its project from now on
+std::string first_project_folder(const App& app);   // where a task can begin; home: there is none
 const SidebarThread* find_sidebar_thread(const App& app, std::string_view id);
 
 void toggle_thread_archived(App& app, std::string_view id);

@@ -75,7 +75,7 @@ std::vector<SidebarProject> group(const background::AppStore& store, std::vector
         const std::string key = project_key(folder);
         if (contains(hidden, key)) continue;
         auto [place, is_new] = places.try_emplace(key, projects.size());
-        if (is_new) projects.push_back({folder, project_display_name(store, folder), {}});
+        if (is_new) projects.push_back({folder, project_display_name(store, folder), {}, !is_folder(folder)});
         seen.insert(key);
         projects[place->second].threads.push_back(std::move(thread));
     }
@@ -106,6 +106,7 @@ void sort_projects(const background::AppStore& store, std::vector<SidebarProject
         const bool a_pinned = store.project_style(a.path).pinned,
                    b_pinned = store.project_style(b.path).pinned;
         if (a_pinned != b_pinned) return a_pinned;
+        if (a.gone != b.gone) return b.gone;
         if (a.threads.empty() != b.threads.empty()) return b.threads.empty();
         return newest(a) > newest(b);
     });

@@ -27,7 +27,7 @@ bool is_project_hidden(const background::AppStore& store, std::string_view folde
 std::vector<SidebarProject> read_projects(background::AppStore& store);
 std::vector<SidebarProject> last_projects(background::AppStore& store);
 
-// Pinned ones first, then where somebody worked last.
+// Pinned ones first, then where somebody worked last; at the end those whose folder is gone.
 void sort_projects(const background::AppStore& store, std::vector<SidebarProject>& projects);
 
 std::string relative_age(uint64_t time);  // "now", "5m", "3h", "12d", "2mo", "1y"
