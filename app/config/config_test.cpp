@@ -10,6 +10,7 @@
 #include "background/engine/launch.h"
 #include "background/providers/provider_repairs.h"
 #include "background/providers/providers.h"
+#include "base/contains.h"
 #include "base/text/interface_language.h"
 #include "tests/temp_folder.h"
 
@@ -167,6 +168,9 @@ TEST(EngineCommand, CarriesWhatPeopleChose) {
           "ZELK_CACHE_WARMING=0", "ZELK_AUTO_COMPACT_PERCENT=80", "https_proxy=http://127.0.0.1:8080"})
         EXPECT_TRUE(has(entry)) << entry;
     EXPECT_TRUE(has("ZELK_PARENT_PID=" + std::to_string(getpid())));
+    const Command helper = background::helper_command(*store, {"tides", "serve"});
+    EXPECT_FALSE(contains(*helper.environment, std::string("ZELK_TURN_INPUT_LIMIT=32000")))
+        << "its engines would take the window's budget for the person's";
     for (const std::string& entry : *command.environment)
         EXPECT_FALSE(entry.contains("sk-") || entry.contains("sv-"))
             << "any command could read it: " << entry;

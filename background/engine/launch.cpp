@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "background/engine/engine_files.h"
 #include "base/files/file.h"
@@ -26,19 +25,21 @@ public:
         std::erase_if(entries_, [&](const std::string& entry) { return entry.starts_with(start); });
         entries_.push_back(start.append(value));
     }
-    void set_if_missing(const char* name, std::string_view value) {
-        if (const char* given = std::getenv(name); !given || !*given) set(name, value);
-    }
     std::vector<std::string> take() { return std::move(entries_); }
 
 private:
     std::vector<std::string> entries_;
 };
 
-void add_run_budget(Environment& environment, std::string_view budget) {
+// How much a turn may take, unless our own environment says it.
+Variables run_budget(std::string_view budget) {
     const bool focused = budget == "focused", quick = budget == "quick";
-    if (focused || quick) environment.set_if_missing("ZELK_TURN_INPUT_LIMIT", focused ? "128000" : "32000");
-    environment.set_if_missing("ZELK_MAX_AGENT_STEPS", focused ? "16" : quick ? "6" : "0");
+    Variables set;
+    if ((focused || quick) && environment_variable("ZELK_TURN_INPUT_LIMIT").empty())
+        set.emplace_back("ZELK_TURN_INPUT_LIMIT", focused ? "128000" : "32000");
+    if (environment_variable("ZELK_MAX_AGENT_STEPS").empty())
+        set.emplace_back("ZELK_MAX_AGENT_STEPS", focused ? "16" : quick ? "6" : "0");
+    return set;
 }
 
 void add_proxy(Environment& environment) {
@@ -68,11 +69,15 @@ std::vector<std::string> model_words(std::string_view model) {
             std::string(model.substr(slash + 1))};
 }
 
-Command engine_command(const AppStore& store, const std::vector<std::string>& words,
-                       const std::vector<std::pair<std::string, std::string>>& set) {
+Command engine_command(const AppStore& store, const std::vector<std::string>& words, const Variables& set) {
+    Variables all = run_budget(store.text("run_budget"));
+    all.insert(all.end(), set.begin(), set.end());
+    return helper_command(store, words, all);
+}
+
+Command helper_command(const AppStore& store, const std::vector<std::string>& words, const Variables& set) {
     const json::Document settings = read_engine_settings();
     Environment environment;
-    add_run_budget(environment, store.text("run_budget"));
     environment.set("ZELK_LANG", interface_language());
     std::string_view path = environment_variable("PATH");
     environment.set("PATH", fmt::format("/opt/homebrew/bin:/usr/local/bin:{}/.local/bin:{}", home_folder(),

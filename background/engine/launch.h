@@ -12,8 +12,12 @@ namespace zelk::background {
 // The engine's command line, our own program, with these words. Its environment carries what people chose in
 // the window, but no key: commands of a model could read it. It ends when this process does, however that
 // comes. `set`: variables of this run alone.
+using Variables = std::vector<std::pair<std::string, std::string>>;
 Command engine_command(const AppStore& store, const std::vector<std::string>& words,
-                       const std::vector<std::pair<std::string, std::string>>& set = {});
+                       const Variables& set = {});
+// The same for what starts engines itself: how much a turn may take is told to those.
+Command helper_command(const AppStore& store, const std::vector<std::string>& words,
+                       const Variables& set = {});
 
 std::string engine_program();  // ourselves, or the one that ZELK_BIN names
 

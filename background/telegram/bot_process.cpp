@@ -12,7 +12,7 @@ TelegramBot& TelegramBot::of_window() {
 
 Result<void> TelegramBot::start(const AppStore& store, const TelegramSettings& settings) {
     stop();
-    Command command = engine_command(store, {"telegram"},
+    Command command = helper_command(store, {"telegram"},
                                      {{"ZELK_TELEGRAM_TOKEN", settings.token},
                                       {"ZELK_TELEGRAM_OWNER", settings.owner},
                                       {"ZELK_TELEGRAM_MODELS", settings.all_models ? "" : settings.models},

@@ -317,7 +317,7 @@ Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& s
 }
 
 Result<void> run_tide_in_child(const AppStore& store, const std::string& id, const Cancel& stop) {
-    const RunResult run = TRY(zelk::run(engine_command(store, {"tides", "run", id}), {}, stop));
+    const RunResult run = TRY(zelk::run(helper_command(store, {"tides", "run", id}), {}, stop));
     if (run.end.ok()) return {};
     std::string_view words = trim(run.err);
     constexpr std::string_view kBefore = "zelk tides:";

@@ -114,7 +114,7 @@ void TidesServer::ensure(const AppStore& store) {
     if (!tides || tides->empty()) return;
     std::lock_guard lock(mutex_);
     if (child_ && !child_->wait(Deadline::in_ms(0))) return;  // it goes on
-    Command command = engine_command(store, {"tides", "serve", "--with-app"});
+    Command command = helper_command(store, {"tides", "serve", "--with-app"});
     command.out = command.err = Command::Stream::null;
     auto started = Child::start(std::move(command));
     child_.reset();
