@@ -57,6 +57,7 @@ void take(MainWindow& window, Cx& cx, Result<Snapshot> read) {
     memory.problem.clear();
     memory.tasks = std::move(read->tasks);
     memory.pages = std::move(read->pages);
+    show_written_pages(memory);
     memory.tables = std::move(read->tables);
     memory.rows = std::move(read->rows);
     if (!memory.editing) memory.selected_page = still_there(memory.pages, memory.selected_page);

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <set>
 #include <span>
@@ -41,6 +42,7 @@ struct AttentionMemory {
     std::optional<int64_t> editing;
     std::string seen_text;  // the page's, when that began
     ui::Entity<ui::TextInput> page_title, page_body;
+    std::map<int64_t, background::PageChange> written;  // by page, until the database has it
 
     enum class TableView { table, board, chart } table_view = TableView::table;
     TableQuery query;
@@ -77,6 +79,7 @@ void attention_changed(MainWindow& window, Cx& cx, bool anew = true);
 
 ui::Element task_list(MainWindow& window, Cx& cx);
 ui::Element pages_tab(MainWindow& window, Cx& cx);
+void show_written_pages(AttentionMemory& memory);  // whatever was read of them
 // What was written is kept, wherever the person goes from here.
 void leave_page_editor(MainWindow& window, Cx& cx);
 ui::Element tables_tab(MainWindow& window, Cx& cx);

@@ -75,7 +75,7 @@ TEST_F(AttentionPageTest, PagesAreWrittenAndTablesFilled) {
         window->type("More. ");
         ASSERT_TRUE(window->click(elsewhere));
         ASSERT_TRUE(window->click("attn-tab-pages"));
-        ASSERT_TRUE(sees("attn-page-reader", kept));
+        EXPECT_TRUE(window->text_of("attn-page-reader").contains(kept)) << "it shows before it is kept";
     }
     EXPECT_TRUE(sees("attn-page-1", "Plan"));
 

@@ -3,6 +3,7 @@
 #include "app/attention/attention_page.h"
 #include "app/markdown/render.h"
 #include "app/state/links.h"
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
@@ -27,8 +28,6 @@ void edit(AttentionMemory& memory, const AttentionPage& page) {
     memory.seen_text = page.content_md;
 }
 
-void save_page(MainWindow& window, Cx& cx);
-
 void begin_page(MainWindow& window, Cx& cx) {
     leave_page_editor(window, cx);
     auto made = std::make_shared<AttentionPage>();
@@ -48,12 +47,15 @@ void begin_page(MainWindow& window, Cx& cx) {
         });
 }
 
-void save_page(MainWindow& window, Cx& cx) {
+// `left`: the editor is closed, and one that is open by then is another.
+void save_page(MainWindow& window, Cx& cx, bool left) {
     auto& memory = window.memory.of<AttentionMemory>();
     if (!memory.editing) return;
     const std::string_view title = trim(memory.page_title->text());
     background::PageChange change{.title = title.empty() ? translate("Untitled") : std::string(title),
                                   .content_md = std::string(memory.page_body->text())};
+    memory.written[*memory.editing] = change;
+    show_written_pages(memory);
     auto kept = std::make_shared<int64_t>();
     // The text stays in its field until it is kept.
     change_attention(
@@ -63,8 +65,9 @@ void save_page(MainWindow& window, Cx& cx) {
             *kept = TRY(attention.save_written_page(id, change, seen));
             return {};
         },
-        [kept, id = *memory.editing](AttentionMemory& now) {
-            if (now.editing != id) return;  // another one by now
+        [kept, left, id = *memory.editing](AttentionMemory& now) {
+            now.written.erase(id);
+            if (left || now.editing != id) return;
             now.selected_page = *kept;
             now.editing.reset();
         });
@@ -127,21 +130,22 @@ Element editor(const AttentionMemory& memory, Cx& cx) {
         .padding(18)
         .radius(16)
         .fill(theme.surface)
-        .child(ui::row()
-                   .gap(10)
-                   .rigid()
-                   .align(ui::Align::center)
-                   .child(ui::row().fill_rest().child(ui::text_input(memory.page_title, cx)))
-                   .child(pill_button("attn-save-page", translate("Save"), true, theme)
-                              .fill(theme.tint_strong)
-                              .on_click(cx.listen(save_page)))
-                   .child(pill_button("attn-cancel-page", translate("Cancel"), false, theme)
-                              .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                                  auto& here = in.memory.of<AttentionMemory>();
-                                  here.editing.reset();
-                                  reload_attention(in, now);  // the page may be gone
-                                  now.notify();
-                              }))))
+        .child(
+            ui::row()
+                .gap(10)
+                .rigid()
+                .align(ui::Align::center)
+                .child(ui::row().fill_rest().child(ui::text_input(memory.page_title, cx)))
+                .child(pill_button("attn-save-page", translate("Save"), true, theme)
+                           .fill(theme.tint_strong)
+                           .on_click(cx.listen([](MainWindow& in, Cx& now) { save_page(in, now, false); })))
+                .child(pill_button("attn-cancel-page", translate("Cancel"), false, theme)
+                           .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                               auto& here = in.memory.of<AttentionMemory>();
+                               here.editing.reset();
+                               reload_attention(in, now);  // the page may be gone
+                               now.notify();
+                           }))))
         .child(
             ui::column().fill_rest().min_height(260).child(ui::text_input(memory.page_body, cx).fill_rest()));
 }
@@ -211,12 +215,21 @@ Element reader(Cx& cx, const AttentionPage& page) {
 
 }  // namespace
 
+void show_written_pages(AttentionMemory& memory) {
+    for (AttentionPage& page : memory.pages)
+        if (const auto written = memory.written.find(page.id); written != memory.written.end()) {
+            page.title = *written->second.title;
+            page.content_md = *written->second.content_md;
+            page.updated_ms = wall_ms();
+        }
+}
+
 void leave_page_editor(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<AttentionMemory>();
     if (!memory.editing) return;
     const auto page = std::ranges::find(memory.pages, *memory.editing, &AttentionPage::id);
     const bool renamed = page != memory.pages.end() && memory.page_title->text() != page->title;
-    if (renamed || memory.page_body->text() != memory.seen_text) save_page(window, cx);
+    if (renamed || memory.page_body->text() != memory.seen_text) save_page(window, cx, true);
     memory.editing.reset();
 }
 
