@@ -14,6 +14,7 @@
 #include "engine/cli/help.h"
 #include "engine/cli/launch_flags.h"
 #include "engine/cli/sessions/arguments.h"
+#include "engine/config/service.h"
 #include "engine/config/words.h"
 
 namespace zelk::cli {
@@ -112,7 +113,9 @@ constexpr RemovedForm kRemovedForms[] = {
     {"RemovedResumeLastFlag",
      "zelk session resume: --resume --last was removed; use zelk session resume last\n"},
     {"RemovedResumeIdFlag", "zelk session resume: --id was removed; use zelk session resume <id>\n"},
-    {"RemovedSetupCommand", "zelk: zelk setup was removed; use zelk login brantel --api-key\n"}};
+    {"RemovedSetupCommand", config::kGatewayOrigin.empty()
+                                ? "zelk: zelk setup was removed; use zelk login\n"
+                                : "zelk: zelk setup was removed; use zelk login brantel --api-key\n"}};
 
 const RemovedForm* removed_form(std::string_view name) {
     auto found = std::ranges::find(kRemovedForms, name, &RemovedForm::name);
