@@ -175,46 +175,61 @@ struct Prepared {
     size_t lost_images{};         // of prompts that were never delivered
 };
 
+// It goes on with the model and the mode that the person had chosen. `before`: whose place it takes, or
+// itself.
+void take_choices(const Face& face, const Opening& opening, const AgentTab& before,
+                  agent::AgentSession& session) {
+    const bool replaces = &before != opening.tab;
+    const auto& profile = session.setup.profile;
+    const bool chooses = !replaces && profile && (!profile->model.empty() || profile->effort);
+    const AgentTab& like = replaces ? before : face.agents.shown();
+    if (!opening.wanted.saved && like.is_open() && !chooses) {
+        session.route.model = like.model();
+        session.route.provider = like.provider();
+    }
+    if (opening.wanted.left) session.access->set_mode(opening.wanted.left->mode);
+    // In the same profile it stays as the person has changed it.
+    if (replaces && (!profile || !profile->permission_mode || profile->name == before.profile() ||
+                     face.launch.flags.overrides.permission_mode))
+        session.access->set_mode(before.access()->now()->mode);
+}
+
+// What ended with the agent whose place another one takes.
+struct LeftBehind {
+    std::string prompts;              // that were never sent; empty: none
+    std::optional<std::string> wish;  // for a model
+    size_t subagents{};
+    bool monitors{};
+};
+LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
+    std::vector<AgentTab*> below;
+    for (const Agents::Entry& entry : face.agents.all())
+        if (entry.id != opening.id && face.agents.below(entry.id, opening.id))
+            below.push_back(entry.tab.get());
+    LeftBehind left;
+    left.subagents = static_cast<size_t>(std::ranges::count_if(below, &AgentTab::running));
+    const auto monitors = before.is_open() ? before.workshop().monitors : nullptr;
+    left.monitors = monitors && !monitors->list().empty();
+    UnsentPrompts unsent = before.leave();
+    for (AgentTab* subagent : below) unsent += subagent->leave();
+    left.prompts = unsent_prompts_text(unsent);
+    left.wish = before.models().drop_wish("you left this chat");
+    opening.tab->prompt().take_draft(before.prompt());
+    before.queue().withdraw_undelivered();  // they go along, as a draft
+    end_agents(face, face.agents.take_next(opening.id));
+    return left;
+}
+
 void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>& ready) {
     AgentTab& tab = *opening.tab;
     AgentTab& before = *face.agents.find(opening.id);
     const bool fresh = !opening.wanted.saved, replaces = &before != &tab;
     agent::PreparedSession& prepared = ready->session;
-    std::string unsent;
-    std::optional<std::string> wish;
     const std::string trouble =
         !replaces && opening.wanted.replaces ? std::exchange(prepared.credential_trouble, {}) : "";
-    const auto stopped = std::ranges::count_if(face.agents.all(), [&](const Agents::Entry& entry) {
-        return replaces && entry.id != opening.id && entry.tab->running() &&
-               face.agents.below(entry.id, opening.id);
-    });
     const bool shows = !replaces || face.agents.shown_id() == opening.id;  // else another one does by now
-    const auto& profile = prepared.session.setup.profile;
-    const bool chooses = !replaces && profile && (!profile->model.empty() || profile->effort);
-    if (const AgentTab& like = replaces ? before : face.agents.shown(); fresh && like.is_open() && !chooses) {
-        prepared.session.route.model = like.model();  // as it was chosen there
-        prepared.session.route.provider = like.provider();
-    }
-    const LeftAgent* left = opening.wanted.left;
-    if (left) prepared.session.access->set_mode(left->mode);
-    bool stops_monitors = false;
-    if (replaces) {
-        const auto monitors = before.is_open() ? before.workshop().monitors : nullptr;
-        stops_monitors = monitors && !monitors->list().empty();
-        // In the same profile it stays as the person has changed it.
-        if (!profile || !profile->permission_mode || profile->name == before.profile() ||
-            face.launch.flags.overrides.permission_mode)
-            prepared.session.access->set_mode(before.access()->now()->mode);
-        UnsentPrompts left_behind = before.leave();
-        for (const Agents::Entry& entry : face.agents.all())
-            if (entry.id != opening.id && face.agents.below(entry.id, opening.id))
-                left_behind += entry.tab->leave();
-        unsent = unsent_prompts_text(left_behind);
-        wish = before.models().drop_wish("you left this chat");
-        tab.prompt().take_draft(before.prompt());
-        before.queue().withdraw_undelivered();  // they go along, as a draft
-        end_agents(face, face.agents.take_next(opening.id));
-    }
+    take_choices(face, opening, before, prepared.session);
+    const LeftBehind behind = replaces ? take_place(face, opening, before) : LeftBehind();
     if (replaces && shows) face.screen.start_below();
     const bool first = !replaces && opening.wanted.replaces;  // in its place, and what is open there stays
     if (shows && (!first || opening.wanted.chosen) && !opening.wanted.behind) face.layers.close_menus();
@@ -224,6 +239,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
                                   .lost = std::move(prepared.loaded.lost_inputs),
                                   .lost_images = ready->lost_images};
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
+    const LeftAgent* left = opening.wanted.left;  // by the program before an update
     if (left && left->shown && face.agents.shown_id() == opening.id) {
         face.screen.go_on(tab.transcript(), *left->shown);
         const upgrade::Build now = upgrade::this_build();
@@ -232,15 +248,15 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
             "zelk has been updated to " + upgrade::release_name(now) +
                 (page.empty() ? "" : (now.dev ? " · changes: " : " · notes: ") + page));
     }
-    if (!unsent.empty()) say(tab, Tone::info, "session", unsent);
-    if (wish) say(tab, Tone::warning, "model", *wish);
+    if (!behind.prompts.empty()) say(tab, Tone::info, "session", behind.prompts);
+    if (behind.wish) say(tab, Tone::warning, "model", *behind.wish);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
     if (const auto& jobs = tab.workshop().jobs; opening.wanted.keeps_commands && jobs && jobs->running()) {
         jobs->change_session();
         say(tab, Tone::info, "session", "commands that run go on; /new ends them");
     }
-    if (stops_monitors) say(tab, Tone::info, "monitor", "monitors of the earlier conversation were stopped");
-    if (stopped) say(tab, Tone::info, "session", stopped_subagents_text(static_cast<size_t>(stopped)));
+    if (behind.monitors) say(tab, Tone::info, "monitor", "monitors of the earlier conversation were stopped");
+    if (behind.subagents) say(tab, Tone::info, "session", stopped_subagents_text(behind.subagents));
     if (!replaces && !left && (!first || face.launch.resume))
         for (Notice& notice : start_notices(*face.settings->now(), face.workspace, first))
             tab.transcript().add_notice(std::move(notice));
