@@ -259,21 +259,15 @@ void Registry::refused(Server& server, const Challenge& challenge) {
     status.sign_in = describe_refused_login(server.launch.name, told);
 }
 
-void Registry::start(Server& server) {
-    // Two processes at once could fight over a port or a file.
-    server.starts_later = !server.launch.remote() &&
-                          std::ranges::find(closing_, server.key, &Closing::server) != closing_.end();
-    if (server.starts_later) return;
-    const uint64_t id = server.link_id = ++link_ids_;
-    server.link_ended = false;
-    // What is in flight when its server goes speaks of a link that is no more.
-    auto with = [this, key = server.key, id](auto what) {
+// What is in flight when its server goes speaks of a link that is no more.
+LinkHooks Registry::hooks_of(const Server& server) {
+    auto with = [this, key = server.key, id = server.link_id](auto what) {
         Server* found = find(key);
         if (!found || found->link_id != id || !found->session) return;
         what(*found, monotonic_ms());
         pump(*found);
     };
-    LinkHooks hooks{
+    return {
         .message =
             [with](Message message, std::optional<uint64_t> about, int status) {
                 with([&](Server& to, int64_t now) {
@@ -293,7 +287,7 @@ void Registry::start(Server& server) {
             },
         .renewed = [with] { with([](Server& to, int64_t now) { to.session->session_renewed(now); }); },
         .end =
-            [this, key = server.key, id](LinkEnd end) {
+            [this, key = server.key, id = server.link_id](LinkEnd end) {
                 std::erase_if(closing_, [&](const Closing& each) { return each.id == id; });
                 Server* found = find(key);
                 if (found && found->starts_later) start(*found);
@@ -309,6 +303,39 @@ void Registry::start(Server& server) {
                 if (!begin_otherwise(*found)) down(*found, end.label);
             },
     };
+}
+
+Result<void> Registry::open_link(Server& server) {
+    if (!server.launch.remote()) {
+        server.link = TRY(start_stdio_link(server.launch, post_, hooks_of(server)));
+        return {};
+    }
+    SignInHooks sign_in{.refresh =
+                            [this, launch = server.launch](const Secret& old) {
+                                if (options_.sign_ins.refresh) return options_.sign_ins.refresh(launch, old);
+                                post_([this, key = key_text(launch)] {
+                                    refresh_ended(key, TokenGate::Refresh::refused, {}, {});
+                                });
+                            },
+                        .needed =
+                            [this, key = server.key](const Challenge& challenge) {
+                                Server* to = find(key);
+                                if (to) refused(*to, challenge);
+                            }};
+    auto link = TRY(HttpLink::start(server.launch, post_, hooks_of(server), std::move(sign_in)));
+    server.http = link.get();
+    server.link = std::move(link);
+    take_saved_login(server);
+    return {};
+}
+
+void Registry::start(Server& server) {
+    // Two processes at once could fight over a port or a file.
+    server.starts_later = !server.launch.remote() &&
+                          std::ranges::find(closing_, server.key, &Closing::server) != closing_.end();
+    if (server.starts_later) return;
+    const uint64_t id = server.link_id = ++link_ids_;
+    server.link_ended = false;
     server.needs_sign_in = false;
     server.status.exit_code.reset();
     server.status.exit_signal.reset();
@@ -322,37 +349,7 @@ void Registry::start(Server& server) {
                          .forms = options_.forms,
                          .links = options_.links},
         question_ids_);
-    Result<void> started;
-    if (server.launch.remote()) {
-        SignInHooks sign_in{.refresh =
-                                [this, launch = server.launch](const Secret& old) {
-                                    if (options_.sign_ins.refresh)
-                                        return options_.sign_ins.refresh(launch, old);
-                                    post_([this, key = key_text(launch)] {
-                                        refresh_ended(key, TokenGate::Refresh::refused, {}, {});
-                                    });
-                                },
-                            .needed =
-                                [this, key = server.key](const Challenge& challenge) {
-                                    Server* to = find(key);
-                                    if (to) refused(*to, challenge);
-                                }};
-        auto link = HttpLink::start(server.launch, post_, std::move(hooks), std::move(sign_in));
-        if (link) {
-            server.http = link->get();
-            server.link = *std::move(link);
-            take_saved_login(server);
-        } else {
-            started = std::unexpected(std::move(link).error());
-        }
-    } else {
-        auto link = start_stdio_link(server.launch, post_, std::move(hooks));
-        if (link)
-            server.link = *std::move(link);
-        else
-            started = std::unexpected(std::move(link).error());
-    }
-    if (!started) {
+    if (const auto started = open_link(server); !started) {
         trace("mcp", "a server didn't start: {}", started.error().name);
         // Not at once: who wanted it is still being told that it starts.
         return post_([this, key = server.key, id, name = started.error().name] {

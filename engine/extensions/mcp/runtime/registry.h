@@ -60,6 +60,8 @@ private:
     void act(Server& server, const Supervisor::Actions& actions);
     void take_saved_login(Server& server);
     void refused(Server& server, const Challenge& challenge);
+    LinkHooks hooks_of(const Server& server);
+    Result<void> open_link(Server& server);
     void start(Server& server);
     void stop(Server& server);
     void pump(Server& server);
