@@ -465,7 +465,8 @@ Result<string> ask_tracked(const string& work_tree, Deadline deadline, const Can
 
 Command persons_git(const string& folder, Words words) {
     words.insert(words.begin(), {"git", "--no-pager"});
-    return {.argv = std::move(words), .cwd = folder, .environment = persons_environment()};
+    return {
+        .argv = std::move(words), .cwd = folder, .environment = persons_environment(), .new_session = true};
 }
 
 Command fetching_git(const string& folder, Words words) {

@@ -28,7 +28,7 @@ Result<std::string> ask_tracked(const std::string& work_tree, Deadline deadline,
                                 std::string_view program = kGit);
 
 // The git on the PATH, with the person's hooks, filters and signing: only for what a person asked for, or to
-// finish that.
+// finish that. They have no terminal to ask on, where nobody would answer.
 Command persons_git(const std::string& folder, std::vector<std::string> words);
 
 // Clones and fetches from a stranger: by the person's ssh, proxies and credential helpers, over https, ssh or

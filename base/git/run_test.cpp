@@ -209,11 +209,13 @@ TEST_F(ClosedGit, KnowsWhereTheWorkTreeIs) {
 TEST_F(ClosedGit, LeavesThePersonsOwnAsItIs) {
     const std::string folder = repository("work"), sprung = tree_ / "sprung";
     test::TempEnvironment hook("GIT_DIR", "/nowhere");  // as when a hook started us
-    script("work/.git/hooks/pre-commit", "touch '" + sprung + "'");
+    script("work/.git/hooks/pre-commit", "cut -d' ' -f6 /proc/$$/stat > '" + sprung + "'");
     auto done =
         run(persons_git(folder, {"-c", "user.name=a", "-c", "user.email=a@b", "commit", "-qam", "x"}), {});
     EXPECT_TRUE(done && done->end.ok()) << done->err;
-    EXPECT_TRUE(is_there(sprung));
+    const std::string session = tree_.read("sprung");
+    EXPECT_TRUE(!session.empty() && session != std::to_string(::getsid(0)) + "\n")
+        << "a hook that reads from our terminal would wait for ever";
 }
 
 }  // namespace
