@@ -121,6 +121,7 @@ void start_app(App& app, background::AppStore& store, WindowHost host) {
 
 void take_others_changes(App& app) {
     if (!app.backstage) return;
+    refresh_folder(app);  // an editor or a terminal may have changed files, or the branch
     if (app.backstage->store.refresh())
         show_changed_store(app);
     else
