@@ -106,7 +106,7 @@ private:
         switch (notice.kind) {
             case Kind::progress: box.add(line(notice.text, theme_.text_muted)); break;
             case Kind::success: box.add(line(notice.text, theme_.green())); break;
-            case Kind::failure: box.add(line(printable(notice.text), theme_.red)); break;
+            case Kind::failure: box.add(line(printable(notice.text, Keep::lines), theme_.red)); break;
             case Kind::main_folder_dirty:
                 box.add(line(translate("Not merged. The main folder has uncommitted changes in the same "
                                        "files. Commit or move them first:"),

@@ -122,25 +122,16 @@ std::string first_line(std::string_view output) {
     return {};
 }
 
-// Hooks say at their end what is wrong.
-std::string last_lines(std::string_view output) {
-    constexpr size_t kMostLines = 10, kLongestLine = 300;
-    const std::string text = to_valid_utf8(output);
-    std::vector<std::string> lines;
-    for (std::string_view line : split_lines(text))
-        if (!trim(line).empty()) lines.push_back(cut_end(trim(line), kLongestLine, "…"));
-    if (lines.size() > kMostLines) lines.erase(lines.begin(), lines.end() - kMostLines);
-    return join(lines, "\n");
+std::string failure_of(const RunResult& result, std::string_view otherwise) {
+    return git_failure_message({result.out, result.err, result.end.value}, otherwise);
 }
 
-// What a person asked for. Hooks and filters have no terminal to ask on, and so none waits for a password.
+// What a person asked for.
 Result<RunResult> run_for_person(const std::string& folder, std::vector<std::string> words,
                                  int64_t longest_ms, const Cancel& cancel) {
-    Command command = git::persons_git(folder, std::move(words));
-    command.new_session = true;
     constexpr size_t kMostOutput = 16 << 20;
     auto result =
-        run(std::move(command),
+        run(git::persons_git(folder, std::move(words)),
             {.deadline = Deadline::in_ms(longest_ms), .out_bytes = kMostOutput, .err_bytes = kMostOutput},
             cancel);
     if (!result) return fail(result.error().name, "Git error: " + error_notice(result.error().name));
@@ -152,8 +143,7 @@ Result<void> checkout(const std::string& folder, std::vector<std::string> words,
     words.insert(words.begin(), "checkout");
     const RunResult result = TRY(run_for_person(folder, std::move(words), kLongestMs, cancel));
     if (result.end.ok()) return {};
-    const std::string said = first_line(result.err);
-    return fail("GitRefused", said.empty() ? std::string(otherwise) : said);
+    return fail("GitRefused", first_line(failure_of(result, otherwise)));
 }
 
 }  // namespace
@@ -202,35 +192,32 @@ Result<void> create_branch(const std::string& folder, const std::string& branch,
 
 Result<std::string> commit_all(const std::string& folder, const GitStatus& shown, const std::string& message,
                                const Cancel& cancel) {
-    auto refused = [](std::string said, std::string_view otherwise) {
-        return fail("GitRefused", said.empty() ? std::string(otherwise) : std::move(said));
-    };
+    auto refused = [](std::string why) { return fail("GitRefused", std::move(why)); };
     const auto now = read_git_status(folder, cancel);
-    if (!now) return refused("Git error: " + error_notice(now.error().name), {});
+    if (!now) return refused("Git error: " + error_notice(now.error().name));
     if (!is_same_list(shown, *now))
-        return refused(translate("The files have changed meanwhile. This is the new list."), {});
+        return refused(translate("The files have changed meanwhile. This is the new list."));
+    if (shown.branch != now->branch)
+        return refused(translate("This folder is on {branch} by now. Commit again if that is right.",
+                                 {{"branch", printable(now->branch)}}));
     const auto known = git::know_repository(folder, cancel);
-    if (!known) return refused("Git error: " + error_notice(known.error().name), {});
+    if (!known) return refused("Git error: " + error_notice(known.error().name));
     const git::Repository& repository = known->repository;
-    const std::string marked =
-        TRY(find_conflict_markers({.is_person = false, .cancel = cancel}, repository.work_tree));
-    if (!marked.empty())
-        return refused(translate("{file} still has conflict markers.", {{"file", printable(marked)}}), {});
+    TRY(check_committable({.is_person = false, .cancel = cancel}, repository.work_tree, folder,
+                          "{file} still has conflict markers."_t));
 
     // Of this folder, whose changes are shown: git would take the whole repository's. A merge it takes only
     // whole.
     const RunResult staged = TRY(run_for_person(folder, {"add", "-A", "--", "."}, kLongestCommitMs, cancel));
-    if (!staged.end.ok()) return refused(last_lines(staged.err), "Could not stage changes.");
+    if (!staged.end.ok()) return refused(failure_of(staged, "Could not stage changes."));
     std::vector<std::string> words{"commit", "-m", message};
     const bool is_merge =
         exists(repository.git_dir + "/MERGE_HEAD") || exists(repository.git_dir + "/CHERRY_PICK_HEAD");
     if (!repository.prefix.empty() && !is_merge) words.insert(words.end(), {"--", "."});
     const RunResult committed = TRY(run_for_person(folder, std::move(words), kLongestCommitMs, cancel));
+    if (!committed.end.ok()) return refused(failure_of(committed, "Could not commit changes."));
     std::string said = first_line(committed.out);
-    if (committed.end.ok()) return said.empty() ? "Committed." : std::move(said);
-    if (std::string advice = author_advice(committed.err); !advice.empty()) return refused(advice, {});
-    return refused(last_lines(trim(committed.err).empty() ? committed.out : committed.err),
-                   "Could not commit changes.");
+    return said.empty() ? "Committed." : std::move(said);
 }
 
 }  // namespace zelk::app

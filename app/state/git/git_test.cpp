@@ -97,6 +97,11 @@ TEST(Git, SaysWhatChangedInAFolder) {
     EXPECT_EQ(read_git_status(folder, never)->files[0].status, "UU");
     home.write("work/fresh.txt", "both");
     EXPECT_TRUE(commit(folder, "Merged"));
+    // Somebody switched the branch in a terminal: nobody has seen where this would go.
+    home.write("work/fresh.txt", "y");
+    status = *read_git_status(folder, never);
+    in_git({"checkout", "-qb", "elsewhere"});
+    EXPECT_TRUE(commit_all(folder, status, "Lost", never).error().text.contains("elsewhere"));
     // A hook that wants a password hears that nobody is there, and its words are shown.
     home.write("work/.git/hooks/pre-commit",
                "#!/bin/sh\nread -r key < /dev/tty || { echo no key >&2; exit 1; }\n");

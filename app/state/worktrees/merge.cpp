@@ -1,13 +1,17 @@
 #include "app/state/worktrees/merge.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <unordered_set>
 
+#include "app/state/checkpoints/work_file.h"
 #include "app/state/thread_title.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -54,48 +58,125 @@ Result<Paths> list_paths(const GitCaller& caller, const std::string& folder, Git
     return split_nul_list(out);
 }
 
-Result<Paths> unmerged_files(const GitCaller& caller, const std::string& folder) {
-    Paths files = TRY(list_paths(caller, folder, {"diff", "--name-only", "--diff-filter=U", "-z"}));
-    sort_once(files);
+// Files in conflict, and whether both sides still have them.
+Result<std::map<std::string, bool>> unmerged_files(const GitCaller& caller, const std::string& folder) {
+    const Paths entries = TRY(list_paths(caller, folder, {"ls-files", "--unmerged", "-z"}));
+    std::map<std::string, std::string> sides;
+    for (const std::string& entry : entries)  // "MODE ID SIDE", a tab, the path
+        if (const size_t tab = entry.find('\t'); tab != entry.npos && tab > 0)
+            sides[entry.substr(tab + 1)] += entry[tab - 1];
+    std::map<std::string, bool> files;
+    for (const auto& [path, found] : sides) files[path] = found.contains('2') && found.contains('3');
     return files;
 }
 
-// What the merge would write, or where it would conflict. Nothing is touched for it. An older git can't tell
-// the latter: there the merge itself does.
-Result<MergeOutcome> try_merge(const GitCaller& caller, const std::string& repo, const std::string& base,
-                               const std::string& branch) {
+struct Trial {
+    MergeOutcome outcome;  // merged: the files that the merge would write
+    std::string tree{};    // what they will be
+};
+
+// Nothing is touched for it. An older git can't tell where the merge would conflict: there the merge itself
+// does.
+Result<Trial> try_merge(const GitCaller& caller, const std::string& repo, const std::string& base,
+                        const std::string& branch) {
     const GitOutput trial = TRY(run_worktree_git(
         caller, repo, {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z", base, branch}));
     if (trial.code != 0 && trial.code != 1) {
         Paths files = TRY(
             list_paths(caller, repo, {"diff", "--no-renames", "--name-only", "-z", base + "..." + branch}));
-        return MergeOutcome{MergeOutcome::Kind::merged, std::move(files)};
+        const bool is_forward = TRY(is_ancestor(caller, repo, base, branch));
+        return Trial{{MergeOutcome::Kind::merged, std::move(files)}, is_forward ? branch : ""};
     }
     Paths parts = split_nul_list(trial.out);
     if (parts.empty()) return git_failure(trial);
-    const std::string tree = parts.front();
+    std::string tree = parts.front();
     parts.erase(parts.begin());
     if (trial.code == 1) {
         sort_once(parts);
-        return MergeOutcome{MergeOutcome::Kind::conflicts, std::move(parts)};
+        return Trial{{MergeOutcome::Kind::conflicts, std::move(parts)}};
     }
     Paths files =
         TRY(list_paths(caller, repo, {"diff-tree", "-r", "--no-renames", "--name-only", "-z", base, tree}));
-    return MergeOutcome{MergeOutcome::Kind::merged, std::move(files)};
+    return Trial{{MergeOutcome::Kind::merged, std::move(files)}, std::move(tree)};
 }
 
-Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& record) {
-    const GitOutput merge = TRY(run_to_the_end(caller, record.repo,
-                                               {"-c", "merge.autoStash=false", "merge", "--ff", "--commit",
-                                                "--no-squash", "--no-edit", record.branch}));
+// What a git that was killed leaves behind: no other can work there until that goes.
+Result<void> remove_lock(const GitCaller& caller, const std::string& repo) {
+    const std::string lock = TRY(path_in_git(caller, repo, "index.lock"));
+    ::unlink(lock.c_str());
+    return {};
+}
+
+// A merge that ended half way, as on a full disk or with the power: what it wrote goes, and what it replaced
+// comes back. All that goes is in the task's branch; other files are somebody's, and stay.
+Result<void> take_back(const GitCaller& caller, const std::string& repo, const Trial& trial) {
+    if (trial.tree.empty()) return {};
+    const Paths changed = TRY(main_folder_conflicts(caller, repo, trial.outcome.files));
+    const std::string listed = TRY(worktree_git_stdout(caller, repo, {"ls-tree", "-r", "-z", trial.tree}));
+    std::map<std::string_view, std::string_view> merged;  // "MODE blob ID" of each path
+    for (std::string_view entry : split(listed, '\0'))
+        if (const size_t tab = entry.find('\t'); tab != entry.npos)
+            merged[entry.substr(tab + 1)] = entry.substr(0, tab);
+    const Folder root = TRY(Folder::open(repo));
+    const auto is_written_by_merge = [&](const std::string& path) {
+        const auto folder = open_work_folder(root, std::string(parent_path(path)), false);
+        if (!folder) return false;
+        const std::string_view entry = merged[path], id = entry.substr(entry.rfind(' ') + 1);
+        const WorkEntry now = read_work_entry(*folder, std::string(file_name(path)), id.size() == 64);
+        if (now.kind != WorkEntry::Kind::content) return false;
+        if (now.bytes.empty() || now.state.id == id) return true;
+        // The beginning of a file, or what a filter made of it. Git itself may have begun to take back.
+        return std::ranges::any_of(std::array{trial.tree, std::string("HEAD")}, [&](const std::string& of) {
+            const auto text = worktree_git_stdout(caller, repo, {"cat-file", "--filters", of + ":" + path});
+            return text && text->starts_with(now.bytes);
+        });
+    };
+    std::unordered_set<std::string_view> ours;
+    for (const std::string& path : changed) {
+        const std::string place = join_path(repo, path);
+        if (is_there(place) && (!is_written_by_merge(path) || ::unlink(place.c_str()) != 0)) continue;
+        ours.insert(path);
+        for (std::string above(parent_path(path)); !above.empty(); above = parent_path(above))
+            if (::rmdir(join_path(repo, above).c_str()) != 0) break;
+    }
+    const Paths missing = TRY(list_paths(caller, repo, {"ls-files", "--deleted", "-z"}));
+    std::string wanted;
+    for (const std::string& path : missing)
+        if (ours.contains(path)) (wanted += path) += '\0';
+    TRY(worktree_git_stdout(caller, repo, {"checkout-index", "--force", "-z", "--stdin"}, wanted));
+    return {};
+}
+
+Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& record, const Trial& trial) {
+    GitOutput merge = TRY(run_to_the_end(caller, record.repo,
+                                         {"-c", "merge.autoStash=false", "merge", "--quiet", "--ff",
+                                          "--commit", "--no-squash", "--no-edit", record.branch}));
     if (merge.code == 0) return MergeOutcome{MergeOutcome::Kind::merged};
     const bool has_begun = TRY(git_path_exists(caller, record.repo, "MERGE_HEAD"));
-    if (!has_begun) return git_failure(merge);
-    Paths files = TRY(unmerged_files(caller, record.repo));
+    if (!has_begun) {
+        if (merge.code == -1) TRY(remove_lock(caller, record.repo));
+        TRY(take_back(caller, record.repo, trial));
+        return git_failure(merge);
+    }
+    const auto unmerged = TRY(unmerged_files(caller, record.repo));
     const GitOutput abort = TRY(run_to_the_end(caller, record.repo, {"merge", "--abort"}));
     if (abort.code != 0) return git_failure(abort);
-    if (files.empty()) return git_failure(merge);  // a hook said no
-    return MergeOutcome{MergeOutcome::Kind::conflicts, std::move(files)};
+    if (unmerged.empty()) {
+        // A hook said no, and git in a last line that the merge can be completed: no more.
+        merge.err = trim(merge.err);
+        if (merge.code == 1) merge.err.resize(std::min(merge.err.rfind('\n'), merge.err.size()));
+        return git_failure(merge);
+    }
+    MergeOutcome outcome{MergeOutcome::Kind::conflicts};
+    for (const auto& [path, both] : unmerged) outcome.files.push_back(path);
+    return outcome;
+}
+
+bool is_younger(const std::string& path, const std::string& than) {
+    struct stat one{}, other{};
+    if (::lstat(path.c_str(), &one) != 0 || ::stat(than.c_str(), &other) != 0) return true;
+    return std::pair(one.st_mtim.tv_sec, one.st_mtim.tv_nsec) >
+           std::pair(other.st_mtim.tv_sec, other.st_mtim.tv_nsec);
 }
 
 bool has_conflict_markers(std::string_view text) {
@@ -140,9 +221,9 @@ Result<MergeOutcome> merge_task_worktree(const GitCaller& caller, const Worktree
     const std::string base = "refs/heads/" + record.base, branch = "refs/heads/" + record.branch;
     const uint64_t commits = TRY(count_commits(caller, record.repo, {branch, "--not", base}));
     if (commits == 0) return MergeOutcome{MergeOutcome::Kind::already_merged};
-    const MergeOutcome trial = TRY(try_merge(caller, record.repo, base, branch));
-    if (trial.kind == MergeOutcome::Kind::conflicts) return trial;
-    Paths in_the_way = TRY(main_folder_conflicts(caller, record.repo, trial.files));
+    const Trial trial = TRY(try_merge(caller, record.repo, base, branch));
+    if (trial.outcome.kind == MergeOutcome::Kind::conflicts) return trial.outcome;
+    Paths in_the_way = TRY(main_folder_conflicts(caller, record.repo, trial.outcome.files));
     if (!in_the_way.empty())
         return MergeOutcome{MergeOutcome::Kind::main_folder_dirty, std::move(in_the_way)};
     const bool is_forward = TRY(is_ancestor(caller, record.repo, base, branch));
@@ -153,24 +234,35 @@ Result<MergeOutcome> merge_task_worktree(const GitCaller& caller, const Worktree
             return refuse(
                 translate("The main folder has staged changes. Commit or unstage them, then merge."));
     }
-    return merge_now(caller, record);
+    return merge_now(caller, record, trial);
 }
 
-Result<std::string> find_conflict_markers(const GitCaller& caller, const std::string& root) {
-    const Paths unmerged = TRY(unmerged_files(caller, root));
-    for (const std::string& path : unmerged) {
+Result<void> check_committable(const GitCaller& caller, const std::string& root, const std::string& folder,
+                               Phrase marked) {
+    const auto unmerged = TRY(unmerged_files(caller, root));
+    const std::string merging = TRY(path_in_git(caller, root, "MERGE_MSG"));
+    for (const auto& [path, both] : unmerged) {
         const auto text = read_file(join_path(root, path), kMostMarkedBytes);
-        if (text && has_conflict_markers(*text)) return path;
+        if (!text) continue;
+        if (has_conflict_markers(*text)) return refuse(translate(marked, {{"file", printable(path)}}));
+        // Git can't mark a conflict there: nobody has decided it who hasn't touched the file.
+        if ((!both || text->contains('\0')) && !is_younger(join_path(root, path), merging))
+            return refuse(translate("{file} is still in conflict. Choose its version, and run git add.",
+                                    {{"file", printable(path)}}));
     }
-    return std::string();
+    const StatusEntries status = TRY(status_entries(caller, folder, {"--untracked-files=all", "--", "."}));
+    for (const std::string& path : status.changed)
+        if (path.ends_with('/'))
+            return refuse(
+                translate("{file} is a Git repository of its own: its files would be left out. "
+                          "Remove the .git folder in it, or have Git ignore it.",
+                          {{"file", printable(path)}}));
+    return {};
 }
 
 Result<void> commit_worktree_changes(const GitCaller& caller, const std::string& root,
                                      std::string_view title) {
-    const std::string marked = TRY(find_conflict_markers(caller, root));
-    if (!marked.empty())
-        return refuse(
-            translate("{file} still has conflict markers in the worktree.", {{"file", printable(marked)}}));
+    TRY(check_committable(caller, root, root, "{file} still has conflict markers in the worktree."_t));
     TRY(worktree_git_stdout(caller, root, {"add", "-A"}));
     const GitOutput staged = TRY(run_worktree_git(caller, root, {"diff", "--cached", "--quiet"}));
     if (staged.code != 0 && staged.code != 1) return git_failure(staged);
@@ -218,25 +310,25 @@ Result<Paths> main_folder_conflicts(const GitCaller& caller, const std::string& 
     return found;
 }
 
-Result<bool> settle_merge(const GitCaller& caller, const WorktreeRecord& record) {
+Result<bool> settle_merge(const GitCaller& caller, const WorktreeRecord& record, bool is_locked_by_dead) {
+    if (is_locked_by_dead) TRY(remove_lock(caller, record.repo));
     const std::string base = "refs/heads/" + record.base, branch = "refs/heads/" + record.branch;
-    const std::string file = TRY(worktree_git_text(
-        caller, record.repo, {"rev-parse", "--path-format=absolute", "--git-path", "MERGE_HEAD"}));
+    const std::string file = TRY(path_in_git(caller, record.repo, "MERGE_HEAD"));
     const auto merging = read_file(file, 4096);
     const auto tip = worktree_git_text(caller, record.repo, {"rev-parse", "--verify", "--quiet", branch});
-    struct stat begun{};
-    if (merging && tip && trim(*merging) == *tip && ::stat(file.c_str(), &begun) == 0) {
+    if (merging && tip && trim(*merging) == *tip) {
         // Git writes this file behind all others: a younger one is somebody's work.
         const Paths files = TRY(list_paths(caller, record.repo, {"diff", "--name-only", "-z", "HEAD"}));
-        const bool is_touched = std::ranges::any_of(files, [&](const std::string& path) {
-            struct stat status{};
-            return ::lstat(join_path(record.repo, path).c_str(), &status) == 0 &&
-                   std::pair(status.st_mtim.tv_sec, status.st_mtim.tv_nsec) >
-                       std::pair(begun.st_mtim.tv_sec, begun.st_mtim.tv_nsec);
-        });
+        const bool is_touched = std::ranges::any_of(
+            files, [&](const std::string& path) { return is_younger(join_path(record.repo, path), file); });
         if (!is_touched) TRY(run_to_the_end(caller, record.repo, {"merge", "--abort"}));
     }
-    return is_ancestor(caller, record.repo, branch, base);
+    const bool is_merged = TRY(is_ancestor(caller, record.repo, branch, base));
+    if (!is_locked_by_dead || is_merged || merging || current_branch(caller, record.repo) != record.base)
+        return is_merged;
+    const Trial trial = TRY(try_merge(caller, record.repo, base, branch));
+    if (trial.outcome.kind == MergeOutcome::Kind::merged) TRY(take_back(caller, record.repo, trial));
+    return false;
 }
 
 }  // namespace zelk::app

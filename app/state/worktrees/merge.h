@@ -23,9 +23,11 @@ struct MergeOutcome {
 Result<MergeOutcome> merge_task_worktree(const GitCaller& caller, const WorktreeRecord& record,
                                          std::string_view title);
 
-// A file with the marks of a conflict that nobody has resolved yet; empty: there is none. `root` is where the
-// work tree begins.
-Result<std::string> find_conflict_markers(const GitCaller& caller, const std::string& root);
+// Refuses what git would commit and nobody means: a conflict that isn't resolved, and a folder that is a
+// repository of its own, of which only the name would be kept. `root` is where the work tree begins, `folder`
+// what is to be committed of it. `marked` are the words for a {file} with conflict markers.
+Result<void> check_committable(const GitCaller& caller, const std::string& root, const std::string& folder,
+                               Phrase marked);
 
 // Commits what the task left uncommitted.
 Result<void> commit_worktree_changes(const GitCaller& caller, const std::string& root,
@@ -36,7 +38,8 @@ Result<std::vector<std::string>> main_folder_conflicts(const GitCaller& caller, 
                                                        const std::vector<std::string>& incoming);
 
 // After a merge that nobody waited for: one that stopped half way is taken back, unless somebody has begun to
-// resolve it. Has the base all of the task's work?
-Result<bool> settle_merge(const GitCaller& caller, const WorktreeRecord& record);
+// resolve it. With the machine's power git itself may have ended: then its lock is there, and no git that
+// holds it. Has the base all of the task's work?
+Result<bool> settle_merge(const GitCaller& caller, const WorktreeRecord& record, bool is_locked_by_dead);
 
 }  // namespace zelk::app

@@ -53,11 +53,12 @@ Result<GitOutput> checked(Result<GitOutput> output) {
 
 }  // namespace
 
-Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& folder, GitWords words) {
+Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& folder, GitWords words,
+                                   std::string_view input) {
     auto command = command_of(caller, folder, std::move(words));
     if (!command) return cant_run(command.error());
     const Deadline end = caller.is_person ? Deadline() : Deadline::in(kLongestQuestion);
-    auto result = run(*std::move(command), {.deadline = end, .out_bytes = kMostOutput}, caller.cancel);
+    auto result = run(*std::move(command), {.deadline = end, .out_bytes = kMostOutput}, caller.cancel, input);
     if (!result) return cant_run(result.error());
     if (result->stop == RunResult::Stop::cancelled) return fail("Cancelled");
     if (result->stop == RunResult::Stop::timeout) return cant_run({"Timeout", {}});
@@ -85,8 +86,9 @@ Result<GitOutput> run_to_the_end(const GitCaller& caller, const std::string& fol
                      end->kind == ChildEnd::Kind::exited ? end->value : -1};
 }
 
-Result<std::string> worktree_git_stdout(const GitCaller& caller, const std::string& folder, GitWords words) {
-    auto output = checked(run_worktree_git(caller, folder, std::move(words)));
+Result<std::string> worktree_git_stdout(const GitCaller& caller, const std::string& folder, GitWords words,
+                                        std::string_view input) {
+    auto output = checked(run_worktree_git(caller, folder, std::move(words), input));
     if (!output) return std::unexpected(std::move(output).error());
     return std::move(output->out);
 }
@@ -97,27 +99,38 @@ Result<std::string> worktree_git_text(const GitCaller& caller, const std::string
     return text;
 }
 
-std::string author_advice(std::string_view said) {
-    if (!said.contains("git config --global user.email")) return {};  // whatever language it speaks
-    return translate(
-        "Git doesn't know who you are yet. Set a name and an address with git config --global user.name "
-        "and user.email.");
-}
-
-std::string git_failure_message(const GitOutput& output) {
-    const std::string all = to_valid_utf8(output.err + "\n" + output.out);
-    if (std::string advice = author_advice(all); !advice.empty()) return advice;
-    std::string_view chosen, first;
+std::string git_failure_message(const GitOutput& output, std::string_view otherwise) {
+    constexpr size_t kMostLines = 10, kLongestLine = 300;
+    const std::string all = to_valid_utf8(trim(output.err).empty() ? output.out : output.err);
+    if (all.contains("git config --global user.email"))  // the way out, which stands above its "fatal:"
+        return translate(
+            "Git doesn't know who you are yet. Set a name and an address with git config --global user.name "
+            "and user.email.");
+    std::vector<std::string> lines;
+    bool is_gits = false, is_list = false;
     for (std::string_view line : split_lines(all)) {
+        const bool is_item = line.starts_with('\t');
         line = trim(line);
-        if (first.empty()) first = line;
-        if (chosen.empty() && (line.starts_with("fatal:") || line.starts_with("error:"))) chosen = line;
+        if (line.empty()) continue;
+        if (!is_gits && (line.starts_with("fatal:") || line.starts_with("error:"))) {
+            is_gits = true;
+            lines.clear();
+            for (std::string_view mark : {"fatal: ", "error: "})
+                while (line.starts_with(mark)) line.remove_prefix(mark.size());
+        }
+        if (is_item && is_list)  // "…would be overwritten by merge:", and a file on each line
+            lines.back().append(lines.back().ends_with(':') ? " " : ", ").append(line);
+        else
+            lines.emplace_back(line);
+        is_list = is_item ? is_list : line.ends_with(':');
     }
-    if (chosen.empty()) chosen = first;
-    if (chosen.empty()) return "Git stopped without saying why.";
-    for (std::string_view mark : {"fatal: ", "error: "})
-        while (chosen.starts_with(mark)) chosen.remove_prefix(mark.size());
-    return std::string(chosen);
+    if (lines.empty()) return std::string(otherwise);
+    // A hook says at its end what is wrong, git at its beginning.
+    const size_t over = lines.size() - std::min(lines.size(), kMostLines);
+    const auto first_over = is_gits ? lines.end() - static_cast<ptrdiff_t>(over) : lines.begin();
+    lines.erase(first_over, first_over + static_cast<ptrdiff_t>(over));
+    for (std::string& line : lines) line = cut_end(line, kLongestLine, "…");
+    return join(lines, "\n");
 }
 
 std::unexpected<Error> git_failure(const GitOutput& output) {
@@ -138,9 +151,14 @@ std::string current_branch(const GitCaller& caller, const std::string& folder) {
     return name && name->starts_with(kBranches) ? name->substr(kBranches.size()) : "";
 }
 
+Result<std::string> path_in_git(const GitCaller& caller, const std::string& folder, const std::string& name) {
+    std::string path = TRY(worktree_git_text(caller, folder, {"rev-parse", "--git-path", name}));
+    return path.starts_with('/') ? path : join_path(folder, path);
+}
+
 Result<bool> git_path_exists(const GitCaller& caller, const std::string& folder, const std::string& name) {
-    const std::string path = TRY(worktree_git_text(caller, folder, {"rev-parse", "--git-path", name}));
-    return exists(path.starts_with('/') ? path : join_path(folder, path));
+    const std::string path = TRY(path_in_git(caller, folder, name));
+    return exists(path);
 }
 
 Result<bool> ref_exists(const GitCaller& caller, const std::string& folder, const std::string& ref) {

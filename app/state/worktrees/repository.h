@@ -26,22 +26,24 @@ struct GitOutput {
 };
 using GitWords = std::vector<std::string>;
 
-Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& folder, GitWords words);
+Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& folder, GitWords words,
+                                   std::string_view input = {});
 // Also goes on where nobody waits any more: what changes a person's folder is never left half way.
 Result<GitOutput> run_to_the_end(const GitCaller& caller, const std::string& folder, GitWords words);
 // Its output, where it ended well.
-Result<std::string> worktree_git_stdout(const GitCaller& caller, const std::string& folder, GitWords words);
+Result<std::string> worktree_git_stdout(const GitCaller& caller, const std::string& folder, GitWords words,
+                                        std::string_view input = {});
 Result<std::string> worktree_git_text(const GitCaller& caller, const std::string& folder, GitWords words);
 
-// What helps where git refused because it knows no author; empty: that isn't why.
-std::string author_advice(std::string_view said);
-// One line of what git said went wrong.
-std::string git_failure_message(const GitOutput& output);
+// What git, or a hook of the person's, said went wrong, in ten lines at most.
+std::string git_failure_message(const GitOutput& output,
+                                std::string_view otherwise = "Git stopped without saying why.");
 std::unexpected<Error> git_failure(const GitOutput& output);
 std::vector<std::string> split_nul_list(std::string_view text);
 
 std::string current_branch(const GitCaller& caller, const std::string& folder);  // empty: none
 // Of a file in git's own folder, such as MERGE_HEAD.
+Result<std::string> path_in_git(const GitCaller& caller, const std::string& folder, const std::string& name);
 Result<bool> git_path_exists(const GitCaller& caller, const std::string& folder, const std::string& name);
 Result<bool> ref_exists(const GitCaller& caller, const std::string& folder, const std::string& ref);
 Result<bool> is_ancestor(const GitCaller& caller, const std::string& folder, const std::string& old,

@@ -41,8 +41,8 @@ std::vector<BegunWork> take_over(background::AppStore& store) {
     return taken;
 }
 
-// A git that was started with that word and still runs; it outlives the window.
-Fd running_git(std::string_view word) {
+// A git that still runs, with that word or in that folder; it outlives the window.
+Fd running_git(std::string_view word, std::string_view folder = {}) {
     const auto processes = Folder::open("/proc");
     const auto names = processes ? processes->names() : Result<std::vector<std::string>>();
     for (const std::string& name : names.value_or(std::vector<std::string>())) {
@@ -52,7 +52,10 @@ Fd running_git(std::string_view word) {
         const auto line = process ? read_file("/proc/" + name + "/cmdline", 1 << 20) : fail("");
         if (!line) continue;
         const std::vector<std::string_view> words = split(*line, '\0');
-        if (file_name(words.front()) == "git" && contains(words, word)) return process;
+        if (file_name(words.front()) != "git") continue;
+        if (contains(words, word)) return process;
+        if (!folder.empty() && is_inside(real_path("/proc/" + name + "/cwd").value_or(""), folder))
+            return process;
     }
     return {};
 }
@@ -64,6 +67,10 @@ bool wait_for_git(std::string_view word, const Cancel& cancel) {
         if (!process) return !cancel.requested();
         if (!wait_for_fd(process.get(), POLLIN, Deadline(), cancel)) return false;
     }
+}
+
+bool is_locked_by_dead(const GitCaller& person, const std::string& repo) {
+    return git_path_exists(person, repo, "index.lock").value_or(false) && !running_git(repo, repo);
 }
 
 bool has_task(const std::string& root) {
@@ -112,7 +119,9 @@ std::vector<UnsentMessage> finish_begun_works(background::AppStore& store, const
                     done = std::unexpected(gone.error());
                 if (!work.message.empty()) unsent.push_back({found->project, work.message});
                 break;
-            case BegunWork::Kind::merge: done = settle_merge(person, *found); break;
+            case BegunWork::Kind::merge:
+                done = settle_merge(person, *found, is_locked_by_dead(person, found->repo));
+                break;
             case BegunWork::Kind::remove: done = settle_removal(person, *found); break;
         }
         if (!done) trace("worktrees", "{} stays as it is: {}", work.root, done.error().text);

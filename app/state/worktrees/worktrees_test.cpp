@@ -227,6 +227,53 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
               "The worktree is no longer on " + record.branch + ". Switch it back, then merge.");
 }
 
+TEST_F(WorktreesTest, CommitsNothingByHalves) {
+    const WorktreeRecord record = made();
+    const auto conflict = [&](const string& mine, const string& task) {
+        home_.write("My Shop!/logo", mine);
+        git({"add", "-A"});
+        git({"commit", "-qm", "mine"});
+        write(record, "logo", task);
+        git({"add", "-A"}, record.root);
+        git({"commit", "-qm", "task"}, record.root);
+        (void)run({.argv = {"git", "merge", "-q", "main"}, .cwd = record.root}, {});
+    };
+    // Git can't mark a conflict in such a file. To add it would decide for one side, unseen.
+    conflict(string("\0mine", 5), string("\0task", 5));
+    EXPECT_EQ(merge(record), "logo is still in conflict. Choose its version, and run git add.");
+    git({"add", "logo"}, record.root);
+
+    write(record, "app/index.html", "made with a repository around it, as many tools do");
+    git({"init", "-q"}, record.root + "/app");
+    git({"add", "-A"}, record.root + "/app");
+    git({"commit", "-qm", "x"}, record.root + "/app");
+    EXPECT_TRUE(merge(record).starts_with("app/ is a Git repository of its own")) << merge(record);
+    fs::remove_all(record.root + "/app/.git");
+    EXPECT_EQ(merge(record), "merged");
+    EXPECT_TRUE(home_.read("My Shop!/app/index.html").starts_with("made"));
+}
+
+// As on a full disk, or where the large files' server is offline.
+TEST_F(WorktreesTest, TakesAMergeBackThatEndedHalfWay) {
+    const WorktreeRecord record = made();
+    write(record, "a.txt", "task\n");
+    write(record, "new/deep.txt", "task\n");
+    write(record, "x.big", "task\n");
+    write(record, ".gitattributes", "*.big filter=big\n");
+    fs::remove(record.root + "/sub/b.txt");
+    git({"add", "-A"}, record.root);
+    git({"commit", "-qm", "task"}, record.root);
+    git({"config", "filter.big.clean", "cat"});
+    git({"config", "filter.big.smudge", "false"});
+    git({"config", "filter.big.required", "true"});
+    home_.write("My Shop!/mine.txt", "mine\n");
+    for (const char* kind : {"forward", "joined by a commit"}) {
+        EXPECT_TRUE(merge(record).contains("big")) << merge(record);
+        EXPECT_EQ(git({"status", "--porcelain"}), "?? mine.txt") << kind;
+        git({"commit", "-q", "--allow-empty", "-m", "on"});
+    }
+}
+
 TEST_F(WorktreesTest, RemovesOnlyWhatThePersonAgreedTo) {
     WorktreeRecord record = made();
     write(record, "built.o", "");
@@ -384,6 +431,22 @@ TEST_F(WorktreesTest, FinishesWhatAKilledWindowBegan) {
     killed(BegunWork::Kind::merge, record);
     finish();
     EXPECT_TRUE(stored_worktrees(*store_).back().merged);
+
+    // The power went while git wrote the files. What somebody has written there since stays.
+    git({"merge", "-q", "main"}, record.root);
+    write(record, "a.txt", "more\n");
+    write(record, "new.txt", "all of it\n");
+    write(record, "sub/b.txt", "task\n");
+    git({"add", "-A"}, record.root);
+    git({"commit", "-qm", "more"}, record.root);
+    home_.write("My Shop!/a.txt", "more\n");
+    home_.write("My Shop!/new.txt", "all");
+    home_.write("My Shop!/sub/b.txt", "mine\n");
+    home_.write("My Shop!/.git/index.lock", "");
+    killed(BegunWork::Kind::merge, record);
+    finish();
+    EXPECT_EQ(git({"status", "--porcelain"}), "M sub/b.txt");
+    EXPECT_FALSE(is_there(project() + "/.git/index.lock"));
 }
 
 }  // namespace
