@@ -328,95 +328,104 @@ void write_compactions(std::string& report) {
     }
 }
 
-void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents) {
-    constexpr size_t kMostTurns = 8;
-    static constexpr auto kEnds =
-        enum_words<TurnEnd::Outcome>({{TurnEnd::Outcome::completed, "completed"},
-                                      {TurnEnd::Outcome::interrupted, "interrupted"},
-                                      {TurnEnd::Outcome::failed, "failed"},
-                                      {TurnEnd::Outcome::paused, "paused"}});
+namespace {
+
+struct Subagents {
+    std::vector<RecentPrompt> prompts = recent_prompts();
+    std::vector<RecentCall> calls = tool_history().recent;
+};
+
+void write_counts(std::string& report, const Subagents& all, size_t open) {
+    std::set<uint64_t> unmatched;  // of calls whose turns are forgotten
+    for (const RecentCall& call : all.calls)
+        if (const uint64_t number = subagent_number(call.session);
+            number && !contains(all.prompts, number, &RecentPrompt::subagent))
+            unmatched.insert(number);
+    ReportLine line(report, "subagents");
+    line.count("open", open)
+        .count("turns_retained", all.prompts.size())
+        .count("turns_total", all.prompts.empty() ? 0 : all.prompts.back().number);
+    if (unmatched.empty()) return;
+    line.out.key("unmatched_subagent_ids").begin_array();
+    for (const uint64_t number : unmatched) line.out.value(number);
+    line.out.end_array();
+}
+
+void write_agent(ReportLine& line, const ReportedAgent& agent) {
     static constexpr auto kActivities =
         enum_table<MemberState, std::string_view>({{MemberState::waiting_for_approval, "awaiting_approval"},
                                                    {MemberState::waiting_for_answer, "running"},
                                                    {MemberState::working, "running"},
                                                    {MemberState::interrupted, "interrupted"},
                                                    {MemberState::idle, "idle"}});
-    const std::vector<RecentPrompt> prompts = recent_prompts();
-    const std::vector<RecentCall> calls = tool_history().recent;
-    {
-        std::set<uint64_t> unmatched;  // of calls whose turns are forgotten
-        for (const RecentCall& call : calls)
-            if (const uint64_t number = subagent_number(call.session);
-                number && !contains(prompts, number, &RecentPrompt::subagent))
-                unmatched.insert(number);
-        ReportLine line(report, "subagents");
-        line.count("open", agents.size())
-            .count("turns_retained", prompts.size())
-            .count("turns_total", prompts.empty() ? 0 : prompts.back().number);
-        if (!unmatched.empty()) {
-            line.out.key("unmatched_subagent_ids").begin_array();
-            for (const uint64_t number : unmatched) line.out.value(number);
-            line.out.end_array();
-        }
-    }
+    line.plain("profile", agent.profile.empty() ? "main" : std::string_view(agent.profile))
+        .plain("state", agent.state);
+    line.plain("activity", agent.member ? kActivities[agent.member->state] : "unknown");
+    line.plain("last_outcome", !agent.member           ? "unknown"
+                               : agent.member->outcome ? word(*agent.member->outcome)
+                                                       : "none");
+    line.some("model", agent.model.model).some("effort", agent.model.effort);
+    line.capped("title", agent.title).capped("status", agent.status);
+}
 
-    auto write = [&](const std::string& session, const ReportedAgent* agent) {
-        std::vector<const RecentPrompt*> its;
-        for (auto prompt = prompts.rbegin(); prompt != prompts.rend(); ++prompt)
-            if (prompt->session == session) its.push_back(&*prompt);
-        {
-            ReportLine line(report, "subagent");
-            line.count("open", agent != nullptr);
-            if (agent) line.some("name", agent->name);
-            line.plain("session_id", session);
-            if (agent) {
-                line.plain("profile", agent->profile.empty() ? "main" : std::string_view(agent->profile))
-                    .plain("state", agent->state);
-                line.plain("activity", agent->member ? kActivities[agent->member->state] : "unknown");
-                line.plain("last_outcome", !agent->member           ? "unknown"
-                                           : agent->member->outcome ? word(*agent->member->outcome)
-                                                                    : "none");
-                line.some("model", agent->model.model).some("effort", agent->model.effort);
-                line.capped("title", agent->title).capped("status", agent->status);
-            }
-            if (!its.empty()) line.masked("task", its[0]->preview).count("task_bytes", its[0]->bytes);
-            line.count("turns_retained", its.size());
-            if (its.size() > kMostTurns) line.count("turns_omitted", its.size() - kMostTurns);
-            size_t made = 0, troubled = 0;
-            for (const RecentCall& call : calls) {
-                if (call.session != session) continue;
-                ++made;
-                troubled += call.outcome != CallOutcome::succeeded;
-            }
-            line.out.key("tool_calls")
-                .begin_object()
-                .member("retained", made)
-                .member("not_succeeded", troubled)
-                .end_object();
+void write_turn(std::string& report, const RecentPrompt& prompt) {
+    static constexpr auto kEnds =
+        enum_words<TurnEnd::Outcome>({{TurnEnd::Outcome::completed, "completed"},
+                                      {TurnEnd::Outcome::interrupted, "interrupted"},
+                                      {TurnEnd::Outcome::failed, "failed"},
+                                      {TurnEnd::Outcome::paused, "paused"}});
+    ReportLine line(report, "subagent_turn");
+    line.plain("session_id", prompt.session);
+    write_source(line, prompt.subagent != 0, prompt.subagent);
+    line.plain("outcome", prompt.ended_at_ms ? kEnds[prompt.outcome] : "running");
+    line.some("model", prompt.model).some("effort", prompt.effort).time("started_at", prompt.started_at_ms);
+    if (prompt.ended_at_ms)
+        line.count("duration_ms", std::max<int64_t>(prompt.ended_at_ms - prompt.started_at_ms, 0));
+}
+
+// `agent`: null where it is closed.
+void write_session(std::string& report, const Subagents& all, const std::string& session,
+                   const ReportedAgent* agent) {
+    constexpr size_t kMostTurns = 8;
+    std::vector<const RecentPrompt*> its;  // the newest first
+    for (auto prompt = all.prompts.rbegin(); prompt != all.prompts.rend(); ++prompt)
+        if (prompt->session == session) its.push_back(&*prompt);
+    {
+        ReportLine line(report, "subagent");
+        line.count("open", agent != nullptr);
+        if (agent) line.some("name", agent->name);
+        line.plain("session_id", session);
+        if (agent) write_agent(line, *agent);
+        if (!its.empty()) line.masked("task", its[0]->preview).count("task_bytes", its[0]->bytes);
+        line.count("turns_retained", its.size());
+        if (its.size() > kMostTurns) line.count("turns_omitted", its.size() - kMostTurns);
+        size_t made = 0, troubled = 0;
+        for (const RecentCall& call : all.calls) {
+            if (call.session != session) continue;
+            ++made;
+            troubled += call.outcome != CallOutcome::succeeded;
         }
-        for (size_t i = 0; i < std::min(its.size(), kMostTurns); ++i) {
-            const RecentPrompt& prompt = *its[i];
-            ReportLine line(report, "subagent_turn");
-            line.plain("session_id", session);
-            write_source(line, prompt.subagent != 0, prompt.subagent);
-            line.plain("outcome", prompt.ended_at_ms ? kEnds[prompt.outcome] : "running");
-            line.some("model", prompt.model)
-                .some("effort", prompt.effort)
-                .time("started_at", prompt.started_at_ms);
-            if (prompt.ended_at_ms)
-                line.count("duration_ms", std::max<int64_t>(prompt.ended_at_ms - prompt.started_at_ms, 0));
-        }
-    };
-    std::vector<std::string> told;
+        line.out.key("tool_calls")
+            .begin_object()
+            .member("retained", made)
+            .member("not_succeeded", troubled)
+            .end_object();
+    }
+    for (size_t i = 0; i < std::min(its.size(), kMostTurns); ++i) write_turn(report, *its[i]);
+}
+
+}  // namespace
+
+void write_prompts(std::string& report, const std::vector<ReportedAgent>& agents) {
+    const Subagents all;
+    write_counts(report, all, agents.size());
+    std::set<std::string> told;
     for (const ReportedAgent& agent : agents) {
-        told.push_back(agent.session_id);
-        write(agent.session_id, &agent);
+        told.insert(agent.session_id);
+        write_session(report, all, agent.session_id, &agent);
     }
-    for (auto prompt = prompts.rbegin(); prompt != prompts.rend(); ++prompt) {
-        if (contains(told, prompt->session)) continue;
-        told.push_back(prompt->session);
-        write(prompt->session, nullptr);
-    }
+    for (auto prompt = all.prompts.rbegin(); prompt != all.prompts.rend(); ++prompt)
+        if (told.insert(prompt->session).second) write_session(report, all, prompt->session, nullptr);
 }
 
 // Why a list of models didn't come, in the words of reports.
