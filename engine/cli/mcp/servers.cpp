@@ -112,6 +112,66 @@ std::string_view summary_line(std::string_view description) {
     return trim(trim(description).substr(0, trim(description).find('\n')));
 }
 
+using ToolSummaries = std::vector<std::pair<std::string, std::string>>;  // names and first words
+
+std::string described_json(const Context& context, const ServerState& server, const ToolSummaries& tools) {
+    const bool remote = server.entry.transport != Transport::stdio;
+    std::string text;
+    json::Writer out(text);
+    out.begin_object();
+    write_server(out, server, context);
+    write_or_null(out, "version", server.status.version);
+    write_or_null(out, "url", remote ? server.entry.target : "");
+    write_or_null(out, "command", remote ? "" : server.entry.target);
+    out.key("tools").begin_array();
+    for (const auto& [tool, summary] : tools) {
+        out.begin_object().member("name", tool);
+        write_or_null(out, "description", summary);
+        out.end_object();
+    }
+    out.end_array().end_object();
+    return text + "\n";
+}
+
+std::string tool_list_text(const ServerStatus& status) {
+    const std::string_view kind = status.list_failure.contains("HTTP") ? "unavailable" : "refused";
+    const size_t older = status.tools ? status.tools->tools.size() : 0;
+    if (older == 0) return fmt::format("{}: {}", kind, status.list_failure);
+    return fmt::format("newer list {}: {}. zelk still uses the older list of {} tool{}.", kind,
+                       status.list_failure, older, older == 1 ? "" : "s");
+}
+
+std::string described(const Context& context, const ServerState& server, const ToolSummaries& tools) {
+    const ServerEntry& entry = server.entry;
+    const ServerStatus& status = server.status;
+    std::string text = shown(entry.name) + "\n";
+    auto line = [&](std::string_view label, std::string_view value) {
+        if (!value.empty()) text += fmt::format("  {:<9}  {}\n", label, value);
+    };
+    line("status", status_phrase(server));
+    if (!status.list_failure.empty()) line("tool list", tool_list_text(status));
+    if (status.tools) line("left out", left_out_phrase(*status.tools));
+    line("version", shown(status.version));
+    line("transport", transport_text(entry.transport));
+    // Whole where somebody may say yes to it next.
+    const bool waits = entry.held == Held::waiting_for_approval;
+    line(entry.transport == Transport::stdio ? "command" : "url",
+         waits ? whole_line(entry.target) : shown(entry.target));
+    for (const std::string& header : entry.sends) line("sends", whole_line(header));
+    line("source", source_text(entry));
+    line("error", shown(describe_error(status)));
+    if (status.needs_sign_in) line("next", fmt::format("{} login {}", context.prefix(), entry.name));
+    if (waits) line("next", fmt::format("{} approve {}", context.prefix(), entry.name));
+    if (!tools.empty()) line("tools", std::to_string(tools.size()));
+    size_t width = 0;
+    for (const auto& [tool, summary] : tools)
+        width = std::max(width, static_cast<size_t>(display_width(printable(tool))));
+    for (const auto& [tool, summary] : tools)
+        text += "    " +
+                (summary.empty() ? printable(tool) : padded(printable(tool), width) + shown(summary)) + "\n";
+    return text;
+}
+
 }  // namespace
 
 Result<int> run_list(const Context& context, bool json) {
@@ -171,67 +231,13 @@ Result<int> run_show(const Context& context, const std::string& name, bool json)
     }
     const ServerState server = servers->states()->front();
     const ServerStatus& status = server.status;
-    const bool remote = entry->transport != Transport::stdio;
-
-    std::vector<std::pair<std::string, std::string>> tools;
+    ToolSummaries tools;
     if (status.tools)
         for (const ListedTool& tool : status.tools->tools) {
             auto document = json::Document::parse(tool.text);
             tools.emplace_back(tool.name, document ? summary_line((*document)["description"].text()) : "");
         }
-    std::string text;
-    if (json) {
-        json::Writer out(text);
-        out.begin_object();
-        write_server(out, server, context);
-        write_or_null(out, "version", status.version);
-        write_or_null(out, "url", remote ? entry->target : "");
-        write_or_null(out, "command", remote ? "" : entry->target);
-        out.key("tools").begin_array();
-        for (const auto& [tool, summary] : tools) {
-            out.begin_object().member("name", tool);
-            write_or_null(out, "description", summary);
-            out.end_object();
-        }
-        out.end_array().end_object();
-        text += '\n';
-    } else {
-        auto line = [&](std::string_view label, std::string_view value) {
-            if (!value.empty()) text += fmt::format("  {:<9}  {}\n", label, value);
-        };
-        text = shown(name) + "\n";
-        line("status", status_phrase(server));
-        if (!status.list_failure.empty()) {
-            const std::string_view kind =
-                status.list_failure.find("HTTP") == std::string::npos ? "refused" : "unavailable";
-            const size_t older = status.tools ? status.tools->tools.size() : 0;
-            line("tool list",
-                 older ? fmt::format("newer list {}: {}. zelk still uses the older list of {} tool{}.", kind,
-                                     status.list_failure, older, older == 1 ? "" : "s")
-                       : fmt::format("{}: {}", kind, status.list_failure));
-        }
-        if (status.tools) line("left out", left_out_phrase(*status.tools));
-        line("version", shown(status.version));
-        line("transport", transport_text(entry->transport));
-        // Whole where somebody may say yes to it next.
-        const bool waits = entry->held == Held::waiting_for_approval;
-        line(remote ? "url" : "command", waits ? whole_line(entry->target) : shown(entry->target));
-        for (const std::string& header : entry->sends) line("sends", whole_line(header));
-        line("source", source_text(*entry));
-        line("error", shown(describe_error(status)));
-        if (status.needs_sign_in) line("next", fmt::format("{} login {}", context.prefix(), name));
-        if (entry->held == Held::waiting_for_approval)
-            line("next", fmt::format("{} approve {}", context.prefix(), name));
-        if (!tools.empty()) line("tools", std::to_string(tools.size()));
-        size_t width = 0;
-        for (const auto& [tool, summary] : tools)
-            width = std::max(width, static_cast<size_t>(display_width(printable(tool))));
-        for (const auto& [tool, summary] : tools)
-            text += "    " +
-                    (summary.empty() ? printable(tool) : padded(printable(tool), width) + shown(summary)) +
-                    "\n";
-    }
-    TRY(write_out(text));
+    TRY(write_out(json ? described_json(context, server, tools) : described(context, server, tools)));
     return status.phase == ServerPhase::ready && !status.needs_sign_in ? 0 : 1;
 }
 

@@ -209,6 +209,92 @@ string_view mode_word(bool light) { return light ? "light" : "dark"; }
 
 string hex(const Paint& paint) { return fmt::format("#{:02x}{:02x}{:02x}", paint.r, paint.g, paint.b); }
 
+// The theme that is set, and what shows for it.
+struct Shown {
+    Wish wish;
+    bool pinned{};  // to light or dark
+    string value, shown{};
+    string_view source = "reserved";
+    std::optional<string> file{}, mod{}, background{};
+    std::optional<bool> terminal{};  // whether it is light
+    bool light{};
+    std::vector<Complaint> complaints{};
+    size_t left_out{};
+};
+
+Shown look_at_theme(const config::LoadedSettings& settings) {
+    const Wish wish = wish_of(settings);
+    const NamedTheme& theme = wish.named;
+    Shown now{.wish = wish,
+              .pinned = wish.value == "light" || wish.value == "dark",
+              .value = shown_name(wish.value)};
+    const bool reserved = !reserved_word(wish.value).empty(), found = theme.outcome == Outcome::found;
+    now.shown = reserved || found ? now.value : "zelk";
+    if (found) {
+        now.source = theme.source == Source::file ? "file" : theme.source == Source::mod ? "mod" : "shipped";
+        if (!theme.file.empty()) now.file = printable(theme.file);
+        if (!theme.mod.empty()) now.mod = theme.mod;
+        if (theme.colours->background != Paint()) now.background = hex(theme.colours->background);
+        for (const Finding& finding : theme.findings.listed)
+            now.complaints.push_back(complaint_of(finding, now.file.value_or("")));
+        now.left_out = theme.findings.left_out;
+    } else if (!reserved && theme.outcome == Outcome::other_mode) {
+        now.complaints.push_back({.error = false,
+                                  .why = fmt::format("{} has no {} theme, so zelk uses its own colors",
+                                                     now.value, mode_word(wish.light.value_or(false)))});
+    } else if (!reserved) {
+        Complaint why{.why = unusable_text(wish.value, wish.from == Wish::From::environment, theme)};
+        if (theme.outcome == Outcome::problem && theme.source == Source::file) why.file = theme.file;
+        now.complaints.push_back(std::move(why));
+    }
+    now.terminal = now.pinned ? wish.value == "light" : wish.light;
+    now.light = found ? theme.colours->light : now.terminal.value_or(false);
+    return now;
+}
+
+string as_text(const Shown& now) {
+    static constexpr string_view kFrom[] = {", the default", ", from ZELK_THEME", ", from settings.json",
+                                            ", from this workspace in settings.json"};
+    string text = fmt::format("theme     {}{}\nshows     {}", cut_end(now.value, 128),
+                              kFrom[size_t(now.wish.from)], cut_end(now.shown, 128));
+    if (now.file)
+        text += ", " + cut_end(*now.file, kMostWhy);
+    else if (now.mod)
+        text += ", from mod " + cut_end(*now.mod, 128);
+    text += fmt::format("\nmode      {}", mode_word(now.light));
+    if (now.background) text += ", with background " + *now.background;
+    text += "\nterminal  ";
+    text += !now.terminal ? "unknown: nothing says whether it is light or dark, so zelk shows dark colors"
+                          : fmt::format("{}, {}", mode_word(*now.terminal),
+                                        now.pinned ? "fixed by the theme value" : "from COLORFGBG");
+    text += '\n';
+    for (const Complaint& one : now.complaints)
+        text += (one.error ? "problem   " : "note      ") + line_of(one) + '\n';
+    if (now.left_out) text += fmt::format("note      and {} more\n", now.left_out);
+    return text;
+}
+
+string as_json(const Shown& now) {
+    static constexpr string_view kOrigins[] = {"default", "env", "global", "workspace"};
+    string text;
+    json::Writer out(text);
+    out.begin_object().member("kind", "theme").member("value", now.value);
+    out.member("origin", kOrigins[size_t(now.wish.from)]);
+    if (now.wish.from == Wish::From::environment) out.member("variable", "ZELK_THEME");
+    out.member("shown", now.shown).member("source", now.source);
+    member(out, "file", now.file);
+    member(out, "mod", now.mod);
+    out.member("mode", mode_word(now.light));
+    member(out, "background", now.background);
+    member(out, "terminal_mode",
+           now.terminal ? std::optional(string(mode_word(*now.terminal))) : std::nullopt);
+    out.member("terminal_mode_from", now.pinned ? "pin" : now.terminal ? "colorfgbg" : "unknown");
+    out.member("left_out", now.left_out).key("problems").begin_array();
+    for (const Complaint& one : now.complaints) write(out, one);
+    out.end_array().end_object();
+    return text;
+}
+
 }  // namespace
 
 Report check(const string& target, bool json) {
@@ -289,76 +375,8 @@ Report list(const config::LoadedSettings& settings, bool json) {
 }
 
 Report show(const config::LoadedSettings& settings, bool json) {
-    using From = Wish::From;
-    const Wish wish = wish_of(settings);
-    const NamedTheme& theme = wish.named;
-    const bool reserved = !reserved_word(wish.value).empty(), found = theme.outcome == Outcome::found;
-    const bool pinned = wish.value == "light" || wish.value == "dark";
-    const string value = shown_name(wish.value);
-    string shown = reserved || found ? value : "zelk";
-    string_view source = "reserved";
-    std::optional<string> file, mod, background;
-    std::vector<Complaint> complaints;
-    size_t left_out = 0;
-    if (found) {
-        source = theme.source == Source::file ? "file" : theme.source == Source::mod ? "mod" : "shipped";
-        if (!theme.file.empty()) file = printable(theme.file);
-        if (!theme.mod.empty()) mod = theme.mod;
-        if (theme.colours->background != Paint()) background = hex(theme.colours->background);
-        for (const Finding& finding : theme.findings.listed)
-            complaints.push_back(complaint_of(finding, file.value_or("")));
-        left_out = theme.findings.left_out;
-    } else if (!reserved && theme.outcome == Outcome::other_mode) {
-        complaints.push_back({.error = false,
-                              .why = fmt::format("{} has no {} theme, so zelk uses its own colors", value,
-                                                 mode_word(wish.light.value_or(false)))});
-    } else if (!reserved) {
-        Complaint why{.why = unusable_text(wish.value, wish.from == From::environment, theme)};
-        if (theme.outcome == Outcome::problem && theme.source == Source::file) why.file = theme.file;
-        complaints.push_back(std::move(why));
-    }
-    const std::optional<bool> terminal = pinned ? wish.value == "light" : wish.light;
-    const bool light = found ? theme.colours->light : terminal.value_or(false);
-
-    Report report;
-    if (!json) {
-        static constexpr string_view kFrom[] = {", the default", ", from ZELK_THEME", ", from settings.json",
-                                                ", from this workspace in settings.json"};
-        report.text = fmt::format("theme     {}{}\nshows     {}", cut_end(value, 128),
-                                  kFrom[size_t(wish.from)], cut_end(shown, 128));
-        if (file)
-            report.text += ", " + cut_end(*file, kMostWhy);
-        else if (mod)
-            report.text += ", from mod " + cut_end(*mod, 128);
-        report.text += fmt::format("\nmode      {}", mode_word(light));
-        if (background) report.text += ", with background " + *background;
-        report.text += "\nterminal  ";
-        report.text += !terminal
-                           ? "unknown: nothing says whether it is light or dark, so zelk shows dark colors"
-                           : fmt::format("{}, {}", mode_word(*terminal),
-                                         pinned ? "fixed by the theme value" : "from COLORFGBG");
-        report.text += '\n';
-        for (const Complaint& one : complaints)
-            report.text += (one.error ? "problem   " : "note      ") + line_of(one) + '\n';
-        if (left_out) report.text += fmt::format("note      and {} more\n", left_out);
-        return report;
-    }
-    static constexpr string_view kOrigins[] = {"default", "env", "global", "workspace"};
-    json::Writer out(report.text);
-    out.begin_object().member("kind", "theme").member("value", value);
-    out.member("origin", kOrigins[size_t(wish.from)]);
-    if (wish.from == From::environment) out.member("variable", "ZELK_THEME");
-    out.member("shown", shown).member("source", source);
-    member(out, "file", file);
-    member(out, "mod", mod);
-    out.member("mode", mode_word(light));
-    member(out, "background", background);
-    member(out, "terminal_mode", terminal ? std::optional(string(mode_word(*terminal))) : std::nullopt);
-    out.member("terminal_mode_from", pinned ? "pin" : terminal ? "colorfgbg" : "unknown");
-    out.member("left_out", left_out).key("problems").begin_array();
-    for (const Complaint& one : complaints) write(out, one);
-    out.end_array().end_object();
-    return report;
+    const Shown now = look_at_theme(settings);
+    return {.text = json ? as_json(now) : as_text(now)};
 }
 
 string refusal(const string& value) {
