@@ -47,6 +47,39 @@ struct SliderState {
     float from = 0, to = 0, direction = 1;
     bool dragging = false, fresh = true;
     Box track;
+
+    // The pointer holds the thumb there, perhaps between two levels. `before`: what was chosen until now.
+    void follow(float at, int last, int before) {
+        const int index = static_cast<int>(std::lround(at));
+        drag = at;
+        pending = index;
+        if (index == before) return;
+        ++changes;
+        direction = index > before ? 1.f : -1.f;
+        if (index == last && last > 0)
+            pulse = top = Clock::now();
+        else
+            top.reset();
+    }
+    // The thumb goes to the level that it was let go at.
+    void settle(int target, int last) {
+        from = drag.value_or(static_cast<float>(target));
+        to = static_cast<float>(target);
+        settling = Clock::now();
+        drag.reset();
+        pending.reset();
+        if (last == 0 || target != last)
+            top.reset();
+        else if (!top)
+            top = Clock::now();
+    }
+    // Where the thumb stands, in levels: a spring that comes to rest.
+    float level(int selected, int last) const {
+        if (drag) return std::clamp(*drag, 0.f, static_cast<float>(last));
+        const float settled = since(settling, kSettles), t = settled / kSettles;
+        if (settled >= kSettles) return static_cast<float>(selected);
+        return from + (to - from) * (1 - std::exp(-7.5f * t) * std::cos(9.5f * t));
+    }
 };
 
 // What glows behind the thumb while the highest level is chosen: a trail, sparks on a grid of 3 pixels, and a
@@ -118,6 +151,36 @@ private:
     }
 };
 
+// It rolls in from the side that the thumb goes to.
+Element rolling_name(const EffortSlider& slider, const SliderState& state, size_t selected, Colour colour) {
+    std::string name;
+    if (selected < slider.levels.size()) {
+        const EffortLevel& shown = slider.levels[selected];
+        name = effort_name(shown.label.empty() ? shown.value : shown.label);
+    }
+    return text(std::move(name))
+        .weight(Weight::semibold)
+        .colour(colour)
+        .animate({.name = "effort-roll-" + slider.id + "-" + std::to_string(state.changes),
+                  .seconds = 0.165f,
+                  .easing = ease_out_quint,
+                  .change = [direction = state.direction](Look& look, float p) {
+                      look.shift_y = (1 - p) * 6 * direction;
+                      look.opacity = 0.25f + 0.75f * p;
+                  }});
+}
+
+// `centre` is its place on a track of that width; `pulse` as since() tells it.
+Element thumb_of(const SliderState& state, float centre, float width, float pulse) {
+    const float beat = unit(pulse / 0.35f);
+    const float bounce =
+        pulse < kPulses ? 1 + (1 - beat) * std::sin(std::numbers::pi_v<float> * beat) * 0.14f : 1;
+    const float high = std::min((state.dragging ? 14.5f : 16.f) * (1 + (bounce - 1) * 0.5f), kHeight);
+    const float wide = (state.dragging ? 10.5f : 12.f) * bounce;
+    const float left = std::clamp(centre - wide / 2, 0.f, std::max(width - wide, 0.f));
+    return row().absolute(left, (kHeight - high) / 2).size(wide, high).radius(4.5f).fill(kWhite);
+}
+
 }  // namespace
 
 std::string effort_name(std::string_view label) {
@@ -151,77 +214,33 @@ Element effort_slider(EffortSlider slider, const Context& cx) {
                         : width / 2;
     };
 
-    float settled = since(state.settling, kSettles), pulse = since(state.pulse, kPulses);
-    bool pulsing = pulse < kPulses;
-    float level = static_cast<float>(selected);
-    if (state.drag) {
-        level = std::clamp(*state.drag, 0.f, static_cast<float>(last));
-    } else if (settled < kSettles) {  // a spring that comes to rest
-        float t = settled / kSettles;
-        level = state.from + (state.to - state.from) * (1 - std::exp(-7.5f * t) * std::cos(9.5f * t));
-    }
-    if ((at_top || settled < kSettles || pulsing) && cx.motion()) cx.next_frame();
+    const float pulse = since(state.pulse, kPulses);
+    const bool settles = since(state.settling, kSettles) < kSettles, pulses = pulse < kPulses;
+    const float centre = place(state.level(selected, last));
+    if ((at_top || settles || pulses) && cx.motion()) cx.next_frame();
 
     // The handlers. `state` lives as long as this slider is drawn, and so do they.
-    auto pointed = [&state, last](const PointerEvent& event) {
-        if (last < 1 || state.track.width <= 2 * kEnd) return 0.f;
-        return unit((event.at.x - state.track.x - kEnd) / (state.track.width - 2 * kEnd)) *
-               static_cast<float>(last);
-    };
-    auto follow = [&state, pointed, last, current](const PointerEvent& event) {
-        float at = pointed(event);
-        int index = static_cast<int>(std::lround(at)), before = state.pending.value_or(current);
-        state.drag = at;
-        if (index != before) {
-            ++state.changes;
-            state.direction = index > before ? 1.f : -1.f;
-            if (index == last && last > 0)
-                state.pulse = state.top = Clock::now();
-            else
-                state.top.reset();
-        }
-        state.pending = index;
+    auto follow = [&state, last, current](const PointerEvent& event) {
+        const float room = state.track.width - 2 * kEnd;
+        const float share = last < 1 || room <= 0 ? 0 : unit((event.at.x - state.track.x - kEnd) / room);
+        state.follow(share * static_cast<float>(last), last, state.pending.value_or(current));
         redraw();
     };
     auto let_go = [&state, last, current, levels = slider.levels, tell = slider.on_change](PointerEvent&) {
         if (!std::exchange(state.dragging, false)) return;
-        int target = state.pending.value_or(current);
-        state.from = state.drag.value_or(static_cast<float>(target));
-        state.to = static_cast<float>(target);
-        state.drag.reset();
-        state.settling = Clock::now();
-        bool chosen = state.pending.has_value();
-        state.pending.reset();
-        if (last > 0 && target == last) {
-            if (!state.top) state.top = Clock::now();
-        } else {
-            state.top.reset();
-        }
+        const auto chosen = state.pending;
+        state.settle(chosen.value_or(current), last);
         redraw();
-        if (chosen && tell && target < static_cast<int>(levels.size()))
-            tell(levels[static_cast<size_t>(target)].value);
+        if (chosen && tell && *chosen < static_cast<int>(levels.size()))
+            tell(levels[static_cast<size_t>(*chosen)].value);
     };
 
-    std::string name;
-    if (!slider.levels.empty()) {
-        const EffortLevel& shown = slider.levels[static_cast<size_t>(selected)];
-        name = effort_name(shown.label.empty() ? shown.value : shown.label);
-    }
-    Element rolling =
-        text(std::move(name)).weight(Weight::semibold).colour(at_top ? tones.energy : theme.text);
-    rolling =
-        std::move(rolling).animate({.name = "effort-roll-" + slider.id + "-" + std::to_string(state.changes),
-                                    .seconds = 0.165f,
-                                    .easing = ease_out_quint,
-                                    .change = [direction = state.direction](Look& look, float p) {
-                                        look.shift_y = (1 - p) * 6 * direction;
-                                        look.opacity = 0.25f + 0.75f * p;
-                                    }});
     Element header = row().align(Align::center).gap(5).clip().text_size(11.5f);
     header.add(text(std::move(slider.caption)).colour(theme.text_muted));
-    header.add(std::move(rolling));
+    header.add(
+        rolling_name(slider, state, static_cast<size_t>(selected), at_top ? tones.energy : theme.text));
 
-    Energy energy{{}, place(level), since(state.top, 1), pulsing ? pulse : -1, tones};
+    Energy energy{{}, centre, since(state.top, 1), pulses ? pulse : -1, tones};
     Element track = row()
                         .id("effort-track-" + slider.id)
                         .size(width, kHeight)
@@ -259,12 +278,7 @@ Element effort_slider(EffortSlider slider, const Context& cx) {
                       .radius(1)
                       .fill(tones.ink.faded(opacity)));
     }
-    float beat = unit(pulse / 0.35f);
-    float bounce = pulsing ? 1 + (1 - beat) * std::sin(std::numbers::pi_v<float> * beat) * 0.14f : 1;
-    float high = std::min((state.dragging ? 14.5f : 16.f) * (1 + (bounce - 1) * 0.5f), kHeight);
-    float wide = (state.dragging ? 10.5f : 12.f) * bounce;
-    float left = std::clamp(place(level) - wide / 2, 0.f, std::max(width - wide, 0.f));
-    Element thumb = row().absolute(left, (kHeight - high) / 2).size(wide, high).radius(4.5f).fill(kWhite);
+    Element thumb = thumb_of(state, centre, width, pulse);
     if (at_top)
         thumb = std::move(thumb).border(1, tones.energy.faded(0.6f));
     else if (!theme.dark)
