@@ -146,6 +146,30 @@ Element delegated(const Delegation& delegation, const std::string& result, const
     return all;
 }
 
+using Calls = std::vector<const ToolCallItem*>;
+
+bool is_on_desktop(const ToolCallItem* call) { return call->name == "computer_use"; }
+bool is_all_on_desktop(const Calls& calls) { return std::ranges::all_of(calls, is_on_desktop); }
+
+// What a run of calls has done, in a line.
+std::string work_summary(const Calls& calls) {
+    const std::string count = std::to_string(calls.size());
+    if (is_all_on_desktop(calls)) return translate("Desktop activity · {n} actions", {{"n", count}});
+    const bool only_commands = std::ranges::all_of(
+        calls, [](const ToolCallItem* call) { return call->kind == "execute" && !is_on_desktop(call); });
+    return only_commands ? translate("Command activity · {n} commands", {{"n", count}})
+                         : translate("Tool activity · {n} actions", {{"n", count}});
+}
+std::string search_summary(const Calls& calls) {
+    const auto reads = static_cast<size_t>(std::ranges::count(calls, "read", &ToolCallItem::kind));
+    const size_t searches = calls.size() - reads;
+    if (searches == 0) return translate_count(reads, "Read 1 file"_t, "Read {n} files"_t);
+    if (reads == 0) return translate_count(searches, "Searched 1 time"_t, "Searched {n} times"_t);
+    return translate("Explored {files} and {searches}",
+                     {{"files", translate_count(reads, "1 file"_t, "{n} files"_t)},
+                      {"searches", translate_count(searches, "1 search"_t, "{n} searches"_t)}});
+}
+
 }  // namespace
 
 Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
@@ -219,7 +243,7 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
 
 Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const TranscriptGroup& group) {
     const Theme& theme = cx.theme();
-    std::vector<const ToolCallItem*> calls;
+    Calls calls;
     for (size_t item : group.items) calls.push_back(&std::get<ToolCallItem>(thread.items[item]));
     const bool exploring = group.kind == TranscriptGroup::exploration;
     if (!exploring && calls.size() == 1) return tool_card(window, cx, *calls[0]);
@@ -231,9 +255,9 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
     const std::string& first = calls[0]->id;
     const std::string key = (exploring ? "ex-" : "rn-") + first;
     const bool open = window.memory.of<ChatMemory>().is_open(key);
-    const auto on_desktop = std::ranges::count(calls, "computer_use", &ToolCallItem::name);
-    const bool all_on_desktop = on_desktop == std::ssize(calls);
-    const std::string_view icon = exploring ? "explore" : all_on_desktop ? "desktop-action" : "terminal";
+    const std::string_view icon = exploring                  ? "explore"
+                                  : is_all_on_desktop(calls) ? "desktop-action"
+                                                             : "terminal";
 
     Element header = fold_header((exploring ? "exg-" : "rng-") + first, key, cx);
     if (live) {
@@ -249,31 +273,11 @@ Element tool_run(MainWindow& window, Cx& cx, const ThreadState& thread, const Tr
                        .text_size(12, 21)
                        .colour(theme.text_soft));
     } else {
-        const auto count = [](size_t n) { return std::to_string(n); };
-        std::string summary;
-        if (!exploring) {
-            summary = translate("Tool activity · {n} actions", {{"n", count(calls.size())}});
-            if (all_on_desktop)
-                summary = translate("Desktop activity · {n} actions", {{"n", count(calls.size())}});
-            else if (on_desktop == 0 && std::ranges::all_of(calls, [](const ToolCallItem* call) {
-                         return call->kind == "execute";
-                     }))
-                summary = translate("Command activity · {n} commands", {{"n", count(calls.size())}});
-        } else {
-            auto reads = static_cast<size_t>(std::ranges::count(calls, "read", &ToolCallItem::kind));
-            size_t searches = calls.size() - reads;
-            if (searches == 0)
-                summary = translate_count(reads, "Read 1 file"_t, "Read {n} files"_t);
-            else if (reads == 0)
-                summary = translate_count(searches, "Searched 1 time"_t, "Searched {n} times"_t);
-            else
-                summary =
-                    translate("Explored {files} and {searches}",
-                              {{"files", translate_count(reads, "1 file"_t, "{n} files"_t)},
-                               {"searches", translate_count(searches, "1 search"_t, "{n} searches"_t)}});
-        }
         header.add(ui::icon(icon, 14, failed && !exploring ? theme.red : theme.text_faint));
-        header.add(ui::text(std::move(summary)).ellipsis().text_size(13, 21).colour(theme.text_muted));
+        header.add(ui::text(exploring ? search_summary(calls) : work_summary(calls))
+                       .ellipsis()
+                       .text_size(13, 21)
+                       .colour(theme.text_muted));
     }
     header.add(chevron(open, theme));
     Element run = ui::column().gap(4).child(std::move(header));
