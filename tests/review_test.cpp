@@ -223,6 +223,9 @@ TEST_F(SafetyReview, IsTheSameInTheTerminalAndForEditors) {
     EXPECT_TRUE(terminal.shows("This can't be undone. Look at what is there first."));
     EXPECT_TRUE(terminal.shows("(↑"));  // the turn went on to its end
     EXPECT_TRUE(is_there("build/kept.txt"));
+    terminal.resize(50, 24);
+    EXPECT_TRUE(terminal.shows("what is\n  there first.\n")) << terminal.screen();
+    terminal.resize(100, 24);
     // Where there is no valid answer, the person decides.
     way = "text";
     terminal.type("run rm -rf  build\r");

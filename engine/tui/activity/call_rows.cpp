@@ -561,8 +561,10 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
     for (const Span& span : header) append(first, span.text, span.style, span.link);
     rows.push_back(fit_line(std::move(first), look.columns));
     auto add_reason = [&](const std::string& reason, std::string_view before) {
+        const Line mark = fit_line({{std::string(before), quiet(theme.dim), {}}}, look.columns - 1);
         if (!reason.empty())
-            rows.push_back(fit_line({{std::string(before) + reason, quiet(theme.dim), {}}}, look.columns));
+            wrap({{reason, quiet(theme.dim), {}}}, {.columns = look.columns, .first = mark, .rest = mark},
+                 rows);
     };
     add_reason(row.reason, "  ");
     if (look.collapsed) return;

@@ -204,11 +204,12 @@ std::vector<Line> ApprovalCard::question_rows(int columns, const Theme& theme, b
     const std::string question = approval_question(request_.action);
     if (!change()) return indented({{question, bold(theme.text), {}}}, columns);
     const std::string path = printable(change()->preview ? change()->preview->path : change()->path);
-    const int room = columns - 2 - 5 - display_width(question);
-    Line row{{"  ", {}, {}}};
-    if (names_file && room >= 8) append(row, end_of(path, room) + "  ·  ", bold(theme.text));
-    append(row, question, bold(theme.text));
-    return {fit_line(std::move(row), columns)};
+    const std::string both = path + "  ·  " + question;
+    if (!names_file) return indented({{question, bold(theme.text), {}}}, columns);
+    if (display_width(both) + 2 <= columns) return indented({{both, bold(theme.text), {}}}, columns);
+    std::vector<Line> rows = indented({{path, bold(theme.text), {}}}, columns);
+    move_into(rows, indented({{question, bold(theme.text), {}}}, columns));
+    return rows;
 }
 
 std::vector<Line> ApprovalCard::reason_rows(int columns, const Theme& theme) const {

@@ -76,6 +76,14 @@ TEST(ApprovalCard, TellsOnceThatANoteIsFull) {
     EXPECT_TRUE(refused(typed("b")));
 }
 
+TEST(ApprovalCard, NamesTheWholeFileInANarrowTerminal) {
+    policy::ApprovalRequest request;
+    request.action.detail = policy::FileMutation{.path = "some/deep/folder/with_a_long_name.txt"};
+    const std::string shown =
+        text_of(ApprovalCard(std::move(request)).view({40, 24}, 20, built_in_theme(true)).rows);
+    EXPECT_TRUE(shown.contains("  some/deep/folder/with_a_long_name.txt\n  Apply this change?\n")) << shown;
+}
+
 TEST(ApprovalCard, ShowsAllOfAFileChangeOnItsOwnScreen) {
     auto change = std::make_shared<CommittedFilePresentation>();
     change->path = "src/a.c";

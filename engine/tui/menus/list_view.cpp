@@ -282,14 +282,6 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
     auto say = [&](std::string_view text) {
         lines.push_back({{std::string(kIndent, ' '), {}, {}}, {one_line(text, room), theme.dim, {}}});
     };
-    if (shown_.empty()) {
-        say(items_.empty() || words_.not_found.empty() ? words_.none : words_.not_found);
-        if (!words_.note.empty() && rows > 2) {
-            lines.emplace_back();
-            say(words_.note);
-        }
-        return lines;
-    }
     // Where there is room, all of the note shows.
     std::vector<Line> notes;
     if (!words_.note.empty() && rows > 1) {
@@ -297,6 +289,13 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
         wrap({{words_.note, theme.dim, {}}}, {.columns = columns, .first = indent, .rest = indent}, notes);
         if (static_cast<size_t>(rows) < shown_.size() + notes.size() + 1)
             notes = {{indent[0], {one_line(words_.note, room), theme.dim, {}}}};
+    }
+    if (shown_.empty()) {
+        say(items_.empty() || words_.not_found.empty() ? words_.none : words_.not_found);
+        if (notes.empty() || rows <= 2) return lines;
+        lines.emplace_back();
+        std::ranges::move(notes, std::back_inserter(lines));
+        return lines;
     }
     const int note = static_cast<int>(notes.size());
     const bool apart = note && static_cast<size_t>(rows - note) > shown_.size();

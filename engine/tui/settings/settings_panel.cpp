@@ -28,7 +28,9 @@ ListView::Item item_of(Face& face, const SettingRow& row) {
     ListView::Item item{.name = std::string(row.name), .group = std::string(row.group)};
     const std::string now = row.now(face);
     ListView::Cell cell{.text = {}, .searched = true, .whole = true};
-    for (const std::string& choice : row.choices(face)) {
+    constexpr int kLeastForAll = 56;  // else the choices leave no room for what they are about
+    const bool narrow = face.screen.size().columns < kLeastForAll;
+    for (const std::string& choice : narrow ? std::vector<std::string>() : row.choices(face)) {
         if (!cell.text.empty()) cell.text += "  ";
         if (choice == now) {
             cell.marked_at = cell.text.size();
