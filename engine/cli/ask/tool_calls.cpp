@@ -7,6 +7,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
+#include "engine/conversation/refusal.h"
 #include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/wording/call_subject.h"
 #include "engine/tools/wording/outcomes.h"
@@ -97,7 +98,7 @@ void ToolCalls::tell_held(const agent::ToolActivity& activity) {
     const auto why = tools::recorded_refusal(activity.result->output);
     if (why != review_caution && why != review_evidence_incomplete) return;
     const tools::CallSubject about = tools::subject_of(activity.call);
-    const std::string advice = tools::review_advice(activity.result->output);
+    const std::string advice = conversation::review_advice(activity.result->output);
     const bool is_command = about.kind == CallKind::command && !about.text.empty();
     output_.line("zelk ask: held action: " +
                  printable(redact_secrets(is_command ? about.text : activity.title)));

@@ -48,12 +48,6 @@ std::optional<policy::PermissionOutcome> recorded_refusal(const std::string& out
     return std::nullopt;
 }
 
-std::string review_advice(const std::string& output) {
-    if (!output.starts_with(R"({"error":{"type":"tool_review_held")")) return {};
-    const auto document = json::Document::parse(output);
-    return document ? std::string((*document)["error"]["advice"].text()) : std::string();
-}
-
 bool was_not_executed(const ToolResult& result) {
     constexpr std::string_view kTexts[] = {
         "Not executed",

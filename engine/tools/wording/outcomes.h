@@ -20,8 +20,6 @@ std::string_view subagent_failure_word(const std::string& output);
 
 // Why a call was held or denied, from what the model was told; nothing for any other result.
 std::optional<policy::PermissionOutcome> recorded_refusal(const std::string& output);
-// What the safety review said of a call that it held; empty for any other result.
-std::string review_advice(const std::string& output);
 // It never ran, as what it was prepared for had changed, or the turn was over.
 bool was_not_executed(const ToolResult& result);
 // Its turn ended while it ran. A command may have left what it had printed.

@@ -243,7 +243,7 @@ static Headline headline(const ToolCard& card, std::string_view where) {
         // A whole sentence stands for itself.
         if (card.text.contains(card.call.name)) line.subject.clear();
         if (card.stage == Stage::denied && card.result) {
-            line.reason = one_line(tools::review_advice(card.result->output), kMostAdvice);
+            line.reason = one_line(conversation::review_advice(card.result->output), kMostAdvice);
             if (is_held_command(card)) line.verb = "Held";
         }
         return line;
@@ -422,7 +422,7 @@ void tool_rows(const ToolCard& card, size_t piece, std::string_view time, int co
         detail_row(is_command(card.call) ? "… full output unavailable" : "Full saved result unavailable.",
                    columns, theme, rows);
     if (!result || !card.output.empty()) return;
-    const std::string advice = tools::review_advice(result->output);
+    const std::string advice = conversation::review_advice(result->output);
     if (!advice.empty()) return answer(advice);
     const std::string_view text = answer_text(card);
     answer(text.substr(piece_start(text, piece)));
