@@ -7,13 +7,13 @@
 #include <optional>
 #include <utility>
 
-#include "app/markdown/math_text.h"
 #include "app/markdown/notes_and_terms.h"
 #include "base/contains.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/code_language.h"
 #include "base/text/cut.h"
+#include "base/text/formula.h"
 #include "base/text/named_character.h"
 #include "base/text/number.h"
 #include "base/text/punctuation.h"
@@ -44,42 +44,50 @@ constexpr AlertMarker kAlertMarkers[] = {{"[!NOTE]", "note"},
                                          {"[!WARNING]", "warning"},
                                          {"[!CAUTION]", "caution"}};
 
-// The parser takes any two dollar signs for a formula's. This stands for one that is none, as in "$5 and $10"
-// and "$HOME/$USER"; it is no character, so no text has it.
-constexpr std::string_view kDollar = "\ufdd3";
+// The parser takes any two dollar signs for a formula's, and knows no other signs of one. Characters that no
+// text has say what they were, for code and for what turns out to be none.
+struct Disguise {
+    std::string_view shown, written, plain;
+};
+constexpr Disguise kDisguises[] = {{"$$\ufdd4", "\\[", "["},
+                                   {"\ufdd5$$", "\\]", "]"},
+                                   {"$\ufdd6", "\\(", "("},
+                                   {"\ufdd7$", "\\)", ")"},
+                                   {"\ufdd3", "$", "$"}};  // as in "$5 and $10" and "$HOME/$USER"
+constexpr std::string_view kDisguised = "\xef\xb7";        // how all of them begin, and some letters
 
-std::string with_plain_dollars(std::string_view text) {
+std::string disguise(std::string_view text) {
+    const auto& [square, square_end, round, round_end, dollar] = kDisguises;
     std::string marked;
-    size_t done = 0, open = text.npos;
-    const auto mark = [&](size_t at) {
-        if (at == text.npos) return;
-        marked.append(text.substr(done, at - done)).append(kDollar);
-        done = at + 1;
+    size_t done = 0;
+    const auto put = [&](size_t at, std::string_view sign, size_t size) {
+        marked.append(text.substr(done, at - done)).append(sign);
+        done = at + size;
     };
-    for (size_t at = text.find('$'), end; at != text.npos; at = text.find('$', end)) {
-        end = std::min(text.find_first_not_of('$', at), text.size());
-        const char before = at > 0 ? text[at - 1] : ' ', after = end < text.size() ? text[end] : ' ';
-        if (before == '\\') continue;
-        const bool whole = is_letter_or_digit(before) || std::string_view(")]}").contains(before);
-        if (end - at == 1 && open != text.npos && !is_white_space(before) && !is_digit(after) &&
-            (whole || !is_letter(after)) && !text.substr(open, at - open).contains("\n\n")) {
-            open = text.npos;
+    for (size_t at = 0; (at = text.find_first_of("$\\", at)) != text.npos;) {
+        const bool is_dollar = text[at] == '$';
+        const auto formula = formula_at(text, at);
+        if (!formula) {
+            if (is_dollar) put(at, dollar.shown, 1);
+            at += is_dollar ? 1 : 2;
             continue;
         }
-        mark(std::exchange(open, text.npos));
-        if (end - at > 1) continue;  // a formula on its own lines
-        if (is_white_space(after) || is_letter_or_digit(before))
-            mark(at);
-        else
-            open = at;
+        if (!is_dollar) {
+            const size_t end = formula->end - 2;
+            put(at, (formula->apart ? square : round).shown, 2);
+            while ((at = text.find('$', at)) < end) put(at++, dollar.shown, 1);
+            put(end, (formula->apart ? square_end : round_end).shown, 2);
+        }
+        at = formula->end;
     }
-    mark(open);
     return marked.append(text.substr(done));
 }
 
-std::string with_dollars(std::string text) {
-    for (size_t at = 0; (at = text.find(kDollar, at)) != text.npos; ++at)
-        text.replace(at, kDollar.size(), "$");
+std::string undisguise(std::string text, std::string_view Disguise::* as) {
+    if (!text.contains(kDisguised)) return text;
+    for (const Disguise& sign : kDisguises)
+        for (size_t at = 0; (at = text.find(sign.shown, at)) != text.npos; at += (sign.*as).size())
+            text.replace(at, sign.shown.size(), sign.*as);
     return text;
 }
 
@@ -93,7 +101,7 @@ std::string decode(const MD_ATTRIBUTE& attribute) {
                                       : std::string();
         out += known.empty() ? part : known;
     }
-    return with_dollars(std::move(out));
+    return undisguise(std::move(out), &Disguise::plain);
 }
 
 // "<br>", without which the words on both sides would be one.
@@ -313,7 +321,9 @@ public:
                 append(part);
                 break;
             case MD_TEXT_BR: append("\n"); break;
-            case MD_TEXT_SOFTBR: append(as_typed ? "\n" : " "); break;
+            case MD_TEXT_SOFTBR:
+                if (!words_.text.empty()) append(as_typed ? "\n" : " ");  // else a block ended there
+                break;
             case MD_TEXT_NULLCHAR: append("\ufffd"); break;
             case MD_TEXT_ENTITY: {
                 const std::string known =
@@ -333,12 +343,13 @@ public:
                 else
                     append_with_notes(part);
                 break;
-            case MD_TEXT_LATEXMATH:  // a formula of its own is read as a whole, at its end
-                if (in_math_)
-                    append(part);
-                else
-                    append(math_text(part));
+            case MD_TEXT_LATEXMATH: {  // a formula of its own is read as a whole, at its end
+                std::string tex = undisguise(std::string(part), &Disguise::plain);
+                for (std::string_view mark : {"\ufdd4", "\ufdd5", "\ufdd6", "\ufdd7"})
+                    if (const size_t at = tex.find(mark); at != tex.npos) tex.erase(at, mark.size());
+                append(in_math_ ? tex : math_text(tex));
                 break;
+            }
             default: append(part); break;
         }
     }
@@ -477,8 +488,12 @@ private:
     void append(std::string_view part) {
         for (size_t at; (at = part.find(kWordEnd)) != part.npos; part.remove_prefix(at + kWordEnd.size()))
             append(part.substr(0, at));
-        for (size_t at; (at = part.find(kDollar)) != part.npos; part.remove_prefix(at + kDollar.size()))
-            append(part.substr(0, at)), append("$");
+        if (part.contains(kDisguised)) {
+            const bool code = in_code_ || (!styles_.empty() && styles_.back().code);
+            const std::string real =
+                undisguise(std::string(part), code ? &Disguise::written : &Disguise::plain);
+            if (real != part) return append(real);
+        }
         if (part.empty() || in_html_) return;
         if (!marks_.empty()) words_.text = std::exchange(marks_, {});
         size_t begin = words_.text.size();
@@ -541,7 +556,7 @@ private:
             part.remove_prefix(at);
             std::string_view address = part.substr(0, address_size(part));
             InlineStyle link = styles_.empty() ? InlineStyle{} : styles_.back();
-            link.link = with_dollars(std::string(address));
+            link.link = undisguise(std::string(address), &Disguise::plain);
             styles_.push_back(std::move(link));
             append(shorten_url(styles_.back().link));
             styles_.pop_back();
@@ -629,7 +644,7 @@ std::vector<MarkdownBlock> read_markdown(std::string_view text, bool as_typed) {
         reader.notes = std::move(marked.notes);
         reader.has_terms = text.contains(kTermMark);
     }
-    const std::string marked_signs = with_word_ends(with_plain_dollars(text));
+    const std::string marked_signs = with_word_ends(disguise(text));
     text = marked_signs;
     MD_PARSER parser{};
     parser.flags = MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;

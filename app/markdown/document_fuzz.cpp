@@ -2,7 +2,6 @@
 #include <string_view>
 
 #include "app/markdown/document.cpp"
-#include "app/markdown/math_text.cpp"
 #include "app/markdown/notes_and_terms.cpp"
 #include "tests/require.h"
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "app/markdown/math_text.h"
 #include "app/state/references.h"
+#include "base/text/formula.h"
 
 namespace zelk::app {
 namespace {
@@ -92,6 +92,11 @@ TEST(Markdown, ReadsDocuments) {
                   "<->/$e $d>"},
              Case{"O(n^2+m^2)", "p: O(n^2+m^2)"},
              Case{"so $\\alpha_i$ is", "p: so <i αᵢ> is"},
+             Case{"so \\(x_i * 2\\) ﷺ, \\(n\\):\n\\[ a^2 * b^2\n= c^2 \\]\nas `\\(x^2\\)` or `\\(` and `\\)`",
+                  "p: so <i xᵢ * 2> ﷺ, <i n>:  | math: a² * b² = c² | p: as <c \\(x^2\\)> or <c \\(> and <c "
+                  "\\)>"},
+             Case{"```\n\\[\nx^2\n\\] $a$\n```\nsome \\(see below\\), file\\(s\\), \\[x\\] [y](a\\(b+c\\))",
+                  "code: \\[\nx^2\n\\] $a$ | p: some (see below), file(s), [x] <->a(b+c) y>"},
          }) {
         EXPECT_EQ(written(read_markdown(c.text)), c.read) << c.text;
     }

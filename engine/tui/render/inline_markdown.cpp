@@ -9,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/formula.h"
 #include "base/text/named_character.h"
 #include "base/text/script.h"
 #include "base/text/utf8.h"
@@ -176,7 +177,7 @@ private:
     }
 
     void scan() {
-        constexpr std::string_view kStarts = "\\&`![<*_~h";
+        constexpr std::string_view kStarts = "\\$&`![<*_~h";
         while (at_ < text_.size()) {
             at_ = std::min(text_.find_first_of(kStarts, at_), text_.size());
             if (at_ < text_.size() && !construct(text_[at_])) ++at_;
@@ -186,7 +187,8 @@ private:
 
     bool construct(char c) {
         switch (c) {
-            case '\\': return escape();
+            case '$': return formula();
+            case '\\': return formula() || escape();
             case '&': return reference();
             case '`': return code();
             case '!': return text_.substr(at_ + 1, 1) == "[" && link(at_ + 1, true);
@@ -197,6 +199,13 @@ private:
         }
     }
 
+    bool formula() {
+        const auto found = formula_at(text_, at_);
+        if (!found) return false;
+        take(at_, found->end,
+             {.text = printable(math_text(found->tex), Keep::prose), .look = {.italic = true}});
+        return true;
+    }
     bool escape() {
         if (at_ + 1 == text_.size() ? context_.open : text_[at_ + 1] == '\n') {
             take(at_, at_ + 1, {});

@@ -50,6 +50,10 @@ TEST(InlineMarkdown, ReadsALine) {
              Case{"**注意：**请。**中文**は**「重要」**です **굵게(b)**는 a*\"b\"*c",
                   "{b:注意：}请。{b:中文}は{b:「重要」}です {b:굵게(b)}는 a*\"b\"*c", ""},
              Case{"vector<std::string> <b>", "vector<std::string> <b>", ""},
+             Case{"$x_i$ \\(a*b*c\\) \\[\\frac{a}{b}\\] $$x^2$$ `$x$`",
+                  "{i:xᵢ} {i:a*b*c} {i:a/b} {i:x²} {c:$x$}", ""},
+             Case{"$5 and $10, $HOME/$USER \\(see below\\) \\[x\\]",
+                  "$5 and $10, $HOME/$USER (see below) [x]", ""},
              Case{"[`a[0]` b](src) [`a] b](src) [a [b] c](src)",
                   "{c->src :a[0]}{->src : b} [`a] b](src) [a [b] c](src)", ""},
              Case{"an *array[0", "an *array[0", "an {i:array0}"},
@@ -68,7 +72,7 @@ TEST(InlineMarkdown, ReadsALine) {
 }
 
 TEST(InlineMarkdown, TakesHostileTextInItsStride) {
-    for (const char* piece : {"*a ", "**a*", "[", "`", "_*~~", "![a](", "<"}) {
+    for (const char* piece : {"*a ", "**a*", "[", "`", "_*~~", "![a](", "<", "\\(", "$a", "$$ "}) {
         std::string text;
         while (text.size() < 30000) text += piece;
         EXPECT_LE(inline_markdown(text, theme(), {.open = true}).size(), text.size());

@@ -1,4 +1,4 @@
-#include "app/markdown/math_text.h"
+#include "base/text/formula.h"
 
 #include <algorithm>
 #include <utility>
@@ -7,10 +7,11 @@
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
-namespace zelk::app {
+namespace zelk {
 namespace {
 
-constexpr int kDeepest = 64;  // braces in braces
+constexpr int kDeepest = 64;              // braces in braces
+constexpr size_t kLongestFormula = 4096;  // nobody looks further for its end
 
 struct Sign {
     std::string_view name, text;
@@ -144,10 +145,53 @@ std::string convert(std::string_view tex, int depth) {
     return out;
 }
 
+// "$x$", without blanks beside the signs. A digit behind it, or a word, belongs to an amount or a variable.
+bool is_between_dollars(std::string_view text, size_t at, size_t end) {
+    if (end == at + 1) return false;
+    const char before = at > 0 ? text[at - 1] : ' ', last = text[end - 1];
+    const char after = end + 1 < text.size() ? text[end + 1] : ' ';
+    const bool whole = is_letter_or_digit(last) || std::string_view(")]}").contains(last);
+    return !is_letter_or_digit(before) && !is_white_space(text[at + 1]) && !is_white_space(last) &&
+           !is_digit(after) && after != '$' && (whole || !is_letter(after));
+}
+
+bool has_words(std::string_view tex) {
+    constexpr size_t kWord = 4;
+    size_t letters = 0;
+    return std::ranges::any_of(tex,
+                               [&](char c) { return (letters = is_letter(c) ? letters + 1 : 0) == kWord; });
+}
+
 }  // namespace
+
+std::optional<Formula> formula_at(std::string_view text, size_t at) {
+    struct Signs {
+        std::string_view first, last;
+    };
+    constexpr Signs kFormulas[] = {{"$$", "$$"}, {"$", "$"}, {"\\[", "\\]"}, {"\\(", "\\)"}};
+    const std::string_view rest = text.substr(at, kLongestFormula);
+    const auto signs =
+        std::ranges::find_if(kFormulas, [&](const Signs& s) { return rest.starts_with(s.first); });
+    if (signs == std::end(kFormulas) || (at > 0 && text[at - 1] == '\\')) return {};
+    const size_t begin = signs->first.size(), end = rest.find(signs->last, begin);
+    if (end == rest.npos) return {};
+    const Formula found{rest.substr(begin, end - begin), at + end + signs->last.size(),
+                        signs->first != "$" && signs->first != "\\("};
+    const std::string_view tex = found.tex;
+    bool is_formula = !tex.contains("\n\n");
+    if (signs->first == "$") {
+        is_formula = is_formula && is_between_dollars(text, at, at + end);
+    } else if (signs->first != "$$") {
+        const bool has_signs = tex.find_first_of("\\^_=+<>{}") != tex.npos;
+        const bool in_word = at > 0 && is_letter_or_digit(text[at - 1]);  // "file\(s\)"
+        is_formula =
+            is_formula && !tex.contains('`') && (has_signs || !(found.apart || in_word || has_words(tex)));
+    }
+    return is_formula && !math_text(tex).empty() ? std::optional(found) : std::nullopt;
+}
 
 std::string math_text(std::string_view tex) { return convert(tex, 0); }
 std::string raised_text(std::string_view text) { return in_signs(text, kRaised); }
 std::string lowered_text(std::string_view text) { return in_signs(text, kLowered); }
 
-}  // namespace zelk::app
+}  // namespace zelk
