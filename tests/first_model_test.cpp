@@ -45,7 +45,7 @@ TEST_F(FirstModel, IsConnectedWhereAPromptFoundNone) {
     zelk->type("hello\r");
     ASSERT_TRUE(zelk->shows("esc to set up later\n")) << zelk->screen();
     zelk->type("/login");  // which would stand behind the prompt
-    zelk->type("\x1b[A\r");
+    zelk->type("\x1b[B\x1b[B\r");
     ASSERT_TRUE(zelk->shows("llama.cpp")) << zelk->screen();
     zelk->type("studio\r");
     ASSERT_TRUE(zelk->shows("LM Studio lists no model at " + server.url("/v1"))) << zelk->screen();
@@ -55,6 +55,19 @@ TEST_F(FirstModel, IsConnectedWhereAPromptFoundNone) {
     ASSERT_TRUE(zelk->shows("Switched to lmstudio with tiny/model.")) << zelk->screen();
     zelk->type("!\r");  // it still waits
     EXPECT_TRUE(zelk->shows("You said: hello!\n")) << zelk->screen();
+}
+
+TEST_F(FirstModel, IsMissedOnceByThePromptThatComesFirst) {
+    auto zelk = start({"say hello"});
+    ASSERT_TRUE(zelk->shows("esc to set up later\n")) << zelk->screen();
+    zelk->type("\x1b[B\r");
+    ASSERT_TRUE(zelk->shows("type to search")) << zelk->screen();
+    zelk->type("\x1b[27u");
+    ASSERT_TRUE(zelk->shows("esc to set up later\n")) << zelk->screen();
+    zelk->type("\x1b[27u");
+    ASSERT_TRUE(zelk->shows("run /login · auto · ~")) << zelk->screen();
+    const std::string screen = zelk->screen();
+    EXPECT_EQ(screen.find("No model provider"), screen.rfind("No model provider")) << screen;
 }
 
 TEST_F(FirstModel, IsOfferedByACommandBehindThePromptThatCameBack) {
@@ -79,8 +92,8 @@ TEST_F(FirstModel, IsOfferedByACommandBehindThePromptThatCameBack) {
 
 TEST_F(FirstModel, IsConnectedByACommand) {
     auto login = start({"login"});
-    ASSERT_TRUE(login->shows("4. Model server on this computer")) << login->screen();
-    login->type("4");
+    ASSERT_TRUE(login->shows("3. Model server on this computer")) << login->screen();
+    login->type("3");
     ASSERT_TRUE(login->shows("› LM Studio")) << login->screen();
     login->type("studio\r");
     EXPECT_TRUE(login->shows("Connected LM Studio. New chats use it.")) << login->screen();
@@ -91,8 +104,8 @@ TEST_F(FirstModel, IsConnectedByACommand) {
 TEST_F(FirstModel, IsNamedInAnOldConversationOfAGatewayThatIsUnknownNow) {
     zelk.run({"ask", "hello"}, {"ZELK_GATEWAY_BASE_URL=" + server.url(), "SORVANE_API_KEY=any"});
     auto login = start({"login"});
-    ASSERT_TRUE(login->shows("4. Model server on this computer")) << login->screen();
-    login->type("4");
+    ASSERT_TRUE(login->shows("3. Model server on this computer")) << login->screen();
+    login->type("3");
     ASSERT_TRUE(login->shows("› LM Studio")) << login->screen();
     login->type("studio\r");
     ASSERT_EQ(login->wait_for_end(), 0);

@@ -45,16 +45,16 @@ struct Way {
     std::optional<Source> source{};  // none: it leads to a connection of the settings
 };
 constexpr Way kWays[] = {
+    {ConnectStep::openrouter, "Sign in with OpenRouter", "Sign in with OpenRouter"},
+    {ConnectStep::known_key, "Add an API key", "Add an API key"},
+    {ConnectStep::local_server, "Model server on this computer", "Model server on this computer"},
     {ConnectStep::brantel, "Sign in with Brantel", "Brantel account", Source::zelk_login},
     {ConnectStep::google, "Sign in with Google (AI Ultra)", "Sign in with Google (AI Ultra)",
      Source::google_subscription},
     {ConnectStep::gemini_key, "Gemini API key", "Gemini API key", Source::gemini_api_key},
     {ConnectStep::codex, "Sign in with Codex", "Codex subscription", Source::chatgpt_subscription},
     {ConnectStep::grok, "Sign in with Grok", "Grok subscription", Source::grok_subscription},
-    {ConnectStep::sorvane_key, "Add an API key", "Sorvane API key", Source::stored_key},
-    {ConnectStep::openrouter, "Sign in with OpenRouter", "Sign in with OpenRouter"},
-    {ConnectStep::known_key, "Add an API key", "Add an API key"},
-    {ConnectStep::local_server, "Model server on this computer", "Model server on this computer"}};
+    {ConnectStep::sorvane_key, "Add an API key", "Sorvane API key", Source::stored_key}};
 
 const Way& way_of(ConnectStep step) { return *std::ranges::find(kWays, step, &Way::step); }
 

@@ -134,9 +134,12 @@ void Accounts::go_back() const {
         case From::nowhere: return;
         case From::welcome: {
             const auto now = face_.settings->now();
-            return welcome(providers::missing_credential_text(tab().model().provider, now->settings,
-                                                              now->settings.credential_source, true),
-                           tab().prompt().composer().text());
+            const std::string prompt = tab().prompt().composer().text();
+            return welcome(prompt.empty()
+                               ? providers::missing_credential_text(tab().model().provider, now->settings,
+                                                                    now->settings.credential_source, true)
+                               : "",  // it has failed, and said why
+                           prompt);
         }
         case From::setup: return open_setup();
         case From::connections: return open_connections();

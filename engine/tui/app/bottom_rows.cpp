@@ -105,12 +105,12 @@ Line BottomRows::footer(Footer::Armed armed, const Theme& theme) const {
     std::string title = segments.session ? tab.title() : "";
     if (std::string name = face_.agents.name_of(face_.agents.shown_id()); name != "main")
         title = title.empty() ? std::move(name) : name + " · " + title;
+    const bool signed_out = tab.models().offered().needs_sign_in;
     return footer_row(
         {.armed = armed,
-         .signed_out =
-             tab.models().offered().needs_sign_in ? way_out(model.provider.kind, settings->settings) : "",
+         .signed_out = signed_out ? way_out(model.provider.kind, settings->settings) : "",
          .mode = tab.is_open() ? tab.access()->now()->mode : settings->settings.permission_mode,
-         .model = model.model,
+         .model = signed_out && !settings->settings.provider ? "" : model.model,  // nobody chose that one
          .effort = model.effort,
          .fast = model.fast_mode,
          .ultrafast = model.ultrafast_mode,

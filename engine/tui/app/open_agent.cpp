@@ -227,6 +227,8 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     agent::PreparedSession& prepared = ready->session;
     const std::string trouble =
         !replaces && opening.wanted.replaces ? std::exchange(prepared.credential_trouble, {}) : "";
+    const bool has_prompt =
+        !opening.wanted.prompt.empty() || !tab.queue().texts().empty();  // which says it, too
     const bool shows = !replaces || face.agents.shown_id() == opening.id;  // else another one does by now
     take_choices(face, opening, before, prepared.session);
     const LeftBehind behind = replaces ? take_place(face, opening, before) : LeftBehind();
@@ -273,7 +275,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     }
     put_back(tab, undelivered);
     if (!ready->without_profile.empty()) say(tab, Tone::error, "instances", ready->without_profile);
-    if (!trouble.empty()) Accounts(face, opening.id).welcome(trouble);
+    if (!trouble.empty() && !has_prompt) Accounts(face, opening.id).welcome(trouble);
     bring_back_others(face, ready->beside);
     if (!opening.wanted.prompt.empty())
         tab.submit({.text = opening.wanted.prompt, .work_id = {}, .images = {}});
