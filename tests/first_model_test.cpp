@@ -101,6 +101,27 @@ TEST_F(FirstModel, IsConnectedByACommand) {
     EXPECT_TRUE(zelk.run({"ask", "hello"}).out.contains("You said: hello"));
 }
 
+TEST_F(FirstModel, IsNotConnectedByAKeyThatItsProviderRefuses) {
+    server.serve("/v1/models", [](const http::ServerRequest& request, http::Responder& out) {
+        out.reply(request.header("x-api-key") == "right" ? 200 : 401, {}, "{}");
+    });
+    zelk.home.write(
+        ".zelk/settings.json",
+        R"({"providers":{"anthropic":{"base_url":")" + server.url("/v1") +
+            R"(","protocol":"anthropic-messages","auth":{"type":"none"}}},"models":{"anthropic":"m"}})");
+    for (const char* key : {"wrong", "right"}) {
+        auto login = start({"login"});
+        ASSERT_TRUE(login->shows("2. Add an API key")) << login->screen();
+        login->type("2");
+        ASSERT_TRUE(login->shows("› OpenRouter")) << login->screen();
+        login->type("anthropic\r");
+        ASSERT_TRUE(login->shows("Paste ")) << login->screen();
+        login->type(std::string(key) + "\r");
+        EXPECT_EQ(login->wait_for_end(), key == std::string("right") ? 0 : 1) << login->screen();
+        EXPECT_EQ(zelk.home.read(".zelk/keys.json").contains(key), key == std::string("right"));
+    }
+}
+
 TEST_F(FirstModel, IsNamedInAnOldConversationOfAGatewayThatIsUnknownNow) {
     zelk.run({"ask", "hello"}, {"ZELK_GATEWAY_BASE_URL=" + server.url(), "SORVANE_API_KEY=any"});
     auto login = start({"login"});

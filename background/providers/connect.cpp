@@ -16,6 +16,9 @@ Result<void> connect_known(std::string_view id, const Secret& key, const Cancel&
     const bool was_there = contains(configured_providers(), id, &ConfiguredProvider::id);
     auto connect = [&]() -> Result<void> {
         if (!was_there) TRY(add_known_provider(id));
+        if (!key.empty() && refuses_key(id, key.reveal(), cancel))
+            return fail("KeyRefused",
+                        fmt::format("{} refuses this key. Check it, then try again.", known->name()));
         if (!key.empty()) TRY(save_key(id, key.reveal()));
         const FirstModel model = choose_first_model(id, cancel);
         if (cancel.requested()) return fail("Cancelled", "Nothing was connected.");

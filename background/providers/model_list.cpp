@@ -44,7 +44,7 @@ std::string_view id_of(json::Value model) {
 }
 
 json::Document fetch(std::string_view address, const ModelQuery* with_key, bool messages,
-                     std::chrono::milliseconds longest, const Cancel& cancel) {
+                     std::chrono::milliseconds longest, const Cancel& cancel, bool* refused = nullptr) {
     auto url = Url::parse(address);
     if (!url) return {};
     http::Request request;
@@ -57,6 +57,7 @@ json::Document fetch(std::string_view address, const ModelQuery* with_key, bool 
         request.headers.push_back(messages ? http::Header{"x-api-key", with_key->key}
                                            : http::Header{"Authorization", "Bearer " + with_key->key});
     auto answer = http::Client::shared().send(request, cancel);
+    if (refused) *refused = answer && answer->status == 401;
     if (!answer || answer->status < 200 || answer->status >= 300) return {};
     auto document = json::Document::parse(std::move(answer->body));
     return document ? *std::move(document) : json::Document();
@@ -97,7 +98,8 @@ ListedModels list_models(const ModelQuery& query, const Cancel& cancel) {
         query.protocol == "anthropic-messages" || base.contains(known_provider("anthropic")->base_url);
     const auto url = Url::parse(base);
     found.is_local = url && (is_loopback_host(url->host) || url->host == "0.0.0.0");
-    const json::Document list = fetch(base + "/models", &query, messages, kLongest, cancel);
+    const json::Document list =
+        fetch(base + "/models", &query, messages, kLongest, cancel, &found.key_refused);
     found.ids = model_ids(list.root());
     if (!found.ids.empty() || !found.is_local) return found;
     std::string_view server = base;
@@ -107,16 +109,29 @@ ListedModels list_models(const ModelQuery& query, const Cancel& cancel) {
     return found;
 }
 
+static ModelQuery query_for(const std::string& id, json::Value settings) {
+    const json::Value entry = settings["providers"][id];
+    return {.provider = id,
+            .protocol = std::string(entry["protocol"].text()),
+            .base_url = std::string(entry["base_url"].text()),
+            .key = {}};
+}
+
+bool refuses_key(std::string_view provider, std::string_view key, const Cancel& cancel) {
+    const json::Document settings = read_engine_settings();
+    ModelQuery query = query_for(std::string(provider), settings.root());
+    query.key = trim(key);
+    return list_models(query, cancel).key_refused;
+}
+
 FirstModel choose_first_model(std::string_view provider, const Cancel& cancel) {
     const std::string id(provider);
     ModelQuery query;
-    query.provider = id;
     {
         const json::Document settings = read_engine_settings();
-        const json::Value entry = settings["providers"][id];
-        if (!entry || !trim(settings["models"][id].text()).empty()) return FirstModel::had_one;
-        query.protocol = entry["protocol"].text();
-        query.base_url = entry["base_url"].text();
+        if (!settings["providers"][id] || !trim(settings["models"][id].text()).empty())
+            return FirstModel::had_one;
+        query = query_for(id, settings.root());
     }
     if (const Secret key = config::stored_provider_key(id); key.reveal() != config::kSignedIn)
         query.key = key.reveal();

@@ -16,6 +16,7 @@ struct ModelQuery {
 };
 struct ListedModels {
     bool is_local = false;  // served on this computer
+    bool key_refused = false;
     std::vector<std::string> ids;
 };
 // Takes up to eight seconds; on a worker. A server that can't be reached, or answers something else, has
@@ -24,6 +25,9 @@ ListedModels list_models(const ModelQuery& query, const Cancel& cancel);
 
 // The chat models of such a list, in its order.
 std::vector<std::string> model_ids(json::Value list);
+
+// Whether the provider says that this key is none. Not where it can't be asked.
+bool refuses_key(std::string_view provider, std::string_view key, const Cancel& cancel);
 
 // For a connection that has been made without a model: new tasks begin with the first that it lists. On a
 // worker.

@@ -24,7 +24,8 @@ bool asks_for_saved_key(const Connection& connection) {
 }
 
 std::string no_key_text(std::string_view connection) {
-    return "No key saved for " + printable(connection) + ". Add one in Zelk, Settings, Providers.";
+    return "No key saved for " + printable(connection) +
+           ". Add one in Zelk, Settings, Providers, or by zelk login.";
 }
 
 }  // namespace zelk::config

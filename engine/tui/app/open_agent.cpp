@@ -228,7 +228,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     const std::string trouble =
         !replaces && opening.wanted.replaces ? std::exchange(prepared.credential_trouble, {}) : "";
     const bool has_prompt =
-        !opening.wanted.prompt.empty() || !tab.queue().texts().empty();  // which says it, too
+        !opening.wanted.prompt.empty() || !tab.queue().texts().empty();    // which says it, too
     const bool shows = !replaces || face.agents.shown_id() == opening.id;  // else another one does by now
     take_choices(face, opening, before, prepared.session);
     const LeftBehind behind = replaces ? take_place(face, opening, before) : LeftBehind();
