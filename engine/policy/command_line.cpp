@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <iterator>
 #include <span>
 #include <utility>
 
@@ -358,15 +359,22 @@ std::string without_expansion(std::string_view word, bool with_default) {
     return left;
 }
 
-std::optional<Texts> without_expansion(std::span<const std::string> words, bool with_default = false) {
-    if (words[0].find_first_of("$`") == std::string::npos) return std::nullopt;
-    if (with_default && !words[0].contains("${")) return std::nullopt;
+Texts without_expansion(std::span<const std::string> words, bool with_default) {
     Texts without;
     for (const std::string& word : words) {
         std::string left = without.empty() ? without_expansion(word, with_default) : word;
-        if (!left.empty()) without.push_back(std::move(left));
+        if (!left.empty() && !(without.empty() && is_assignment(left))) without.push_back(std::move(left));
     }
     return without;
+}
+
+// What the words may start where the first one stands for another text.
+std::vector<Texts> without_expansion(std::span<const std::string> words) {
+    if (words[0].find_first_of("$`") == std::string::npos) return {};
+    std::vector<Texts> ways{without_expansion(words, false), without_expansion(words, true)};
+    if (ways[0] == ways[1]) ways.pop_back();
+    std::erase_if(ways, [](const Texts& way) { return way.empty(); });
+    return ways;
 }
 
 // "{rm,-f,x}" starts rm, and so does "r{m,} x". One pair of braces of the first word.
@@ -402,16 +410,14 @@ void add_started(std::span<const std::string> words, std::vector<Texts>& out, in
     while (!words.empty() && is_assignment(words[0])) words = words.subspan(1);
     if (words.empty()) return;
     out.emplace_back(words.begin(), words.end());
-    for (const bool with_default : {false, true})
-        if (const auto without = without_expansion(words, with_default)) add_started(*without, out, depth);
+    for (const Texts& without : without_expansion(words)) add_started(without, out, depth);
     if (const auto opened = with_open_braces(words); opened && depth > 0)
         add_started(*opened, out, depth - 1);
     if (!(find_program(program_name(words[0])).is & Program::starts)) return;
     for (size_t i = 1; i < std::min(words.size(), kMostStarts); ++i) {
         const auto rest = words.subspan(i);
         out.emplace_back(rest.begin(), rest.end());
-        if (auto without = without_expansion(rest); without && !without->empty())
-            out.push_back(*std::move(without));
+        std::ranges::move(without_expansion(rest), std::back_inserter(out));
         if (auto opened = with_open_braces(rest); opened && !opened->empty())
             out.push_back(*std::move(opened));
         // An argument of several words may be a whole command line: sh -c "rm x".

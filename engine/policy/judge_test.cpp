@@ -144,6 +144,8 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "${A}rm x",
                                      "${A:-rm} x",
                                      "sudo {r,}{m,} x",
+                                     "sudo ${A:-rm} x",
+                                     "$A=1 B=2 ${C:-rm} x",
                                      "$\"rm\" x",
                                      "echo $'\\'' ; rm x #'",
                                      "echo `echo \\`rm x\\``",
@@ -151,9 +153,11 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "bash <<E\nrm x\nE",
                                      "sh <<<'rm x'"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::refuse) << command;
-    std::string many;
-    for (int i = 0; i < 100'000; ++i) many += "$ ";
-    EXPECT_EQ(judged(shell(many + "rm x"), permissions).decision, Decision::refuse);
+    for (std::string_view before : {"$ ", "$A=1 ", "A${B-C}=1 "}) {
+        std::string many;
+        for (int i = 0; i < 100'000; ++i) many += before;
+        EXPECT_EQ(judged(shell(many + "rm x"), permissions).decision, Decision::refuse) << before;
+    }
     for (std::string_view command : {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;
     // Text for a program is no command; what can't be told isn't allowed either.
