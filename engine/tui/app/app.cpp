@@ -37,7 +37,6 @@
 #include "engine/tui/app/start_notices.h"
 #include "engine/tui/app/team_tabs.h"
 #include "engine/tui/app/themes.h"
-#include "engine/tui/commands/beside_commands.h"
 #include "engine/tui/commands/image_commands.h"
 #include "engine/tui/commands/session_commands.h"
 #include "engine/tui/control/control_desk.h"
@@ -312,11 +311,9 @@ private:
     Paster paster_{loop_, jobs_, *screen_, agents_};
     Layers layers_;
     SettingChanges changes_{face_};
-    BesideCommands beside_{face_};
     Cards cards_{face_};
-    Face face_{
-        loop_,   jobs_,    *screen_, agents_, layers_, changes_, beside_, paster_, settings_->workspace(),
-        launch_, settings_};
+    Face face_{loop_,   jobs_,    *screen_, agents_, layers_, changes_, paster_, settings_->workspace(),
+               launch_, settings_};
 
     std::vector<std::unique_ptr<Feature>> features_;
     KeyDecoder keys_;

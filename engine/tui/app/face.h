@@ -17,7 +17,6 @@ struct LaunchOptions;
 namespace zelk::tui {
 
 class Agents;
-class BesideCommands;
 class Jobs;
 class Layers;
 class Loop;
@@ -33,7 +32,6 @@ struct Face {
     Agents& agents;
     Layers& layers;
     SettingChanges& changes;
-    BesideCommands& beside;
     Paster& paster;
     const std::string& workspace;
     const config::LaunchOptions& launch;                      // as the program was started

@@ -16,7 +16,6 @@
 #include "engine/tui/commands/agent_commands.h"
 #include "engine/tui/commands/allowlist.h"
 #include "engine/tui/commands/appearance.h"
-#include "engine/tui/commands/beside_commands.h"
 #include "engine/tui/commands/copy.h"
 #include "engine/tui/commands/help.h"
 #include "engine/tui/commands/image_commands.h"
