@@ -116,6 +116,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const ShellReading& reading = line.reading();
     if (!tokens || !reading.simple || reading.commands.size() != 1) std::abort();
     const Texts& words = reading.commands[0].words;
-    if (!std::ranges::equal(*tokens, words, {}, &ShellToken::text)) std::abort();
+    if (*tokens != words) std::abort();
     return 0;
 }

@@ -1,5 +1,8 @@
 #include "engine/policy/shell_tokens.h"
 
+#include <string>
+#include <utility>
+
 #include "base/text/utf8.h"
 
 namespace zelk::policy {
@@ -13,7 +16,7 @@ class Tokenizer {
 public:
     explicit Tokenizer(std::string_view text) : text_(text) {}
 
-    Result<std::vector<ShellToken>> run() {
+    Result<Texts> run() {
         while (at_ < text_.size()) {
             char c = text_[at_];
             if (quote_ == 0 && (c == ' ' || c == '\t' || c == '\n')) {
@@ -48,7 +51,7 @@ private:
             size_t end = match(form);
             if (end == 0) continue;
             end_word();
-            tokens_.push_back({text_.substr(at_, end - at_), std::string(form), at_, end, false});
+            tokens_.emplace_back(form);
             at_ = end;
             return true;
         }
@@ -60,44 +63,37 @@ private:
             if (at_ + 1 == text_.size()) return fail("MalformedEscape");
             char next = text_[at_ + 1];
             if (next != '\n') {
-                open_word();
-                if (quote_ == '"' && !std::string_view("\"$\\`").contains(next)) word_.text += '\\';
-                word_.text += next;
+                in_word_ = true;
+                if (quote_ == '"' && !std::string_view("\"$\\`").contains(next)) word_ += '\\';
+                word_ += next;
             }
             at_ += 2;
             return {};
         }
-        open_word();
+        in_word_ = true;
         if (c == quote_) {
             quote_ = 0;
         } else if (quote_ == 0 && (c == '\'' || c == '"')) {
             quote_ = c;
-            word_.quoted = true;
         } else {
-            word_.text += c;
+            word_ += c;
         }
         ++at_;
         return {};
     }
 
-    void open_word() {
-        if (!in_word_) word_ = {.start = at_};
-        in_word_ = true;
-    }
     void end_word() {
         if (!in_word_) return;
         in_word_ = false;
-        word_.end = at_;
-        word_.raw = text_.substr(word_.start, at_ - word_.start);
-        tokens_.push_back(std::move(word_));
+        tokens_.push_back(std::exchange(word_, {}));
     }
 
     std::string_view text_;
     size_t at_ = 0;
     char quote_ = 0;  // the one that is open
     bool in_word_ = false;
-    ShellToken word_;
-    std::vector<ShellToken> tokens_;
+    std::string word_;
+    Texts tokens_;
 };
 
 }  // namespace
@@ -108,7 +104,7 @@ Result<void> check_shell_text(std::string_view command) {
     return {};
 }
 
-Result<std::vector<ShellToken>> shell_tokens(std::string_view command) {
+Result<Texts> shell_tokens(std::string_view command) {
     TRY(check_shell_text(command));
     return Tokenizer(command).run();
 }

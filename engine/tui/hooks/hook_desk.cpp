@@ -164,14 +164,12 @@ void HookDesk::tell_of_model(const SettingChange& change, const std::string& bef
 }
 
 void run_hook(Face& face, std::string_view typed) {
-    const auto read = policy::shell_tokens(typed);
-    if (!read)
+    auto words = policy::shell_tokens(typed);
+    if (!words)
         return say(face.agents.shown(), Tone::warning, "hook",
                    "/hook: that command line has an unmatched quote or a character zelk doesn't take here.");
-    std::vector<std::string> words;
-    for (const policy::ShellToken& word : *read) words.push_back(word.text);
-    if (words.empty()) words.emplace_back("list");
-    face.kept<HookDesk>().run(words);
+    if (words->empty()) words->emplace_back("list");
+    face.kept<HookDesk>().run(*words);
 }
 
 std::vector<PaletteWord> hook_words(Face& face) {

@@ -75,13 +75,11 @@ void McpDesk::run(const std::vector<std::string>& words, std::string_view seen) 
 
 void run_mcp(Face& face, std::string_view typed) {
     auto& desk = face.kept<McpDesk>();
-    const auto read = policy::shell_tokens(typed);
-    if (!read)
+    const auto words = policy::shell_tokens(typed);
+    if (!words)
         return say(face.agents.shown(), Tone::warning, "mcp",
                    "/mcp: that command line has an unmatched quote or a character zelk doesn't take here.");
-    std::vector<std::string> words;
-    for (const policy::ShellToken& word : *read) words.push_back(word.text);
-    if (!words.empty()) return desk.run(words);
+    if (!words->empty()) return desk.run(*words);
     if (!ready_agent(face)) return;
     desk.look_again();
     open_server_panel(face);

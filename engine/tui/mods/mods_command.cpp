@@ -41,13 +41,11 @@ private:
 }  // namespace
 
 void run_mods(Face& face, std::string_view typed) {
-    const auto read = policy::shell_tokens(typed);
-    if (!read)
+    const auto words = policy::shell_tokens(typed);
+    if (!words)
         return say(face.agents.shown(), Notice::Tone::error, "mods",
                    "/mods: that command line has an unmatched quote or a character zelk does not take here.");
-    std::vector<std::string> words;
-    for (const policy::ShellToken& word : *read) words.push_back(word.text);
-    face.kept<ModsDesk>().run(words);
+    face.kept<ModsDesk>().run(*words);
 }
 
 std::vector<PaletteWord> mods_words(Face&) {
