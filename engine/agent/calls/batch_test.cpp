@@ -292,10 +292,13 @@ TEST_F(ToolCalls, CardsOfCallsThatNeverCameAreClosed) {
     turn_.cards.announce({.id = "lost", .name = "edit_file"});
     turn_.cards.announce({.id = "search", .name = "exa_search"});
     const ToolCall came{.id = "new id", .name = "shell", .provisional_id = "came"};
-    turn_.cards.close_missing({&came, 1}, CallCards::Cut::at_output_limit);
+    turn_.cards.close_missing({&came, 1});
     EXPECT_TRUE(host_.closed("came").empty() && host_.closed("search").empty());
     ASSERT_EQ(host_.closed("lost").size(), 1u);
     EXPECT_EQ(host_.closed("lost")[0]->text, "Cut off at the output limit before edit_file ran");
+    turn_.cards.close_interrupted();
+    EXPECT_EQ(host_.closed("lost").size(), 1u);
+    EXPECT_EQ(host_.closed("search").at(0)->text, "Connection interrupted before exa_search ran");
 }
 
 TEST_F(ToolCalls, ThroughTheToolboxRunAsThemselves) {

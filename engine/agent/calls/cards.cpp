@@ -1,5 +1,7 @@
 #include "engine/agent/calls/cards.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <span>
 
@@ -111,17 +113,23 @@ void CallCards::close_open(Stage stage, std::string_view text) {
             report({.id = card.key, .name = card.tool}, stage, std::string(text), nullptr);
 }
 
-void CallCards::close_missing(std::span<const ToolCall> in_answer, Cut cut) {
+void CallCards::close_unrun(Card& card, std::string_view why) {
+    if (std::exchange(card.closed, true)) return;
+    report({.id = card.key, .name = card.tool}, Stage::failed,
+           fmt::format("{} before {} ran", why, cut_printable(card.tool, 4096)), nullptr);
+}
+
+void CallCards::close_interrupted() {
+    for (Card& card : cards_) close_unrun(card, "Connection interrupted");
+}
+
+void CallCards::close_missing(std::span<const ToolCall> in_answer) {
     for (Card& card : cards_) {
         auto is_here = [&](const ToolCall& call) {
             return call.id == card.key || call.provisional_id == card.key;
         };
-        if (card.closed || is_provider_search(card.tool) || std::ranges::any_of(in_answer, is_here)) continue;
-        card.closed = true;
-        const char* why = cut == Cut::at_output_limit ? "Cut off at the output limit before "
-                                                      : "Connection interrupted before ";
-        report({.id = card.key, .name = card.tool}, Stage::failed,
-               why + cut_printable(card.tool, 4096) + " ran", nullptr);
+        if (!is_provider_search(card.tool) && std::ranges::none_of(in_answer, is_here))
+            close_unrun(card, "Cut off at the output limit");
     }
 }
 

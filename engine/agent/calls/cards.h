@@ -36,9 +36,12 @@ public:
     // The calls that are open will not run any more.
     void close_open(ToolActivity::Stage stage, std::string_view text);
 
-    // An answer ended too early: the cards of calls that it had announced and doesn't hold are closed.
-    enum class Cut { at_output_limit, by_connection };
-    void close_missing(std::span<const ToolCall> in_answer, Cut cut);
+    // The same, because the answer with them broke off.
+    void close_interrupted();
+
+    // An answer ended at the output limit: the cards of calls that it had announced and doesn't hold are
+    // closed.
+    void close_missing(std::span<const ToolCall> in_answer);
 
 private:
     struct Card {
@@ -49,6 +52,7 @@ private:
         std::string arguments;  // until they say what it is about
     };
     Card* find(const ToolCall& call);
+    void close_unrun(Card& card, std::string_view why);
     void report(const ToolCall& call, ToolActivity::Stage stage, std::string text,
                 std::shared_ptr<const ToolResult> result);
 

@@ -330,7 +330,7 @@ private:
             turn_.host.report(credential_.notice(failure));
         }
         turn_.log.final_text = output_.text();
-        turn_.cards.close_open(ToolActivity::Stage::failed, "Failed");
+        turn_.cards.close_interrupted();
         Ending ending{.outcome = TurnEnd::Outcome::failed, .finish_reason = "http_error"};
         ending.error = failure.error;
         ending.model_failure = std::move(failure);

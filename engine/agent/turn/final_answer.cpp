@@ -192,7 +192,7 @@ Result<CutAnswer> after_cut_answer(RunningTurn& turn, StepMemory& memory, ModelR
     AssistantMessage& message = reply.message;
     std::erase_if(message.tool_calls,
                   [](const ToolCall& call) { return call.argument_integrity != ToolCall::Arguments::valid; });
-    turn.cards.close_missing(message.tool_calls, CallCards::Cut::at_output_limit);
+    turn.cards.close_missing(message.tool_calls);
     message.replay.reset();
     after.go_on = cut_message(cut);
     after.run_calls = cut.recovery == Recovery::run_complete_calls;

@@ -39,6 +39,7 @@ Result<ModelWait::End> ModelWait::take(RetrySupervisor::Next next) {
         return End::turn_over;
     }
     credential_.replaced = false;
+    turn_.cards.close_interrupted();
     output_.withdraw();
     if (next.route) TRY(change_route(turn_, *next.route));
     providers::ModelRequest& request = turn_.draft.request;

@@ -201,6 +201,16 @@ TEST_F(TurnTest, RetriesAndASteeringMessageEndsTheWait) {
     EXPECT_EQ(again.resent_cause, "Connection lost");
 }
 
+TEST_F(TurnTest, SaysOfCallsThatNeverCameWhatBecameOfThem) {
+    ModelStep broken =
+        fail_with({.error = {"ReadFailed", {}}, .transport = ModelFailure::Transport::interrupted}, "Half");
+    broken.calls = {{.id = "a", .name = "edit_file", .arguments_json = R"({"path":"x"})"}};
+    run({broken, {.text = "Whole."}});
+    const ToolActivity& last = host.activities.back();
+    EXPECT_EQ(last.stage, ToolActivity::Stage::failed);
+    EXPECT_EQ(last.text, "Connection interrupted before edit_file ran");
+}
+
 TEST_F(TurnTest, WaitsForAPersonWhoCanHelp) {
     using Kind = sessions::SteeringDecision::Kind;
     const ModelStep no_credits =
