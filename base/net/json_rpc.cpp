@@ -1,6 +1,5 @@
 #include "base/net/json_rpc.h"
 
-#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -56,7 +55,7 @@ std::optional<Id> read_id(json::Value value) {
 }
 
 std::unexpected<BadFrame> invalid() {
-    return std::unexpected(BadFrame{"InvalidRequest", error_line({}, {kInvalidRequest, "Parse error"})});
+    return std::unexpected(BadFrame{error_line({}, {kInvalidRequest, "Parse error"})});
 }
 
 // Only a frame with a method is a request whose sender waits; an answer gets no answer with its id.
@@ -66,13 +65,12 @@ std::unexpected<BadFrame> too_deep(json::Value root) {
     if (!method.empty()) {
         if (!root["id"] && !root["result"] && !root["error"]) {
             trace("rpc", "notification {} nests deeper than {}", method.substr(0, 64), kMaxNesting);
-            return std::unexpected(BadFrame{"NestingTooDeep", {}});
+            return std::unexpected(BadFrame{{}});
         }
         auto read = read_id(root["id"]);
         if (read && read->kind != Id::Kind::null) id = std::move(*read);
     }
-    return std::unexpected(
-        BadFrame{"NestingTooDeep", error_line(id, {kInvalidRequest, "Frame nests too deeply"})});
+    return std::unexpected(BadFrame{error_line(id, {kInvalidRequest, "Frame nests too deeply"})});
 }
 
 std::expected<Frame, BadFrame> read_whole(const std::string& line) {
@@ -83,8 +81,7 @@ std::expected<Frame, BadFrame> read_whole(const std::string& line) {
         document = json::Document::parse(line, {.max_depth = kMaxSalvagedNesting});
         if (!document && document.error() == "TooDeep") return too_deep({});
     }
-    if (!document)
-        return std::unexpected(BadFrame{"ParseError", error_line({}, {kParseError, "Parse error"})});
+    if (!document) return std::unexpected(BadFrame{error_line({}, {kParseError, "Parse error"})});
 
     Frame frame{.document = std::move(*document)};
     json::Value root = frame.document.root();
@@ -193,26 +190,6 @@ std::expected<Frame, BadFrame> read_frame(std::string line) {
     auto frame = read_whole(line);
     if (!frame) frame.error().salvaged = salvage(line);
     return frame;
-}
-
-LineWriter::LineWriter(int fd)
-    : sink_([fd](std::string_view line) -> Result<void> {
-          while (!line.empty()) {
-              ssize_t wrote = ::write(fd, line.data(), line.size());
-              if (wrote >= 0) {
-                  line.remove_prefix(static_cast<size_t>(wrote));
-              } else if (errno == EAGAIN) {
-                  TRY(wait_for_fd(fd, POLLOUT, {}, Cancel::never()));
-              } else if (errno != EINTR) {
-                  return fail_errno(errno);
-              }
-          }
-          return {};
-      }) {}
-
-Result<void> LineWriter::write(std::string_view line) {
-    std::lock_guard lock(mutex_);
-    return sink_(line);
 }
 
 void Outline::add(std::string_view piece) {

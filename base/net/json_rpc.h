@@ -1,7 +1,6 @@
 #pragma once
 #include <cstdint>
 #include <expected>
-#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -65,26 +64,12 @@ struct Salvaged {
 };
 Salvaged salvage(std::string_view broken);
 
-// Why a line is no frame, and what its sender is told; nothing where it was a notification.
+// Of a line that is no frame: what its sender is told; nothing where it was a notification.
 struct BadFrame {
-    std::string_view why;  // ParseError, InvalidRequest, NestingTooDeep
     std::string answer;
     Salvaged salvaged = {};  // who waits for an answer like this hears nothing more
 };
 std::expected<Frame, BadFrame> read_frame(std::string line);
-
-// Writes whole lines to a descriptor (or elsewhere), from any thread.
-class LineWriter {
-public:
-    using Sink = std::function<Result<void>(std::string_view line)>;
-    explicit LineWriter(int fd);
-    explicit LineWriter(Sink sink) : sink_(std::move(sink)) {}
-    Result<void> write(std::string_view line);
-
-private:
-    std::mutex mutex_;
-    Sink sink_;
-};
 
 // An object without what lies inside its members, nor their long texts: {"id":1,"params":{}}.
 class Outline {

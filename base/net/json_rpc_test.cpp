@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/files/fd.h"
+#include "base/files/file.h"
 
 namespace zelk::rpc {
 namespace {
@@ -50,24 +51,22 @@ std::string nested(std::string_view before, int levels) {
 TEST(JsonRpc, AnswersWhatIsNoFrame) {
     struct Case {
         std::string line;
-        const char *why, *answer;  // answer: id and code, as far as there is one
+        const char* answer;  // a part of it
     };
     for (const Case& c : {
-             Case{"", "ParseError", "\"id\":null,\"error\":{\"code\":-32700,\"message\":\"Parse error\"}"},
-             Case{"[]", "InvalidRequest",
-                  "\"id\":null,\"error\":{\"code\":-32600,\"message\":\"Parse error\"}"},
-             Case{R"({"id":1.5,"method":"m"})", "InvalidRequest", "\"id\":null"},
-             Case{R"({"id":1})", "InvalidRequest", ""},
-             Case{R"({"method":""})", "InvalidRequest", ""},
-             Case{R"({"id":1,"result":1,"error":1})", "InvalidRequest", ""},
-             Case{R"({"id":1,"method":"m","result":1})", "InvalidRequest", ""},
-             Case{nested(R"({"id":9,"method":"m","params":)", 257), "NestingTooDeep",
+             Case{"", "\"id\":null,\"error\":{\"code\":-32700,\"message\":\"Parse error\"}"},
+             Case{"[]", "\"id\":null,\"error\":{\"code\":-32600,\"message\":\"Parse error\"}"},
+             Case{R"({"id":1.5,"method":"m"})", "\"id\":null"},
+             Case{R"({"id":1})", "\"code\":-32600"},
+             Case{R"({"method":""})", "\"code\":-32600"},
+             Case{R"({"id":1,"result":1,"error":1})", "\"code\":-32600"},
+             Case{R"({"id":1,"method":"m","result":1})", "\"code\":-32600"},
+             Case{nested(R"({"id":9,"method":"m","params":)", 257),
                   "\"id\":9,\"error\":{\"code\":-32600,\"message\":\"Frame nests too deeply\"}"},
-             Case{nested(R"({"id":9,"result":)", 257), "NestingTooDeep", "\"id\":null"},
+             Case{nested(R"({"id":9,"result":)", 257), "\"id\":null"},
          }) {
         auto frame = read_frame(c.line);
         ASSERT_FALSE(frame) << c.line;
-        EXPECT_EQ(frame.error().why, c.why) << c.line;
         EXPECT_NE(frame.error().answer.find(c.answer), std::string::npos) << frame.error().answer;
     }
     // Who waits for an answer isn't left waiting because it can't be used.
@@ -87,14 +86,13 @@ TEST(JsonRpc, ReadsLinesAndPassesOverLongOnes) {
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
     Fd in(ends[0]), out(ends[1]);
-    LineWriter writer(out.get());
     LineReader reader(in.get(), 5);
-    ASSERT_TRUE(writer.write("12345\n123456\n\nab"));
+    ASSERT_TRUE(write_all(out.get(), "12345\n123456\n\nab"));
     EXPECT_EQ(reader.next({}, {}).value(), "12345");
     EXPECT_EQ(reader.next({}, {}).error(), "LineTooLong");
     EXPECT_EQ(reader.next({}, {}).value(), "");
     EXPECT_EQ(reader.next(Deadline::in_ms(1), {}).error(), "Timeout");
-    ASSERT_TRUE(writer.write("c\n1234"));
+    ASSERT_TRUE(write_all(out.get(), "c\n1234"));
     EXPECT_EQ(reader.next({}, {}).value(), "abc");
     out.reset();
     EXPECT_EQ(reader.next({}, {}).error(), "EndOfStream");
@@ -116,7 +114,7 @@ TEST(JsonRpc, KnowsWhatItPassesOver) {
         int ends[2];
         ASSERT_EQ(::pipe(ends), 0);
         Fd in(ends[0]), out(ends[1]);
-        std::jthread other([&] { EXPECT_TRUE(LineWriter(out.get()).write(c.line + "\nnext\n")); });
+        std::jthread other([&] { EXPECT_TRUE(write_all(out.get(), c.line + "\nnext\n")); });
         LineReader reader(in.get(), 1000);
         ASSERT_EQ(reader.next({}, {}).error(), "LineTooLong");
         const Salvaged salvaged = salvage(reader.passed_over());

@@ -23,19 +23,17 @@ std::string update_params(std::string_view session_id, std::string_view update) 
     return params;
 }
 
-Client::Client(int output)
-    : writer_([this, output](std::string_view bytes) { return send(output, bytes); }) {}
-
 // A pipe that has room takes this much without waiting: a client that doesn't read can hold up a write, but
 // not the end of the process.
-Result<void> Client::send(int output, std::string_view bytes) {
+Result<void> Client::write(std::string_view bytes) {
+    const std::lock_guard lock(writing_);
     if (gone_.requested()) return fail("OutputReaderGone");
     while (!bytes.empty()) {
-        auto ready = wait_for_fd(output, POLLOUT, {}, input_ended_);
+        auto ready = wait_for_fd(output_, POLLOUT, {}, input_ended_);
         if (!ready && ready.error() == "Cancelled")
-            ready = wait_for_fd(output, POLLOUT, Deadline::in_ms(kLastWordsMs), Cancel::never());
+            ready = wait_for_fd(output_, POLLOUT, Deadline::in_ms(kLastWordsMs), Cancel::never());
         ssize_t written =
-            ready ? ::write(output, bytes.data(), std::min<size_t>(bytes.size(), PIPE_BUF)) : -1;
+            ready ? ::write(output_, bytes.data(), std::min<size_t>(bytes.size(), PIPE_BUF)) : -1;
         if (ready && written < 0 && (errno == EINTR || errno == EAGAIN)) continue;
         if (written < 0) {
             trace("acp", "the client doesn't read any more");
@@ -46,8 +44,6 @@ Result<void> Client::send(int output, std::string_view bytes) {
     }
     return {};
 }
-
-Result<void> Client::write(std::string_view lines) { return writer_.write(lines); }
 
 Result<void> Client::reply(const rpc::Id& id, std::string_view result) {
     return write(rpc::result_line(id, result));

@@ -13,7 +13,7 @@ namespace zelk::server {
 // The program at the other end, as far as we speak to it. Any thread may call; lines never mix.
 class Client {
 public:
-    explicit Client(int output);
+    explicit Client(int output) : output_(output) {}
 
     Result<void> reply(const rpc::Id& id, std::string_view result);
     Result<void> refuse(const rpc::Id& id, const rpc::ErrorBody& error);
@@ -40,10 +40,9 @@ public:
     const Cancel& gone() const { return gone_; }         // requested once nothing can be written any more
 
 private:
-    Result<void> send(int output, std::string_view bytes);
-
     Cancel input_ended_, gone_;
-    rpc::LineWriter writer_;
+    const int output_;
+    std::mutex writing_;
     rpc::PendingCalls calls_;
     std::atomic<int> open_{0};
     std::mutex late_mutex_;
