@@ -1,7 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <initializer_list>
-#include <string_view>
 
 // The terminal's loop must never wait for anything but its own events: typing would freeze. Whatever may
 // block says so before; on the loop's thread that is traced, and a test may have it end the process.
@@ -25,24 +23,6 @@ public:
     ~InputLoop() { input_loop::runs_here = false; }
     InputLoop(const InputLoop&) = delete;
     InputLoop& operator=(const InputLoop&) = delete;
-};
-
-// A wait that the loop may take, because it is short or nobody types: for work of these kinds, while this
-// lives. One in which nothing waited is reported, too: it can go.
-class KnownWait {
-public:
-    KnownWait(std::string_view name, std::initializer_list<BlockingWork> allowed);
-    ~KnownWait();
-    KnownWait(const KnownWait&) = delete;
-    KnownWait& operator=(const KnownWait&) = delete;
-
-private:
-    friend void input_loop::report(BlockingWork work);
-
-    const std::string_view name_;
-    unsigned allowed_ = 0;
-    bool waited_ = false;
-    KnownWait* const outer_;
 };
 
 }  // namespace zelk

@@ -28,25 +28,11 @@ TEST(InputLoop, MustNotWait) {
     EXPECT_TRUE(test::until(
         [&] { return id && ::access(("/proc/self/task/" + std::to_string(id)).c_str(), F_OK) != 0; }));
     {
-        InputLoop loop;
+        const InputLoop loop;
         quick->join();  // nothing to wait for
     }
-    auto on_loop = [](auto work) {
-        InputLoop loop;
-        work();
-    };
-    on_loop([] {
-        KnownWait wait("closing", {BlockingWork::thread_join});
-        before_blocking(BlockingWork::thread_join);
-    });
-    EXPECT_DEATH(on_loop(join_a_thread), "blocking work on the input loop: thread_join");
-    EXPECT_DEATH(on_loop([] {
-                     KnownWait wait("closing", {BlockingWork::request_open});
-                     join_a_thread();
-                 }),
-                 "blocking work on the input loop: thread_join");
-    EXPECT_DEATH(on_loop([] { KnownWait wait("closing", {BlockingWork::thread_join}); }),
-                 "input loop wait closing is listed but did not wait");
+    const InputLoop loop;
+    EXPECT_DEATH(join_a_thread(), "blocking work on the input loop: thread_join");
 }
 
 }  // namespace
