@@ -247,7 +247,7 @@ bool is_held(const std::optional<SendingClaim>& claim, int64_t now) {
     return status ? !status->dead : status.error() != "ProcessNotFound";
 }
 
-Result<void> keep(SignOutKind kind, const KeptSignOut& tokens, const std::optional<SendingClaim>& claim) {
+Result<void> keep(SignOutKind kind, const KeptSignOut& tokens, const SendingClaim& claim) {
     const ListFile& row = list_of(kind);
     if (!fits(tokens)) return fail("InvalidKeptSignOut");
     return change_list(row, StateUse::write, [&](List& list) {
@@ -258,7 +258,7 @@ Result<void> keep(SignOutKind kind, const KeptSignOut& tokens, const std::option
         });
         if (same == list.entries.end())
             list.entries.push_back({.saved_at_ms = now, .tokens = tokens, .sending = claim});
-        else if (claim)
+        else
             same->sending = claim;
         while (list.entries.size() > kMostEntries) list.drop_oldest();
         return true;
@@ -266,8 +266,6 @@ Result<void> keep(SignOutKind kind, const KeptSignOut& tokens, const std::option
 }
 
 }  // namespace
-
-Result<void> keep_sign_out(SignOutKind kind, const KeptSignOut& tokens) { return keep(kind, tokens, {}); }
 
 Result<SendingClaim> keep_sign_out_for_sending(SignOutKind kind, const KeptSignOut& tokens) {
     const SendingClaim claim = new_claim(list_of(kind));
@@ -343,16 +341,13 @@ SignOutSweep sweep_sign_outs(SignOutKind kind, const Revoke& revoke, const std::
     for (const KeptSignOut& tokens : ours) {
         if (cancel.requested() || failed_servers.contains(tokens.server_url)) {
             finish_sign_out(kind, tokens, claim, false);
-            sweep.retry_later = true;
             continue;
         }
         auto done = revoke(tokens, cancel);
         if (!done) trace("auth", "earlier sign-out of {}: {}", row.word, done.error().name);
         finish_sign_out(kind, tokens, claim, done || is_hopeless(done.error()));
         if (done) ++sweep.revoked;
-        if (done || is_hopeless(done.error())) continue;
-        sweep.retry_later = true;
-        failed_servers.insert(tokens.server_url);
+        if (!done && !is_hopeless(done.error())) failed_servers.insert(tokens.server_url);
     }
     return sweep;
 }

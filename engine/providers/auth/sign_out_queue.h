@@ -31,9 +31,8 @@ struct SendingClaim {
     bool operator==(const SendingClaim&) const = default;
 };
 
-// Keeps the tokens for a later try, or claimed for one that starts now. InvalidKeptSignOut,
-// KeptSignOutsUnavailable, LockBusy, errors of the disk.
-Result<void> keep_sign_out(SignOutKind kind, const KeptSignOut& tokens);
+// Keeps the tokens, claimed for a try that starts now. InvalidKeptSignOut, KeptSignOutsUnavailable, LockBusy,
+// errors of the disk.
 Result<SendingClaim> keep_sign_out_for_sending(SignOutKind kind, const KeptSignOut& tokens);
 // The claimed entry after its try: `settled` when it was revoked or never can be, else it waits for another.
 void finish_sign_out(SignOutKind kind, const KeptSignOut& tokens, const SendingClaim& claim, bool settled);
@@ -49,7 +48,6 @@ using Revoke = std::function<Result<void>(const KeptSignOut& tokens, const Cance
 
 struct SignOutSweep {
     size_t revoked{};
-    bool retry_later{};  // some couldn't be sent
     uint32_t to_tell{};  // given up before they could be revoked: the person is told once
     std::optional<SendingClaim> telling;
 };

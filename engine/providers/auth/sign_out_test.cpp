@@ -96,6 +96,12 @@ protected:
         one.server_url = server;
         return one;
     }
+    // For a later try: the first one failed.
+    static void keep(const KeptSignOut& one) {
+        const auto claim = keep_sign_out_for_sending(SignOutKind::mcp, one);
+        ASSERT_TRUE(claim);
+        finish_sign_out(SignOutKind::mcp, one, *claim, false);
+    }
     // Works off the list; answers whom it asked.
     std::string sweep(const std::string& failing = {}) {
         std::string asked;
@@ -121,7 +127,7 @@ TEST_F(KeptSignOuts, AreWrittenAsOtherVersionsReadThem) {
     KeptSignOut one = tokens("r\"1", "https://s.example");
     one.client_id = "c";
     one.client_secret = Secret("hush");
-    ASSERT_TRUE(keep_sign_out(SignOutKind::mcp, one));
+    keep(one);
     EXPECT_EQ(file(),
               R"({"version":1,"entries":[{"saved_at_ms":1000000,"refresh_token":"r\"1","client_id":"c",)"
               R"("client_secret":"hush","server_url":"https://s.example"}]})"
@@ -131,16 +137,15 @@ TEST_F(KeptSignOuts, AreWrittenAsOtherVersionsReadThem) {
                                 R"(,"sending_until_ms":1017000})"));
     finish_sign_out(SignOutKind::mcp, one, claim, true);
     EXPECT_EQ(file(), "");
-    EXPECT_EQ(keep_sign_out(SignOutKind::mcp, tokens("")).error(), "InvalidKeptSignOut");
+    EXPECT_EQ(keep_sign_out_for_sending(SignOutKind::mcp, tokens("")).error(), "InvalidKeptSignOut");
 }
 
 TEST_F(KeptSignOuts, WaitForTheirServerAndForOtherProcesses) {
     TestClock clock(1'000'000);
-    for (const char* token : {"a", "b"}) ASSERT_TRUE(keep_sign_out(SignOutKind::mcp, tokens(token, "one")));
-    ASSERT_TRUE(keep_sign_out(SignOutKind::mcp, tokens("c", "two")));
+    for (const char* token : {"a", "b"}) keep(tokens(token, "one"));
+    keep(tokens("c", "two"));
     ASSERT_TRUE(keep_sign_out_for_sending(SignOutKind::mcp, tokens("d", "three")));  // by a living process
     EXPECT_EQ(sweep("a"), "ac") << "b would wait for the same server";
-    EXPECT_TRUE(last.retry_later);
     clock.advance(18'000);  // whoever had d is too late
     EXPECT_EQ(sweep(), "abd");
     EXPECT_EQ(file(), "");
@@ -156,8 +161,7 @@ TEST_F(KeptSignOuts, WaitForTheirServerAndForOtherProcesses) {
 
 TEST_F(KeptSignOuts, TellOnceWhatHadToBeGivenUp) {
     TestClock clock(1'000'000);
-    for (char token = 'a'; token <= 'j'; ++token)
-        ASSERT_TRUE(keep_sign_out(SignOutKind::mcp, tokens(std::string(1, token))));
+    for (char token = 'a'; token <= 'j'; ++token) keep(tokens(std::string(1, token)));
     EXPECT_EQ(sweep(), "cdefghij");
     EXPECT_EQ(last.to_tell, 2u);
     const SignOutSweep first = last;
@@ -169,7 +173,7 @@ TEST_F(KeptSignOuts, TellOnceWhatHadToBeGivenUp) {
     settle_telling(SignOutKind::mcp, last, true);
     EXPECT_EQ(file(), "");
 
-    ASSERT_TRUE(keep_sign_out(SignOutKind::mcp, tokens("old")));
+    keep(tokens("old"));
     clock.advance(30ll * 24 * 3600 * 1000 + 1);
     EXPECT_EQ(sweep(), "");
     EXPECT_EQ(last.to_tell, 0u) << "its tokens have expired by now";
