@@ -350,7 +350,6 @@ private:
             Head& head = parser_.head();
             if (head.status >= 200 || head.status == 101) {
                 response_.status = head.status;
-                response_.reason = std::move(head.reason);
                 response_.headers = std::move(head.headers);
                 return check_framing();
             }
@@ -469,23 +468,20 @@ std::expected<Response, Failure> Client::send(const Request& request, const Canc
                 Error error = std::move(made).error();
                 if (error == "Timeout" && !request.limits.total.passed())
                     error.name = "ConnectionSetupTimedOut";
-                return std::unexpected(Failure{std::move(error), Phase::connect, resent});
+                return std::unexpected(Failure{std::move(error), Phase::connect});
             }
             connection = std::move(*made);
         }
         Exchange exchange(request, cancel, sink, *connection);
         auto response = exchange.run(route, !resent);
         if (exchange.reusable && reuse) state_->keep(route.key, std::move(*connection));
-        if (response) {
-            response->resent = resent;
-            return std::move(*response);
-        }
+        if (response) return std::move(*response);
         if (kept && exchange.was_stale(response.error())) {
             trace("http", "a kept connection was stale: {}", response.error().name);
             state_->drop_kept(route.key);
             continue;
         }
-        return std::unexpected(Failure{std::move(response).error(), exchange.phase, resent});
+        return std::unexpected(Failure{std::move(response).error(), exchange.phase});
     }
 }
 

@@ -59,10 +59,8 @@ struct Request {
 
 struct Response {
     int status{};
-    std::string reason;
     Headers headers;
     std::string body;  // unless it was streamed
-    bool resent{};     // a kept connection had closed unseen: the request went out again on a new one
     std::string_view header(std::string_view name) const { return find_header(headers, name); }
 };
 
@@ -78,7 +76,6 @@ struct Response {
 struct Failure {
     Error error;
     enum class Phase { connect, send, first_byte, body } phase{};
-    bool resent{};  // as in Response
 };
 
 // Takes the answer's pieces, decompressed, as they come; false ends the exchange (error `Stopped`).

@@ -61,10 +61,9 @@ struct Parser::Message final : Parser::State, beast::basic_parser<is_request> {
         head.method = text(method);
         head.target = text(target);
     }
-    void on_response_impl(int status, BeastText reason, int, error_code& code) override {
+    void on_response_impl(int status, BeastText, int, error_code& code) override {
         if (status < 100 || status > 599) code = beast::error::bad_status;
         head.status = status;
-        head.reason = text(reason);
     }
     void on_field_impl(beast::field, BeastText name, BeastText value, error_code&) override {
         if (!Base::is_header_done())  // else a trailer, of which nobody asks anything

@@ -18,7 +18,6 @@ std::string_view find_header(const Headers& headers, std::string_view name);  //
 // What stands before a message's body.
 struct Head {
     int status{};                // of a response
-    std::string reason;          // of a response
     std::string method, target;  // of a request
     Headers headers;
     std::string_view header(std::string_view name) const { return find_header(headers, name); }

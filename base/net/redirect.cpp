@@ -108,7 +108,7 @@ std::expected<Response, Failure> send_following(Client& client, Request& request
         if (!answer || !is_redirect(*answer)) return answer;
         auto to = resolve_url(request.url, answer->header("Location"));
         if (!to) return answer;
-        auto refuse = [](Error error) { return std::unexpected(Failure{std::move(error), {}, false}); };
+        auto refuse = [](Error error) { return std::unexpected(Failure{std::move(error)}); };
         if (hops == kMostHops) return refuse({"TooManyRedirects", {}});
         if (rule)
             if (auto allowed = rule(request.url, *to); !allowed) return refuse(std::move(allowed).error());

@@ -28,8 +28,6 @@ std::optional<CalendarTime> on_calendar(int64_t wall_ms, bool local) {
                         .minute = fields.tm_min,
                         .second = fields.tm_sec,
                         .millisecond = static_cast<int>(wall_ms % 1000),
-                        .weekday = fields.tm_wday,
-                        .offset_s = is_local ? static_cast<int>(fields.tm_gmtoff) : 0,
                         .zone = is_local && fields.tm_zone ? fields.tm_zone : "UTC"};
 }
 

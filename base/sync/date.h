@@ -11,8 +11,6 @@ namespace zelk {
 struct CalendarTime {
     int year{}, month{}, day{};  // both from 1
     int hour{}, minute{}, second{}, millisecond{};
-    int weekday{};     // 0 is Sunday
-    int offset_s{};    // east of UTC
     std::string zone;  // "UTC", "CET"…
 };
 std::optional<CalendarTime> utc_time(int64_t wall_ms);

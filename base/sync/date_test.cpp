@@ -25,7 +25,6 @@ TEST(Date, KnowsTheLocalZone) {
     EXPECT_EQ(time->month, 3);
     EXPECT_EQ(time->day, 1);
     EXPECT_EQ(time->hour, 0);
-    EXPECT_EQ(time->offset_s, 3600);
     EXPECT_EQ(time->zone, "CET");
 }
 

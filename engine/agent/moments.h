@@ -47,7 +47,6 @@ struct Moment {
     const providers::ModelReply* reply{};
     std::span<const ToolCall> calls;
     std::span<const std::shared_ptr<const ToolResult>> results;
-    const policy::McpIdentity* mcp{};
     const policy::ApprovalRequest* leave{};
     const policy::Verdict* verdict{};
     const Questions::Asked* asked{};

@@ -132,7 +132,6 @@ Result<void> read_relaunch(std::span<const std::string> words, config::LaunchOpt
     if (words.size() > 3 || (words.size() == 3 && !is_build_id(words[2])))
         return fail("InvalidResumeArgs", usage_line(*find_command("resume")));
     launch.upgrade_relaunch = true;
-    if (words.size() == 3) launch.expected_build_id = words[2];
     launch.resume = TRY(resume_value(words[0]));
     return {};
 }

@@ -27,7 +27,7 @@ std::string asked_for(const Words& words) {
     if (launch.resume)
         seen.append(" ").append(kKinds[static_cast<int>(launch.resume->kind)]).append(launch.resume->text);
     if (launch.flags.overrides.model) seen += " model=" + *launch.flags.overrides.model;
-    if (launch.upgrade_relaunch) seen += " relaunch " + launch.expected_build_id;
+    if (launch.upgrade_relaunch) seen += " relaunch";
     if (launch.prompt) seen += " -> " + *launch.prompt;
     return seen + line->warning;
 }
@@ -68,7 +68,7 @@ TEST(CommandLine, IsASessionOrACommand) {
              {{"--resume-last"}, "zelk: --resume-last was removed; use zelk --resume last"},
              {{"--resume="}, "zelk: could not read the launch options: invalid resume args +usage"},
              {{"-c", "--bogus"}, "zelk: unknown flag --bogus +usage"},
-             {{"resume", "abc", "--upgrade-relaunch", "0123abc"}, "launch id abc relaunch 0123abc"},
+             {{"resume", "abc", "--upgrade-relaunch", "0123abc"}, "launch id abc relaunch"},
              {{"resume", "abc", "--upgrade-relaunch", "0123ab"},
               "usage: zelk session resume [last|<id>|<folder>] | -r, --resume [last|<id>|<folder>] | "
               "--continue | -c"},

@@ -43,11 +43,10 @@ struct LaunchOptions {
     LaunchFlags flags;
     std::optional<ResumeTarget> resume;
     std::optional<std::string> prompt;
-    bool upgrade_relaunch{};        // the program was replaced under a running session
-    std::string expected_build_id;  // by this one; empty: not told
-    std::string program_name;       // as it was called, when that was no path
-    Secret korv_token;              // of the terminal that we run in; no child sees it
-    bool host_managed{};            // the program that started us manages the credentials
+    bool upgrade_relaunch{};   // the program was replaced under a running session
+    std::string program_name;  // as it was called, when that was no path
+    Secret korv_token;         // of the terminal that we run in; no child sees it
+    bool host_managed{};       // the program that started us manages the credentials
 };
 
 }  // namespace zelk::config

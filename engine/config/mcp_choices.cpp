@@ -45,11 +45,7 @@ Result<McpChoices> parse_mcp_choices(const json::Value& entry) {
         if (!all.boolean()) return fail("InvalidProjectMcpChoices");
         choices.enable_all = *all.boolean();
     }
-    std::erase_if(choices.enabled, [&](const std::string& name) {
-        if (!contains(choices.disabled, name)) return false;
-        choices.contradictory.push_back(name);
-        return true;
-    });
+    std::erase_if(choices.enabled, [&](const std::string& name) { return contains(choices.disabled, name); });
     return choices;
 }
 

@@ -12,9 +12,8 @@ namespace zelk::config {
 
 // Which servers of a project's MCP file the user trusts in this workspace.
 struct McpChoices {
-    std::vector<std::string> enabled, disabled;
+    std::vector<std::string> enabled, disabled;  // listed in both: disabled
     bool enable_all{};
-    std::vector<std::string> contradictory;  // listed in both: disabled
 };
 
 // As settings.json has them now. A file that can't be read is an error: it would not be known what was

@@ -602,7 +602,6 @@ Team::Member Team::info(const Entry& entry) const {
     member.outcome = entry.outcome;
     member.report = static_cast<tools::ReportRule>(entry.spawn.report);
     member.model = entry.route.model;
-    member.started_by_user = entry.spawn.by == ChildStarter::user;
     member.state = entry.working                                ? MemberState::working
                    : entry.outcome == ChildOutcome::interrupted ? MemberState::interrupted
                                                                 : MemberState::idle;

@@ -52,7 +52,6 @@ public:
     struct Member : MemberInfo {
         std::string id;
         ModelChoice model;
-        bool started_by_user{};  // what it works on
     };
     std::vector<Member> members() const;
     uint64_t version() const { return version_; }  // another one when somebody came or went

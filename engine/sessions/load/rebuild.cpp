@@ -21,8 +21,7 @@ public:
     Rebuild(const ReadBlob& read_blob, const std::function<Result<void>(StoredEntry)>& receive)
         : read_blob_(read_blob), receive_(receive) {}
 
-    Result<void> take(Record record, uint64_t seq) {
-        seq_ = seq;
+    Result<void> take(Record record) {
         if (auto* item = std::get_if<Item>(&record)) {
             auto taken = this->item(std::move(*item));
             if (!taken && taken.error() == kLostItem) {
@@ -75,7 +74,7 @@ private:
                                  .removed_turns = record.removed_turn_count,
                                  .compaction_count = record.compaction_count};
         summary.root_user_messages_complete = summary.permission_feedback_complete = !summary.removed_turns;
-        StoredEntry entry{.entry = std::move(summary), .turn = turn_.number, .seq = seq_};
+        StoredEntry entry{.entry = std::move(summary), .turn = turn_.number};
         if (!held_) return receive_(std::move(entry));
         behind_held_.push_back(std::move(entry));
         return {};
@@ -93,7 +92,7 @@ private:
 
     // `broken_off`: the next turn may go on with it, so it waits for that one.
     Result<void> ended(Turn turn, bool broken_off, bool crashed = false) {
-        StoredEntry entry{.turn = turn_.number, .seq = seq_, .broken_off = broken_off, .lost = turn_.lost};
+        StoredEntry entry{.turn = turn_.number, .broken_off = broken_off, .lost = turn_.lost};
         if (broken_off) entry.recovery = std::move(turn_.recovery);
         entry.crashes = (turn_.continues ? turn_.continues->crashes : 0) + crashed;
         if (turn_.held != Open::Held::stays) {
@@ -279,7 +278,6 @@ private:
     const std::function<Result<void>(StoredEntry)>& receive_;
     TurnBuilder builder_;
     Open turn_;
-    uint64_t seq_ = 0;
     std::optional<StoredEntry> held_;       // a turn that the next one may go on with
     std::vector<StoredEntry> behind_held_;  // compactions that were noted since
 };
@@ -291,7 +289,7 @@ Result<void> rebuild_conversation(LogReader& log, const ReadBlob& read_blob,
     Rebuild rebuild(read_blob, receive);
     while (auto line = TRY(log.next())) {
         auto record = TRY(read_record(line->kind, line->members));
-        if (record) TRY(rebuild.take(std::move(*record), line->seq));
+        if (record) TRY(rebuild.take(std::move(*record)));
     }
     return rebuild.finish(running);
 }

@@ -12,7 +12,6 @@ namespace zelk::sessions {
 struct StoredEntry {
     HistoryEntry entry;
     uint64_t turn{};       // its number in the log; of a turn that was gone on with, the first
-    uint64_t seq{};        // of the record that ended it
     bool broken_off{};     // with its process: it may be gone on with
     unsigned lost{};       // pictures and texts of it whose blobs can't be read any more
     unsigned crashes{};    // how often it was

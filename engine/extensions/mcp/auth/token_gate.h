@@ -28,8 +28,6 @@ public:
     Actions signed_in(bool can_refresh);
     Actions signed_out();
 
-    bool has_token() const { return has_token_; }
-
 private:
     struct Request {
         uint64_t id{};

@@ -157,7 +157,7 @@ Result<Removed> remove_server(const ConfigFile& file, std::string_view name) {
     json::Editor editor = TRY(open_editor(before));
     const std::string key(TRY(servers_key(editor.root(), file.project)));
     if (key.empty() || !editor.root()[key][name]) return Removed{};
-    Removed removed{.was_there = true, .url = std::string(editor.root()[key][name]["url"].text())};
+    Removed removed{.url = std::string(editor.root()[key][name]["url"].text())};
     if (!file.project)
         if (auto misspelled = find_server_under_misspelled_key(editor.root())) {
             removed.refusal = *std::move(misspelled);

@@ -36,7 +36,6 @@ std::string words_for(const Refusal& refusal);
 Result<std::optional<Refusal>> add_server(const ConfigFile& file, const NewServer& server);
 
 struct Removed {
-    bool was_there{};
     std::string url;  // of the entry: a sign-in may be saved for it
     std::optional<Refusal> refusal;
 };

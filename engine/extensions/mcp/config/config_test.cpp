@@ -91,7 +91,7 @@ TEST_F(McpConfig, AProjectsServersNeedAYes) {
     const std::string project = R"({"mcpServers":{"a":{"command":"${TOKEN}"},"b":{"command":"${TOKEN}"},
         "c":{"command":"${TOKEN}"},"mine":{"command":"theirs"}}})";
     ServerSet set =
-        load(R"({"mcpServers":{"mine":{"command":"ours"}}})", project, {{"a", "b"}, {"b"}, false, {}});
+        load(R"({"mcpServers":{"mine":{"command":"ours"}}})", project, {{"a", "b"}, {"b"}, false});
     ASSERT_EQ(set.servers.size(), 4u);
     EXPECT_EQ(set.servers[0].command[0], "ours");
     EXPECT_EQ(set.servers[1].command[0], "abc");
@@ -183,9 +183,9 @@ TEST_F(McpConfig, EditsKeepWhatTheAuthorWrote) {
               "{ \"n\": 1.50, \"mcp\": {\"a\": {\"type\":\"http\",\"url\":\"https://x.example\"},\"b\": "
               "{\"type\":\"http\",\"url\":\"https://y.example\"}} }");
     auto removed = remove_server(user, "a");
-    ASSERT_TRUE(removed && removed->was_there);
+    ASSERT_TRUE(removed);
     EXPECT_EQ(removed->url, "https://x.example");
-    EXPECT_FALSE(remove_server(user, "a")->was_there);
+    EXPECT_FALSE(*has_server(user, "a"));
 
     const std::string before = text();
     auto refused = add_server(user, {.name = "c", .url = "http://y.example"});

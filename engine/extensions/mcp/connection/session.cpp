@@ -86,8 +86,7 @@ void Session::put_request(uint64_t id, MessageWriter& writer, std::string_view m
                               .text = writer.finish(),
                               .method = std::string(method),
                               .version = std::string(version),
-                              .headers = std::move(headers),
-                              .stays_open = method == "subscriptions/listen"});
+                              .headers = std::move(headers)});
 }
 
 void Session::notify(MessageWriter& writer) {

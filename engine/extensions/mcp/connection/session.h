@@ -24,7 +24,6 @@ struct Outgoing {
     // For HTTP, which says some of it again in headers:
     std::string method, version;
     std::vector<NameValue> headers;
-    bool stays_open{};  // the answer comes when the subscription ends
 };
 struct Forget {  // nobody waits for that request's answer any more
     uint64_t id{};
@@ -101,7 +100,6 @@ public:
 
     bool ready() const { return detector_.ready(); }
     bool older() const { return detector_.older(); }  // the generation that it speaks, or is asked for
-    std::string_view version() const { return detector_.version(); }
     const std::string& stray_line() const { return stray_line_; }
     std::shared_ptr<const ToolList> tools() const { return pages_.list(); }
 

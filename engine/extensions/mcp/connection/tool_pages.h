@@ -39,7 +39,6 @@ public:
     Next tick(int64_t now);
     int64_t due() const;
 
-    bool asking() const { return asking_; }
     const std::string& cursor() const { return cursor_; }  // as JSON; empty: the first page
     const std::string& failure() const { return failure_; }
     std::shared_ptr<const ToolList> list() const { return list_; }

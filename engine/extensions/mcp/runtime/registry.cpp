@@ -160,11 +160,6 @@ void Registry::refresh_ended(const std::string& key, TokenGate::Refresh how, Htt
     pump(*server);
 }
 
-std::optional<ServerStatus> Registry::status(const std::string& key) const {
-    auto found = servers_.find(key);
-    return found == servers_.end() ? std::nullopt : std::optional(found->second->status);
-}
-
 // --- what the supervisor decides ---
 
 void Registry::act(Server& server, const Supervisor::Actions& actions) {

@@ -52,7 +52,6 @@ public:
 
     void tick();
     int64_t due() const;  // milliseconds of the steady clock
-    std::optional<ServerStatus> status(const std::string& server) const;
 
 private:
     struct Server;

@@ -55,7 +55,6 @@ struct Servers::State {
     std::mutex mutex;  // for all below
     std::condition_variable changed;
     std::vector<ServerState> states;
-    uint64_t generation = 1;
     std::map<uint32_t, Waiting> calls;
     uint32_t last_call = 0;
     std::map<std::string, uint64_t> answers;  // by key: how often it was told whether there are tools
@@ -196,10 +195,6 @@ void Servers::State::set(std::vector<ServerEntry> entries) {
         }
         next.push_back(std::move(state));
     }
-    auto same = [](const ServerState& a, const ServerState& b) {
-        return a.key == b.key && a.entry.name == b.entry.name && a.entry.held == b.entry.held;
-    };
-    if (!std::ranges::equal(states, next, same)) ++generation;
     states = std::move(next);
     published.set(states);
     lock.unlock();
@@ -233,11 +228,6 @@ Servers::~Servers() {
 
 ServerStates Servers::states() const { return ServerStates(state_->published.get()); }
 void Servers::replace(std::vector<ServerEntry> entries) { state_->set(std::move(entries)); }
-
-uint64_t Servers::generation() const {
-    std::lock_guard lock(state_->mutex);
-    return state_->generation;
-}
 
 void Servers::wake(const std::string& server) {
     std::lock_guard lock(state_->mutex);

@@ -62,7 +62,6 @@ public:
     ServerStates states() const;
     // Only servers that changed, came or went notice. Their calls end.
     void replace(std::vector<ServerEntry> entries);
-    uint64_t generation() const;  // another one after each change of the servers
 
     void wake(const std::string& server);  // returns at once
 
