@@ -51,7 +51,11 @@ Colours colours_of_terminal() {
     if (!environment_variable("NO_COLOR").empty()) return Colours::none;
     std::string_view colours = environment_variable("COLORTERM");
     if (colours.contains("truecolor") || colours.contains("24bit")) return Colours::exact;
-    return environment_variable("TERM_PROGRAM") == "Apple_Terminal" ? Colours::indexed : Colours::exact;
+    // GNU screen reads each number of an exact colour as a wish of its own: dim, or another colour.
+    const bool in_screen =
+        environment_variable("TERM").starts_with("screen") && environment_variable("TMUX").empty();
+    return in_screen || environment_variable("TERM_PROGRAM") == "Apple_Terminal" ? Colours::indexed
+                                                                                 : Colours::exact;
 }
 
 // Terminals that cut them off are few.

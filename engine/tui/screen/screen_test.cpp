@@ -11,6 +11,7 @@
 #include "base/text/cut.h"
 #include "engine/tui/render/wrap.h"
 #include "engine/tui/screen/replies.h"
+#include "engine/tui/screen/row_writer.h"
 #include "tests/temp_folder.h"
 #include "tests/terminal/terminal.h"
 #include "tests/until.h"
@@ -35,6 +36,22 @@ std::vector<Line> lines(std::initializer_list<const char*> texts) {
     std::vector<Line> out;
     for (const char* text : texts) out.push_back({{.text = text}});
     return out;
+}
+
+TEST(Colours, AreThoseThatTheTerminalReads) {
+    struct Case {
+        const char *term, *tmux, *colorterm;
+        Colours colours;
+    };
+    const test::TempEnvironment wish("NO_COLOR", nullptr), program("TERM_PROGRAM", nullptr);
+    for (const Case& c : {Case{"xterm", nullptr, nullptr, Colours::exact},
+                          Case{"screen.xterm-256color", nullptr, nullptr, Colours::indexed},
+                          Case{"screen", nullptr, "truecolor", Colours::exact},
+                          Case{"screen-256color", "/tmp/tmux", nullptr, Colours::exact}}) {
+        const test::TempEnvironment term("TERM", c.term), tmux("TMUX", c.tmux),
+            more("COLORTERM", c.colorterm);
+        EXPECT_EQ(colours_of_terminal(), c.colours) << c.term;
+    }
 }
 
 // A terminal that answers has the time for it.
