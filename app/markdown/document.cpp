@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <functional>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "app/markdown/notes_and_terms.h"
-#include "base/contains.h"
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/code_language.h"
@@ -176,7 +176,8 @@ public:
     std::vector<Block> blocks;
     std::string_view source;
     bool as_typed = false;
-    std::vector<std::string> notes;  // the names of footnotes that there are
+    std::vector<std::string> notes;                // the names of footnotes that there are
+    std::unordered_set<std::string_view> is_note;  // the same
     bool has_terms = false;
 
     void enter(MD_BLOCKTYPE type, void* detail) {
@@ -533,7 +534,7 @@ private:
             const size_t at = part.find("[^"), end = std::min(part.find(']', at), part.size());
             if (at == part.npos || end == part.size()) return append_with_addresses(part);
             const std::string_view name = part.substr(at + 2, end - at - 2);
-            if (contains(notes, name)) {
+            if (is_note.contains(name)) {
                 append_with_addresses(part.substr(0, at));
                 InlineStyle small = styles_.empty() ? InlineStyle{} : styles_.back();
                 small.muted = true;
@@ -642,6 +643,7 @@ std::vector<MarkdownBlock> read_markdown(std::string_view text, bool as_typed) {
     if (!marked.text.empty()) {
         text = marked.text;
         reader.notes = std::move(marked.notes);
+        reader.is_note.insert(reader.notes.begin(), reader.notes.end());
         reader.has_terms = text.contains(kTermMark);
     }
     const std::string marked_signs = with_word_ends(disguise(text));

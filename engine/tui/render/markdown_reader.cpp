@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/tui/render/markdown_lines.h"
 
@@ -107,9 +106,9 @@ void MarkdownReader::number_footnotes(std::string_view text) {
 void MarkdownReader::end_answer() {
     if (!numbers_) return;
     std::vector<std::string> texts(numbers_->size());
-    for (const Footnote& each : footnotes_)
-        if (auto number = numbers_->find(each.label); number != numbers_->end())
-            texts[static_cast<size_t>(number->second) - 1] = each.text;
+    for (const auto& [label, text] : footnotes_)
+        if (auto number = numbers_->find(label); number != numbers_->end())
+            texts[static_cast<size_t>(number->second) - 1] = text;
     MarkdownBlock block{
         .kind = Kind::footnotes, .gap = true, .text = {}, .language = {}, .items = {}, .footnotes = numbers_};
     for (size_t i = 0; i < texts.size(); ++i)
@@ -138,8 +137,8 @@ bool MarkdownReader::footnote_line(std::string_view line) {
     if (in_footnote_) {
         if (line.starts_with('\t') || line.starts_with("  ")) {
             // Of a note's further lines a blank comes first: its number begins another one.
-            if (keeps_footnote_)
-                footnotes_.back().text.append("\n ").append(line.substr(line[0] == '\t' ? 1 : 2));
+            if (!footnote_.empty())
+                footnotes_[footnote_].append("\n ").append(line.substr(line[0] == '\t' ? 1 : 2));
             return true;
         }
         in_footnote_ = false;
@@ -149,8 +148,8 @@ bool MarkdownReader::footnote_line(std::string_view line) {
     end_block();
     items_.clear();
     in_footnote_ = true;
-    keeps_footnote_ = !contains(footnotes_, start->label, &Footnote::label);
-    if (keeps_footnote_) footnotes_.push_back({std::string(start->label), std::string(start->text)});
+    footnote_ = start->label;
+    if (!footnotes_.try_emplace(footnote_, start->text).second) footnote_.clear();
     return true;
 }
 

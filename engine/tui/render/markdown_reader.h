@@ -44,10 +44,6 @@ private:
     void end_answer();
     void number_footnotes(std::string_view text);
 
-    struct Footnote {
-        std::string label, text;
-    };
-
     std::vector<MarkdownBlock> done_;
     std::string partial_;  // a line that isn't complete
     MarkdownBlock block_;
@@ -57,8 +53,9 @@ private:
     size_t last_line_ = 0;  // where the open block's last line starts
     std::vector<OpenItem> items_;
     std::shared_ptr<FootnoteNumbers> numbers_;
-    std::vector<Footnote> footnotes_;
-    bool in_footnote_ = false, keeps_footnote_ = false;
+    std::map<std::string, std::string, std::less<>> footnotes_;  // their texts, by label
+    bool in_footnote_ = false;
+    std::string footnote_;  // its label; empty: there was one before, which counts
 };
 
 // Where the line begins on the screen, within the items above it. Those that it doesn't belong to end, but
