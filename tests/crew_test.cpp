@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 
 #include "background/crew/delegation.h"
 #include "background/crew/relay_leg.h"
@@ -9,6 +13,7 @@
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/program.h"
+#include "tests/until.h"
 
 namespace zelk {
 namespace {
@@ -48,6 +53,8 @@ protected:
     test::ModelAnswer answer(const test::ModelRequest& request) {
         const std::string& prompt = request.prompt;
         if (asks_for_review(request)) return review(request, "clear");
+        if (hangs && !request.results.empty()) return {.end = test::ModelAnswer::End::silent};
+        if (is_done) return {.text = "```baton\n{\"status\":\"pass\",\"note\":\"It was there\"}\n```"};
         if (prompt.contains("You are Critic"))
             return {.text = "```baton\nstatus: block\nproblem: no test\n```"};
         if (request.results.empty() && prompt.contains("npm test"))
@@ -64,6 +71,12 @@ protected:
         return run_relay_leg(relay, "", *store, claims, stop);
     }
 
+    void make_repository() {
+        for (const char* words : {"init -q", "add -A", "-c user.name=a -c user.email=a commit -qm one"})
+            ASSERT_EQ(::system(("git -C " + relay.cwd + " " + words).c_str()), 0);
+    }
+
+    std::atomic<bool> hangs = false, is_done = false;
     test::TempFolder home;
     test::TempEnvironment home_variable{"HOME", home.path().c_str()}, state{"ZELK_HOME", nullptr},
         program{"ZELK_BIN", std::getenv("ZELK_PROGRAM")};
@@ -74,8 +87,7 @@ protected:
 };
 
 TEST_F(RelayLegs, ChangeCheckAndBlock) {
-    for (const char* words : {"init -q", "add -A", "-c user.name=a -c user.email=a commit -qm one"})
-        ASSERT_EQ(::system(("git -C " + relay.cwd + " " + words).c_str()), 0);
+    make_repository();
     RelayLeg made = run();
     EXPECT_EQ(made.state, LegVerdict::passed) << made.problem;
     EXPECT_EQ(made.files, std::vector<std::string>{"b.txt"}) << "git's word";
@@ -97,6 +109,24 @@ TEST_F(RelayLegs, ChangeCheckAndBlock) {
     EXPECT_EQ(run(stopped).state, LegVerdict::stopped);
     relay.cwd += "/gone";
     EXPECT_TRUE(run().problem.contains("isn't there any more"));
+}
+
+// The next ones would hear that nothing has changed, and take the Maker for a liar.
+TEST_F(RelayLegs, WhatAKilledLegChangedIsTheRelays) {
+    make_repository();
+    hangs = true;
+    const pid_t window = ::fork();
+    if (window == 0) {
+        (void)run();
+        ::_exit(0);
+    }
+    EXPECT_TRUE(test::until([&] { return ::access((home / "work/b.txt").c_str(), F_OK) == 0; }));
+    ::kill(window, SIGKILL);
+    ::waitpid(window, nullptr, 0);
+    hangs = false;
+    is_done = true;
+    EXPECT_EQ(run().files, std::vector<std::string>{"b.txt"});
+    EXPECT_TRUE(run().files.empty()) << "that was the leg before";
 }
 
 TEST_F(RelayLegs, AnAgentHandsWorkToSeveralAtOnce) {

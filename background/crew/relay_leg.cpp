@@ -58,30 +58,39 @@ std::string baton_text(const RelayHandoff& baton) {
     return text;
 }
 
-// The diff lies in a file as long as the reviewer reads.
-class ReviewFile {
+// Lies beside the relay's own as long as the leg runs.
+class LegFile {
 public:
-    ReviewFile(const CrewRelay& relay, const std::string& text) {
+    LegFile(const CrewRelay& relay, std::string_view ending, const std::string& text) {
         if (text.empty()) return;
         auto folder = crew_folder("relays");
-        if (!folder || !replace_file(*folder, relay.id + ".diff", text)) return;
+        name_ = relay.id + std::string(ending);
+        if (!folder || !replace_file(*folder, name_, text)) return;
         auto where = folder->path();
         if (!where) return;
-        name_ = relay.id + ".diff";
         path_ = *where + "/" + name_;
         folder_ = *std::move(folder);
     }
-    ~ReviewFile() {
+    ~LegFile() {
         if (folder_) (void)folder_.remove_file(name_);
     }
-    ReviewFile(const ReviewFile&) = delete;
-    ReviewFile& operator=(const ReviewFile&) = delete;
+    LegFile(const LegFile&) = delete;
+    LegFile& operator=(const LegFile&) = delete;
     const std::string& path() const { return path_; }
 
 private:
     Folder folder_;
     std::string name_, path_;
 };
+
+constexpr std::string_view kBefore = ".before";
+
+// How the folder was before a leg that was killed: what that did is this one's, which goes on with it.
+std::optional<RepoSnapshot> before_killed_leg(const CrewRelay& relay) {
+    const auto folder = crew_folder("relays", false);
+    auto text = folder ? read_file(*folder, relay.id + std::string(kBefore), 64 << 20) : fail("");
+    return text ? snapshot_from_json(*std::move(text)) : std::nullopt;
+}
 
 std::vector<std::string> written_by_tools(const RunEnd& run) {
     std::vector<std::string> files;
@@ -161,9 +170,13 @@ RelayLeg run_relay_leg(const CrewRelay& relay, const std::string& usual_model, c
 
     const std::vector<std::string> files = relay_changed_files(relay);
     const bool reviews = mate.kind == RoleKind::critic && !files.empty();
-    const auto before =
+    auto before =
         writes || reviews || checks(mate.kind) ? snapshot_repo_state(relay.cwd, stop) : std::nullopt;
-    const ReviewFile review(relay, reviews && before ? review_diff(before->root, files, stop) : "");
+    if (writes && before)
+        if (auto earlier = before_killed_leg(relay); earlier && earlier->root == before->root)
+            before = std::move(earlier);
+    const LegFile start(relay, kBefore, writes && before ? snapshot_json(*before) : "");
+    const LegFile review(relay, ".diff", reviews && before ? review_diff(before->root, files, stop) : "");
     const bool nothing_changed = checks(mate.kind) && has_maker_worked(relay) && before && files.empty();
 
     RunOrder order{.folder = relay.cwd,

@@ -9,6 +9,8 @@
 #include "base/files/file.h"
 #include "base/git/run.h"
 #include "base/git/status.h"
+#include "base/json/json.h"
+#include "base/json/writer.h"
 #include "base/process/child.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -92,6 +94,31 @@ std::optional<RepoSnapshot> snapshot_repo_state(const std::string& folder, const
         snapshot.dirty[entry.path] = stamp_of(snapshot.root + "/" + entry.path);
     }
     snapshot.head = line_of(ask_git(snapshot.root, {"rev-parse", "-q", "--verify", "HEAD"}, stop));
+    return snapshot;
+}
+
+std::string snapshot_json(const RepoSnapshot& snapshot) {
+    std::string text;
+    json::Writer out(text);
+    out.begin_object().member("root", snapshot.root).member("head", snapshot.head);
+    out.member("cut_at_ns", snapshot.cut_at_ns).key("dirty").begin_array();
+    for (const auto& [path, stamp] : snapshot.dirty)
+        out.begin_array().value(path).value(stamp.size).value(stamp.changed_ns).end_array();
+    out.end_array().end_object();
+    return text;
+}
+
+std::optional<RepoSnapshot> snapshot_from_json(std::string json) {
+    const auto document = json::Document::parse(std::move(json));
+    if (!document) return std::nullopt;
+    const json::Value root = document->root();
+    RepoSnapshot snapshot{.root = std::string(root["root"].text()),
+                          .head = std::string(root["head"].text()),
+                          .dirty = {},
+                          .cut_at_ns = root["cut_at_ns"].integer().value_or(0)};
+    for (json::Value file : root["dirty"].items())
+        snapshot.dirty[std::string(file[0].text())] = {file[1].unsigned_().value_or(0),
+                                                       file[2].integer().value_or(0)};
     return snapshot;
 }
 

@@ -21,6 +21,8 @@ struct RepoSnapshot {
     int64_t cut_at_ns{};                     // when there was more than anybody reads; 0: that is all
 };
 std::optional<RepoSnapshot> snapshot_repo_state(const std::string& folder, const Cancel& stop);
+std::string snapshot_json(const RepoSnapshot& snapshot);
+std::optional<RepoSnapshot> snapshot_from_json(std::string json);
 
 // Sorted, 200 at most: what was changed between the two, committed meanwhile or not.
 std::vector<std::string> changed_between(const RepoSnapshot& before, const RepoSnapshot& after,
