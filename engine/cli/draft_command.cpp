@@ -76,6 +76,7 @@ Result<int> publish(bool pr, const string& folder, const Draft& draft, const Can
     }
     // What was paid for isn't lost.
     TRY(write_out(printable(draft.title + "\n\n" + draft.body, Keep::lines_and_tabs) + "\n"));
+    if (cancel.requested()) return 1;
     TRY(write_err(
         fmt::format("zelk {}: {}\n", pr ? "pr" : "issue", said.empty() ? "gh command failed" : said)));
     return 1;
@@ -128,7 +129,11 @@ Result<int> draft(const Invocation& invocation, bool pr) {
     }
     if (!publishes) return result->exit_code;
     const auto drafted = read_draft(result->final_output);
-    if (drafted) return publish(pr, folder, *drafted, guard->cancel());
+    if (drafted) {
+        const int status = TRY(publish(pr, folder, *drafted, guard->cancel()));
+        if (guard->interrupted()) guard->end_interrupted();
+        return status;
+    }
     TRY(write_err(
         fmt::format("zelk {}: failed to parse drafted {} title/body\n", name, pr ? "PR" : "issue")));
     return 1;
