@@ -13,6 +13,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "engine/config/service.h"
+#include "engine/sessions/working_folders.h"
 
 namespace zelk::app {
 namespace {
@@ -59,7 +60,10 @@ void go_to_branch(App& app, std::string branch, Checkout checkout) {
     const std::string folder = current_folder(app);
     app.branch_error.clear();
     app.backstage->run(
-        [folder, branch, checkout](const Cancel& stop) { return checkout(folder, branch, stop); },
+        [folder, branch, checkout](const Cancel& stop) {
+            const sessions::BusyFolder busy(folder, {});  // the undo of a task there isn't to take this back
+            return checkout(folder, branch, stop);
+        },
         [folder, branch](App& state, Result<void> done) {
             if (current_folder(state) != folder) return;
             if (!done) {

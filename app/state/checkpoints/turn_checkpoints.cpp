@@ -12,6 +12,7 @@
 #include "app/state/transcript.h"
 #include "app/state/turn.h"
 #include "app/state/updates.h"
+#include "app/state/worktrees/worktrees.h"
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -180,6 +181,7 @@ void show_restored(App& app, ThreadState& thread, uint64_t ord, RestoreOutcome o
             translate("Could not change: {files}", {{"files", format_file_list(restored.failed)}}));
     thread.checkpoints[ord] = std::move(restored.record);
     if (!notes.empty()) thread.restore_states.emplace(ord, join(notes, " "));
+    note_new_work(app, thread.folder);
     refresh_folder(app);
 }
 

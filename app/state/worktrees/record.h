@@ -17,7 +17,7 @@ struct WorktreeRecord {
     std::string cwd;      // what `project` is there
     std::string branch, base;
     uint64_t created{};  // milliseconds since 1970
-    bool merged{};       // and nothing was said to the task since
+    bool merged{};       // and nothing was said to the task since, nor taken back
     bool removed{};      // the record stays: the task belongs to its project
     bool operator==(const WorktreeRecord&) const = default;
 };

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/state/checkpoints/turn_checkpoints.h"
 #include "app/state/composer.h"
 #include "app/state/project_list.h"
 #include "app/state/submit.h"
@@ -14,6 +15,7 @@
 #include "app/state/worktrees/worktrees.h"
 #include "base/files/file.h"
 #include "base/files/resolve_path.h"
+#include "tests/until.h"
 
 namespace zelk::app {
 namespace {
@@ -105,6 +107,45 @@ TEST_F(WorktreeTaskTest, ATaskWorksOnItsOwnUntilItIsMergedAndRemoved) {
     EXPECT_TRUE(transcript().ends_with("U:still there?|A:Yes.|")) << transcript();
     delete_thread(*app, task);
     EXPECT_EQ(find_sidebar_thread(*app, task), nullptr);
+}
+
+TEST_F(WorktreeTaskTest, UndoAndMergeDontMixTheirWork) {
+    const WorktreeRecord record = begin_task();
+    const std::string task = shown().id;
+    const auto undo = [&](uint64_t turn) {
+        request_turn_restore(*app, shown(), turn, RestoreMode::check);
+        EXPECT_TRUE(until([&] {
+            const auto state = shown().restore_states.find(turn);
+            return state == shown().restore_states.end() ||
+                   !std::holds_alternative<RestoreRuns>(state->second);
+        }));
+    };
+    // Another task works in the project while this one's work arrives there.
+    app->worktrees.for_new_tasks = false;
+    open_new_task(*app);
+    ASSERT_TRUE(until_ready());
+    model.add(
+        {.calls = {
+             {"shell",
+              R"({"action":"run","command":"touch ../began; until [ -e ../go ]; do sleep 0.05; done"})"}}});
+    model.add({.text = "Done."});
+    submit_composer_message(*app, "wait");
+    ASSERT_TRUE(until([&] { return transcript().contains("T:"); }));
+    ASSERT_TRUE(test::until([&] { return fs::exists(home / "began"); }));
+    merge_worktree(*app, record);
+    ASSERT_TRUE(until_notice(record, Kind::success)) << notice(record)->text;
+    home.write("go", "");
+    ASSERT_TRUE(until_idle());
+    ASSERT_TRUE(until([&] { return !shown().checkpoints.empty(); }));
+    undo(shown().checkpoints.begin()->first);
+    EXPECT_EQ(home.read("work/notes.txt"), "bread") << "nobody asked for that to go";
+
+    select_thread(*app, std::string_view(task));
+    ASSERT_TRUE(until([&] { return current_thread(*app) && !shown().checkpoints.empty(); }));
+    EXPECT_TRUE(app->worktrees.records[0].merged);
+    undo(shown().checkpoints.begin()->first);
+    EXPECT_EQ(read_file(record.cwd + "/notes.txt", 100).value_or(""), "milk\n");
+    EXPECT_FALSE(app->worktrees.records[0].merged) << "the project has other notes";
 }
 
 TEST_F(WorktreeTaskTest, WhatCantBeginLeavesNothingButTheMessage) {

@@ -18,6 +18,7 @@
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/shell_quote.h"
+#include "engine/sessions/working_folders.h"
 
 namespace zelk::app {
 namespace {
@@ -171,6 +172,8 @@ void merge_worktree(App& app, const WorktreeRecord& record) {
         [&store = app.backstage->store, record,
          title = thread ? thread->title : ""](const Cancel& stop) -> Result<MergeOutcome> {
             TRY(begin_work(store, BegunWork::Kind::merge, record));
+            const sessions::BusyFolder busy(record.repo,
+                                            {});  // the undo of a task there isn't to take this back
             auto outcome = merge_task_worktree({.is_person = true, .cancel = stop}, record, title);
             if (!outcome && outcome.error() == "Cancelled") return outcome;  // the next window looks
             const bool is_merged = outcome && (outcome->kind == MergeOutcome::Kind::merged ||
@@ -238,11 +241,15 @@ bool prepare_worktree_for_message(App& app, const std::string& folder) {
     }
     app.worktrees.notices.erase(root);
     app.worktrees.status.erase(root);
-    if (record->merged) {
-        (void)mark(app.backstage->store, root, &WorktreeRecord::merged, false);
-        read_worktrees(app);
-    }
+    note_new_work(app, folder);
     return true;
+}
+
+void note_new_work(App& app, const std::string& folder) {
+    const WorktreeRecord* record = find_live_worktree(app.worktrees.records, folder);
+    if (!record || !record->merged) return;
+    (void)mark(app.backstage->store, record->root, &WorktreeRecord::merged, false);
+    read_worktrees(app);
 }
 
 const WorktreeRecord* last_task_of_worktree(const App& app, std::string_view thread) {

@@ -23,6 +23,9 @@ void ask_agent_to_resolve(App& app, const WorktreeRecord& record, const std::vec
 // Before something is said to a task there. False, with a notice, while git works on it.
 bool prepare_worktree_for_message(App& app, const std::string& folder);
 
+// The base no longer has all that is there.
+void note_new_work(App& app, const std::string& folder);
+
 // The worktree that would be left without a task if this one were deleted, or nullptr.
 const WorktreeRecord* last_task_of_worktree(const App& app, std::string_view thread);
 
