@@ -406,6 +406,12 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
 
 void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame) {
     if (!alternate) {
+        if (replies.gnu_screen && top > 0) {  // nobody else will keep what the shell has there
+            push_out(top, writer, frame);
+            std::rotate(places.begin(), places.begin() + top, places.end());
+            cursor.row -= top;
+            top = 0;
+        }
         frame += "\x1b[?1049h\x1b[H\x1b[2J";
         alternate.emplace(size.rows);
         TakenTerminal::set_alternate(true);
@@ -414,8 +420,9 @@ void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, s
         frame += "\x1b[H\x1b[2J";
         alternate->assign(size.rows, {});
     }
-    if (picture.mouse != mouse) {
-        mouse = picture.mouse;
+    // GNU screen then keeps an escape to itself until the next key: it may be the start of a click.
+    if (const bool wanted = picture.mouse && !replies.gnu_screen; wanted != mouse) {
+        mouse = wanted;
         frame += mouse ? "\x1b[?1000h\x1b[?1006h" : "\x1b[?1000l\x1b[?1006l";
     }
     for (int row = 0; row < size.rows; ++row) {
@@ -433,6 +440,18 @@ void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, s
     cursor = kept;
 }
 
+// GNU screen has no other screen, unless its person turned that on: what was there is ours to bring back.
+void Screen::State::write_again(std::string& frame) {
+    RowWriter writer(frame, size.columns, colours);
+    frame += "\x1b[H\x1b[2J";
+    for (size_t row = 0; row < rows.size(); ++row) {
+        if (row > 0) frame += "\r\n";
+        writer.write(rows[row]);
+    }
+    const int gone = std::max(static_cast<int>(rows.size()) - size.rows, 0);
+    writer.move(std::min(cursor.column, size.columns - 1), std::max(cursor.row - gone, 0));
+}
+
 void Screen::State::leave_alternate(std::string& frame) {
     if (!alternate) return;
     if (std::exchange(mouse, false)) frame += "\x1b[?1000l\x1b[?1006l";
@@ -440,6 +459,7 @@ void Screen::State::leave_alternate(std::string& frame) {
     // above.
     if (relocate) frame += "\x1b[H\x1b[2J";
     frame += "\x1b[?1049l";
+    if (replies.gnu_screen) write_again(frame);
     alternate.reset();
     TakenTerminal::set_alternate(false);
     if (relocate) {  // the position is asked for where it was changed

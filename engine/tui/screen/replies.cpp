@@ -100,6 +100,7 @@ size_t Replies::take_answer(std::string_view text) {
         if (end == rest.npos) return text.npos;
         if (rest[end] != 'c') return 0;
         tmux |= rest.starts_with("84;0;0c");
+        gnu_screen |= rest.starts_with("83;");
         return text.size() - rest.size() + end + 1;
     }
     bool marked = take_sign(rest, '?');

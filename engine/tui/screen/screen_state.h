@@ -143,6 +143,7 @@ struct Screen::State {
     void push_out(int count, RowWriter& writer, std::string& frame);
     void note_above(const Line& row);
     void paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame);
+    void write_again(std::string& frame);
     void leave_alternate(std::string& frame);
     void end_frame(std::string frame, Cursor at, bool shown);
     FrameLog frames;

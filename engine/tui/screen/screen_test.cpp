@@ -453,6 +453,23 @@ TEST_F(ScreenTest, ShowsAFullScreenAndComesBack) {
     EXPECT_EQ(shown(), before);
 }
 
+// GNU screen keeps an escape to itself while clicks are told, and has no other screen to come back from.
+TEST_F(ScreenTest, ManagesInGnuScreen) {
+    terminal.type("\x1b[>83;40900;0cx");
+    ASSERT_TRUE(test::until([&] { return screen->read() == "x"; }));
+    rows.add(1, 3);
+    paint(lines({">"}));
+    size_t before = terminal.output().size();
+    screen->paint({.conversation = &rows, .full_screen = lines({"all"}), .mouse = true});
+    shown();
+    EXPECT_FALSE(terminal.output().substr(before).contains("\x1b[?1000h"));
+    before = terminal.output().size();
+    paint(lines({">"}));
+    EXPECT_EQ(shown(), rows_from(1, 3) + ">\n\n\n\n\n\n");
+    EXPECT_TRUE(terminal.output().substr(before).contains("row 2"));
+    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n");
+}
+
 TEST_F(ScreenTest, ANewConversationBeginsBelow) {
     rows.add(1, 4);
     paint(lines({"> hello"}));
