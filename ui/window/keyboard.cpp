@@ -59,20 +59,27 @@ bool Scene::Inside::act(std::string_view action) {
     return taken(common.actions);
 }
 
-// What goes with a press outside of it. One that the focus is in sees to its keys itself.
+// What goes with a press outside of it.
 int Scene::Inside::open_menu() const {
-    for (size_t i = layers.size(); i-- > 0;) {
-        const Extras* more = spots[layers[i]].element->more.get();
-        if (!more || !more->overlay || !more->on.press_outside) continue;
-        const int in_focus = focused_spot();
-        return in_focus >= 0 && spots.inside(in_focus, layers[i]) ? -1 : layers[i];
-    }
+    for (size_t i = layers.size(); i-- > 0;)
+        if (const Extras* more = spots[layers[i]].element->more.get();
+            more && more->overlay && more->on.press_outside)
+            return layers[i];
     return -1;
 }
 
 // The row that a key points at looks as if the pointer were on it.
 bool Scene::Inside::menu_key(int menu, KeyEvent& event) {
     if (event.with.control || event.with.alt || event.with.command) return false;
+    if (const int field = focused_spot(); field >= 0 && spots.inside(field, menu)) {
+        // What is written in the menu itself needs all keys but these, and a list for it sees to them.
+        const bool points = event.key == "up" || event.key == "down" || (event.key == "enter" && menu_row);
+        const auto path = spots.path(field, true);
+        if (!points || std::ranges::any_of(path, [this](int i) {
+                return spots[i].element->more && spots[i].element->more->key_context == "Picker";
+            }))
+            return false;
+    }
     std::vector<int> rows;
     for (int i = menu + 1; i < spots[menu].end; ++i)
         if (const Extras* more = spots[i].element->more.get(); more && more->on.click)

@@ -77,6 +77,26 @@ TEST_F(SceneTest, LinksInTextsTakeClicks) {
     EXPECT_EQ(log_, "page link 0 ");
 }
 
+TEST_F(SceneTest, AFieldInAMenuLeavesItTheArrowKeys) {
+    const Entity<TextInput> field = make_text_input({.placeholder = Phrase("Say something")});
+    Window& window = open([&](const Context& cx) {
+        return column().child(column()
+                                  .on_press_outside(says("outside"))
+                                  .overlay({})
+                                  .child(menu_row("one", "One", false, common().theme).on_click(says("one")))
+                                  .child(text_input(field, cx)));
+    });
+    window.focus(field->focus);
+    window.type("one");
+    window.key("enter");
+    EXPECT_EQ(field->text(), "one");
+    EXPECT_EQ(log_, "");
+    window.key("down");
+    window.key("enter");
+    window.key("escape");
+    EXPECT_EQ(log_, "one outside ");
+}
+
 // The keyboard stays where it was: in the field behind the menu.
 TEST_F(SceneTest, AnOpenMenuTakesTheKeys) {
     bool open_now = true;
