@@ -13,7 +13,6 @@
 #include "app/state/turn.h"
 #include "app/state/updates.h"
 #include "app/state/worktrees/worktrees.h"
-#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
@@ -252,10 +251,12 @@ std::string with_restored_files(ThreadState& thread, const std::string& content)
             return full.starts_with(base + "/") ? full.substr(base.size() + 1) : full;
         };
         const std::vector<std::string> now = undone_paths(record);
+        const std::set<std::string_view> are_undone(now.begin(), now.end()),
+            were_told(record.told.begin(), record.told.end());
         for (const std::string& path : now)
-            if (!contains(record.told, path)) undone.insert(name(path));
+            if (!were_told.contains(path)) undone.insert(name(path));
         for (const std::string& path : record.told)
-            if (!contains(now, path)) back.insert(name(path));
+            if (!are_undone.contains(path)) back.insert(name(path));
         told[ord] = now;
     }
     for (const std::string& path : undone) back.erase(path);
