@@ -41,6 +41,7 @@ struct JsonLinesChild::State {
 
     // The thread's own from here on.
     std::string sending, line, error_line;
+    size_t written = 0;  // of `sending`
     size_t scanned = 0;  // of `line`: holds no line feed
     enum class Step { running, input_closed, terminated, killed } step{};
     Deadline next_step;
@@ -104,10 +105,14 @@ void JsonLinesChild::State::work() {
 }
 
 void JsonLinesChild::State::write() {
-    ssize_t written = ::write(child.in().get(), sending.data(), sending.size());
-    if (written > 0) sending.erase(0, written);
-    if (written < 0 && errno != EINTR && errno != EAGAIN) {
+    const ssize_t count = ::write(child.in().get(), sending.data() + written, sending.size() - written);
+    if (count > 0) written += static_cast<size_t>(count);
+    const bool broken = count < 0 && errno != EINTR && errno != EAGAIN;
+    if (broken || written == sending.size()) {
         sending.clear();
+        written = 0;
+    }
+    if (broken) {
         child.in().reset();
         std::lock_guard lock(mutex);
         if (step == Step::running && !input_ends) kill("it closed its input");
@@ -178,6 +183,7 @@ void JsonLinesChild::State::kill(std::string why) {
 void JsonLinesChild::State::advance() {
     if (step == Step::terminated) return kill("it did not stop when asked");
     sending.clear();
+    written = 0;
     child.in().reset();
     child.signal_group(SIGTERM);
     child.signal_group(SIGCONT);
