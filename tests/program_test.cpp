@@ -242,6 +242,7 @@ TEST(Program, ReportsWhatARunWouldGoBy) {
         EXPECT_TRUE(status.contains(line)) << status;
     if (config::kGatewayOrigin.empty()) {  // no key for the gateway could help
         EXPECT_TRUE(zelk.run({"status"}).out.contains("[status] auth_help=No model provider is set up."));
+        EXPECT_TRUE(zelk.run({"ask", "hello"}, {"HOME="}).err.starts_with("zelk ask: HOME is not set"));
     }
     EXPECT_TRUE(zelk.run({"status", "--json"}).out.starts_with(R"({"kind":"status","version":"0.)"));
     zelk.home.write(".mcp.json", R"({"mcpServers":{"docs":{"command":"touch","args":["started"]}}})");

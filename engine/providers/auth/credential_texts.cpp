@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/files/home.h"
 #include "base/process/environment.h"
 #include "base/text/display.h"
 #include "engine/config/mods/installed.h"
@@ -62,6 +63,9 @@ std::string gateway_text(bool in_terminal, const config::Settings& settings, std
             other,
             in_terminal ? "type /provider" : fmt::format("run zelk --resume {} --provider", conversation));
     }
+    if (!knows_gateway(settings) && state_folder().empty())  // one may be set up, and can't be found
+        return "HOME is not set to an absolute path, so zelk doesn't know where your settings and keys are. "
+               "Set HOME.";
     if (!knows_gateway(settings))  // no key could help
         return fmt::format(
                    "No model provider is set up. Run {} to connect an account, a key or a model server "
