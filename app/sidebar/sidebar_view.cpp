@@ -248,6 +248,14 @@ void connect_sidebar(MainWindow& window, Cx& cx) {
             now.notify();
         }));
     window.subscriptions.push_back(cx.subscribe<ui::Submitted>(
+        window.memory.of<SidebarMemory>().search, [](MainWindow& in, Cx& now, const ui::Submitted&) {
+            const SidebarThread* found = first_found_thread(in);
+            if (!found) return;
+            select_thread(in.app, SidebarThread(*found));
+            stop_searching(in);
+            now.notify();
+        }));
+    window.subscriptions.push_back(cx.subscribe<ui::Submitted>(
         window.memory.of<SidebarMemory>().name, [](MainWindow& in, Cx& now, const ui::Submitted&) {
             save_project_name(in);
             now.notify();

@@ -49,6 +49,11 @@ std::string title_of(const SidebarThread& thread) {
     return thread.title.empty() ? translate("New task") : thread.title;
 }
 
+std::string searched(const MainWindow& window) {
+    const auto& sidebar = window.memory.of<SidebarMemory>();
+    return sidebar.searching ? lower_letters(trim(sidebar.search->text())) : "";
+}
+
 bool fits(const MainWindow& window, const SidebarThread& thread, std::string_view query) {
     if (query.empty())
         return window.app.archived_threads.contains(thread.id) ==
@@ -126,13 +131,7 @@ auto open_menu_here(Cx& cx, std::string key) {
 class List {
 public:
     List(MainWindow& window, Cx& cx)
-        : window_(window),
-          app_(window.app),
-          cx_(cx),
-          theme_(cx.theme()),
-          query_(window.memory.of<SidebarMemory>().searching
-                     ? lower_letters(trim(window.memory.of<SidebarMemory>().search->text()))
-                     : "") {}
+        : window_(window), app_(window.app), cx_(cx), theme_(cx.theme()), query_(searched(window)) {}
 
     Element build() {
         Element all = ui::column().padding(ui::Edges{0, 0, 0, 16}).gap(1);
@@ -584,6 +583,20 @@ bool row_menu_is_open(const MainWindow& window) {
     const std::string& open = window.open_menu;
     return window.memory.of<SidebarMemory>().renaming.empty() &&
            (open.starts_with("thread:") || open.starts_with("style:") || open.starts_with("del:"));
+}
+
+const SidebarThread* first_found_thread(const MainWindow& window) {
+    const std::string query = searched(window);
+    for (const SidebarProject& project : window.app.projects) {
+        const SidebarThread* first = nullptr;
+        for (const SidebarThread& thread : project.threads) {
+            if (!fits(window, thread, query)) continue;
+            if (window.app.pinned_threads.contains(thread.id)) return &thread;
+            if (!first) first = &thread;
+        }
+        if (first) return first;
+    }
+    return nullptr;
 }
 
 Element thread_list(MainWindow& window, Cx& cx) {

@@ -8,6 +8,9 @@ namespace zelk::app {
 // The projects with their threads, and the switch to those that were archived.
 ui::Element thread_list(MainWindow& window, Cx& cx);
 
+// The uppermost one that the search leaves there; null: none.
+const SidebarThread* first_found_thread(const MainWindow& window);
+
 // A row of the sidebar's menus.
 ui::Element menu_item(std::string id, std::string_view icon, Phrase label, const ui::Theme& theme);
 

@@ -391,6 +391,9 @@ TEST_F(MainWindowTest, ThreadsAreFoundByWhatWasSaidInThem) {
     say("which animal is this?");
     ASSERT_TRUE(sees("transcript", "PLATYPUS"));
     ASSERT_TRUE(sees("threads", "Which animal"));
+    const std::string found = main->app.current_thread_id;
+    window->key("ctrl-n");
+    ASSERT_NE(main->app.current_thread_id, found);
     window->key("ctrl-k");
     window->type("unicorn");
     EXPECT_TRUE(sees("threads", "No tasks found"));
@@ -398,6 +401,8 @@ TEST_F(MainWindowTest, ThreadsAreFoundByWhatWasSaidInThem) {
     window->type("platypus");
     window->pass_time(std::chrono::milliseconds(400));
     EXPECT_TRUE(sees("threads", "Which animal"));
+    window->key("enter");
+    EXPECT_EQ(main->app.current_thread_id, found);
 }
 
 // A task of 2,000 turns, which nobody has to build each time that something changes.
