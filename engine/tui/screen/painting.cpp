@@ -406,7 +406,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
 
 void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame) {
     if (!alternate) {
-        if (replies.gnu_screen && top > 0) {  // nobody else will keep what the shell has there
+        if (has_one_screen() && top > 0) {  // nobody else will keep what the shell has there
             push_out(top, writer, frame);
             std::rotate(places.begin(), places.begin() + top, places.end());
             cursor.row -= top;
@@ -440,7 +440,7 @@ void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, s
     cursor = kept;
 }
 
-// GNU screen has no other screen, unless its person turned that on: what was there is ours to bring back.
+// What was there is ours to bring back.
 void Screen::State::write_again(std::string& frame) {
     RowWriter writer(frame, size.columns, colours);
     frame += "\x1b[H\x1b[2J";
@@ -459,7 +459,7 @@ void Screen::State::leave_alternate(std::string& frame) {
     // above.
     if (relocate) frame += "\x1b[H\x1b[2J";
     frame += "\x1b[?1049l";
-    if (replies.gnu_screen) write_again(frame);
+    if (has_one_screen()) write_again(frame);
     alternate.reset();
     TakenTerminal::set_alternate(false);
     if (relocate) {  // the position is asked for where it was changed

@@ -123,6 +123,7 @@ size_t Replies::take_answer(std::string_view text) {
     }
     if (marked && rest[0] == 'c') {
         attributes = true;
+        mosh |= text.substr(0, size) == "\x1b[?62c";  // others have more to tell
         return size;
     }
     if (marked && rest[0] == 'n' && *first == 997 && second) {

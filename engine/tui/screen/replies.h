@@ -34,8 +34,8 @@ public:
     std::optional<bool> dark;  // the terminal's word for it, or what the background means
     bool changed{};            // it said so unasked: the background is another one now
     ClipboardReplies clipboard;
-    bool tmux{};        // says that it is one; behind a connection no variable does
-    bool gnu_screen{};  // the same
+    bool tmux{};                // says that it is one; behind a connection no variable does
+    bool gnu_screen{}, mosh{};  // the same
     bool attributes{};  // every terminal answers this question: nothing that was asked before still comes
 
 private:

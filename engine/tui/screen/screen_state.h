@@ -143,6 +143,11 @@ struct Screen::State {
     void push_out(int count, RowWriter& writer, std::string& frame);
     void note_above(const Line& row);
     void paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame);
+    // There is no other one to come back from. GNU screen has it where its person turned it on.
+    bool has_one_screen() const {
+        const std::string_view term = environment_variable("TERM");
+        return replies.gnu_screen || replies.mosh || term == "linux" || term.starts_with("vt");
+    }
     void write_again(std::string& frame);
     void leave_alternate(std::string& frame);
     void end_frame(std::string frame, Cursor at, bool shown);

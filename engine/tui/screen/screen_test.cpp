@@ -453,21 +453,32 @@ TEST_F(ScreenTest, ShowsAFullScreenAndComesBack) {
     EXPECT_EQ(shown(), before);
 }
 
-// GNU screen keeps an escape to itself while clicks are told, and has no other screen to come back from.
-TEST_F(ScreenTest, ManagesInGnuScreen) {
-    terminal.type("\x1b[>83;40900;0cx");
-    ASSERT_TRUE(test::until([&] { return screen->read() == "x"; }));
+// Neither has another screen to come back from, and GNU screen keeps an escape to itself while clicks are
+// told.
+TEST_F(ScreenTest, BringsItsRowsBackInGnuScreenAndMosh) {
     rows.add(1, 3);
-    paint(lines({">"}));
-    size_t before = terminal.output().size();
-    screen->paint({.conversation = &rows, .full_screen = lines({"all"}), .mouse = true});
-    shown();
-    EXPECT_FALSE(terminal.output().substr(before).contains("\x1b[?1000h"));
-    before = terminal.output().size();
-    paint(lines({">"}));
-    EXPECT_EQ(shown(), rows_from(1, 3) + ">\n\n\n\n\n\n");
-    EXPECT_TRUE(terminal.output().substr(before).contains("row 2"));
-    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\n");
+    for (const char* answer : {"\x1b[>83;40900;0cx", "\x1b[?62cx"}) {
+        test::Terminal plain{{.columns = 20, .rows = 10, .before = "$ zelk\r\n"}};
+        screen.reset();
+        screen = std::move(*Screen::open(plain.fd(), plain.fd()));
+        plain.type(answer);
+        ASSERT_TRUE(test::until([&] { return screen->read() == "x"; }));
+        auto wait = [&](const char* title) {
+            screen->set_title(title);
+            ASSERT_TRUE(plain.wait_for([&] { return plain.title() == title; }));
+        };
+        screen->paint({.conversation = &rows, .bottom = lines({">"})});
+        screen->paint({.conversation = &rows, .full_screen = lines({"all"}), .mouse = true});
+        wait("full");
+        EXPECT_EQ(plain.output().contains("\x1b[?1000h"), answer[3] == '6');
+        const size_t before = plain.output().size();
+        screen->paint({.conversation = &rows, .bottom = lines({">"})});
+        wait("back");
+        EXPECT_EQ(plain.screen(), rows_from(1, 3) + ">\n\n\n\n\n\n");
+        EXPECT_TRUE(plain.output().substr(before).contains("row 2"));
+        EXPECT_EQ(plain.scrollback(), "$ zelk\n");
+        screen.reset();
+    }
 }
 
 TEST_F(ScreenTest, ANewConversationBeginsBelow) {
