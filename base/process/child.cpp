@@ -115,6 +115,41 @@ void ignore_broken_pipes() {
     });
 }
 
+// Its session or group, and all signals as a program expects them when it starts. Answers whether it leads a
+// group.
+bool set_attributes(const Command& command, posix_spawnattr_t& attributes) {
+    const bool begins_session = command.new_session || !command.terminal.empty();
+    short flags = POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK;
+    if (begins_session) {
+        flags |= POSIX_SPAWN_SETSID;
+    } else if (!command.same_group) {
+        flags |= POSIX_SPAWN_SETPGROUP;
+        posix_spawnattr_setpgroup(&attributes, command.join_group);
+    }
+    posix_spawnattr_setflags(&attributes, flags);
+    sigset_t signals;
+    sigfillset(&signals);
+    posix_spawnattr_setsigdefault(&attributes, &signals);
+    sigemptyset(&signals);
+    posix_spawnattr_setsigmask(&attributes, &signals);
+    return begins_session || (!command.same_group && !command.join_group);
+}
+
+// posix_spawn shares our memory until the exec: a big process starts children as fast as a small one.
+Result<pid_t> spawn(const std::string& program, const SpawnSetup& setup, char* const* arguments,
+                    char* const* environment) {
+    // One that was written a moment ago: a child that another thread starts has our files open, too, until it
+    // runs its own program. Nothing tells when.
+    for (int tries = 0;; ++tries) {
+        pid_t pid = -1;
+        const int error =
+            posix_spawn(&pid, program.c_str(), &setup.actions, &setup.attributes, arguments, environment);
+        if (error == 0) return pid;
+        if (error != ETXTBSY || tries == 200) return fail_errno(error);
+        poll(nullptr, 0, 10);
+    }
+}
+
 ChildEnd end_of(const siginfo_t& info) {
     if (info.si_code == CLD_EXITED) return {ChildEnd::Kind::exited, info.si_status};
     return {ChildEnd::Kind::signaled, info.si_status};
@@ -184,42 +219,13 @@ Result<Child> Child::start(const Command& command) {
     if (!command.cwd.empty()) posix_spawn_file_actions_addchdir_np(&setup.actions, command.cwd.c_str());
     if (child.in_) ignore_broken_pipes();
 
-    child.leads_group_ = !command.same_group && !command.join_group;
-    short flags = POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK;
-    if (command.new_session || !command.terminal.empty()) {
-        flags |= POSIX_SPAWN_SETSID;
-        child.leads_group_ = true;
-    } else if (!command.same_group) {
-        flags |= POSIX_SPAWN_SETPGROUP;
-        posix_spawnattr_setpgroup(&setup.attributes, command.join_group);
-    }
-    posix_spawnattr_setflags(&setup.attributes, flags);
-    sigset_t signals;
-    sigfillset(&signals);
-    posix_spawnattr_setsigdefault(&setup.attributes, &signals);
-    sigemptyset(&signals);
-    posix_spawnattr_setsigmask(&setup.attributes, &signals);
-
-    // posix_spawn shares our memory until the exec: a big process starts children as fast as a small one.
-    pid_t pid = -1;
-    auto spawn = [&] {
-        return posix_spawn(&pid, program.c_str(), &setup.actions, &setup.attributes, arguments.data(),
-                           environment.data());
-    };
-    int error = spawn();
-    // One that was written a moment ago: a child that another thread starts has our files open, too, until it
-    // runs its own program. Nothing tells when.
-    for (int tries = 0; error == ETXTBSY && tries < 200; ++tries) {
-        poll(nullptr, 0, 10);
-        error = spawn();
-    }
-    if (error != 0) return fail_errno(error);
-    child.pid_ = pid;
+    child.leads_group_ = set_attributes(command, setup.attributes);
+    child.pid_ = TRY(spawn(program, setup, arguments.data(), environment.data()));
     child.at_exit_ = command.at_exit.value_or(child.leads_group_ ? AtExit::kill_group : AtExit::kill_process);
-    child.live_.started(pid, child.at_exit_);
-    child.pid_fd_ = Fd(pidfd_open(pid, 0));
+    child.live_.started(child.pid_, child.at_exit_);
+    child.pid_fd_ = Fd(pidfd_open(child.pid_, 0));
     if (!child.pid_fd_) {
-        error = errno;
+        const int error = errno;
         child.signal_group(SIGKILL);
         child.reap();
         return fail_errno(error);
