@@ -164,21 +164,22 @@ Result<ImportCounts> import_histories(const HistorySource* only, AppStore& store
     const auto sessions = SessionStore::of_home();
     ImportCounts counts;
     Projects projects(store);
-    Result<void> failed;
+    Result<void> imported;
     for (const HistorySource& source : kHistorySources) {
         if (only && only != &source) continue;
         // Some keep theirs in the projects, also in those that another agent has just named.
         read_histories(source, std::vector(projects.all()),
                        {.conversation =
                             [&](const History& history) {
-                                if (failed) failed = import_one(source, *sessions, history, projects, counts);
+                                if (imported)
+                                    imported = import_one(source, *sessions, history, projects, counts);
                             },
                         .project = [&](const std::string& folder) { projects.add(folder); }},
                        stop);
-        if (!failed) {
+        if (!imported) {
             (void)projects.save();
-            return fail(failed.error().name,
-                        "The conversations could not be saved: " + error_notice(failed.error().name));
+            return fail(imported.error().name,
+                        "The conversations could not be saved: " + error_notice(imported.error().name));
         }
     }
     counts.projects = TRY(projects.save());
