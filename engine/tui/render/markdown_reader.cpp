@@ -93,8 +93,8 @@ void MarkdownReader::end_block() {
 }
 
 void MarkdownReader::number_footnotes(std::string_view text) {
-    for (size_t at = 0; (at = text.find("[^", at)) != std::string_view::npos; ++at) {
-        const size_t end = text.find_first_of("]\n", at);
+    for (size_t at = 0, end = 0; (at = text.find("[^", at)) != std::string_view::npos; ++at) {
+        if (end < at) end = text.find_first_of("]\n", at);  // of many that are open it is the same
         if (end == std::string_view::npos) return;
         if (text[end] != ']' || end == at + 2 || text.substr(end + 1, 1) == ":") continue;
         if (!numbers_) numbers_ = std::make_shared<FootnoteNumbers>();
