@@ -63,7 +63,9 @@ void reroute(App& app, ThreadState& thread, json::Value recovery) {
     // A second try may do where the first one failed. What a person would have to settle, none will.
     const bool is_stuck =
         state == "need_user" || (state == "waiting" && recovery["attempt"].unsigned_().value_or(0) > 1);
-    if (!thread.running || thread.rerouted || !is_stuck || !has_other_model(app, thread)) return;
+    const bool is_its_own = recovery["subagent"].text().empty();  // those keep their models
+    if (!thread.running || thread.rerouted || !is_stuck || !is_its_own || !has_other_model(app, thread))
+        return;
     thread.rerouted = true;
     const ConfigOption& option = *model_option(thread);
     const std::string before = option.current_value, next = next_model(app, option);

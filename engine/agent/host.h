@@ -39,6 +39,8 @@ public:
     }
     // Who shows a subagent that this agent starts; null: nobody does.
     virtual std::shared_ptr<TurnHost> child_begins(const AgentSession&) { return nullptr; }
+    // A subagent waits for its model, or no longer: whoever looks at this agent sees nothing else of that.
+    virtual void child_waits(const std::string& /*name*/, const TurnState&) {}
     // A subagent's host: what it wants of the agent that started it.
     virtual Result<tools::ToolOutput> call_parent(const tools::SubagentRequest&, const RunningTurn&) {
         return fail("NotSupported");

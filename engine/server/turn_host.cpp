@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
@@ -26,7 +27,12 @@ using agent::SessionText;
 using agent::TurnState;
 using policy::ApprovalAnswer;
 
-std::string recovery_update(const TurnState& state) {
+bool waits(const TurnState& state) {
+    using enum TurnState::State;
+    return state.state == waiting || state.state == retrying || state.state == need_user;
+}
+
+std::string recovery_update(const TurnState& state, std::string_view subagent = {}) {
     std::string out;
     json::Writer writer(out);
     writer.begin_object().member("sessionUpdate", "session_info_update").key("_meta").begin_object();
@@ -34,7 +40,7 @@ std::string recovery_update(const TurnState& state) {
     if (state.state == TurnState::State::cleared)
         writer.null();
     else
-        agent::write_turn_state(writer, state);
+        agent::write_turn_state(writer, state, subagent);
     writer.end_object().end_object().end_object();
     return out;
 }
@@ -217,6 +223,7 @@ void ClientHost::begin_prompt(bool compacts) {
     compaction_usage = {};
     words_.emplace(client_, session_id_, abilities_.notices);
     cards_.emplace(client_, session_id_, workspace_, store_);
+    waiting_children_.clear();
 }
 
 void ClientHost::record(const std::optional<WantedRecords>& wanted) {
@@ -297,10 +304,21 @@ void ClientHost::take(const SessionText& text) {
 }
 
 void ClientHost::take(const TurnState& state) {
-    waits_for_model_ = state.state == TurnState::State::waiting ||
-                       state.state == TurnState::State::retrying ||
-                       state.state == TurnState::State::need_user;
+    waits_for_model_ = waits(state);
     (void)client_.update(session_id_, recovery_update(state));
+}
+
+// Clients show one such line: the agent's own, else that of the subagent that has waited longest.
+void ClientHost::child_waits(const std::string& name, const TurnState& state) {
+    std::lock_guard lock(mutex_);
+    const bool waited = contains(waiting_children_, name);
+    if (!waits(state)) std::erase(waiting_children_, name);
+    if (waits(state) && !waited) waiting_children_.push_back(name);
+    if (waits_for_model_) return;
+    if (waits(state) && waiting_children_[0] == name)
+        (void)client_.update(session_id_, recovery_update(state, name));
+    else if (waited && waiting_children_.empty())
+        (void)client_.update(session_id_, recovery_update({.state = TurnState::State::cleared}));
 }
 
 // The client's own words; what agents write among themselves has no request.

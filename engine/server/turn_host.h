@@ -55,6 +55,7 @@ public:
 
     void report(const agent::SessionEvent& event) override;
     void hear(const agent::Moment& moment) override;
+    void child_waits(const std::string& name, const agent::TurnState& state) override;
     std::shared_ptr<agent::TurnHost> child_begins(const agent::AgentSession& child) override;
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
@@ -88,7 +89,8 @@ private:
     bool compacts_ = false;
     std::atomic<bool> waits_for_model_{}, has_other_model_{};
     UsageRecord usage_;
-    std::mutex mutex_;  // of the next four
+    std::mutex mutex_;        // of the next five
+    Texts waiting_children_;  // subagents whose model doesn't answer
     std::optional<AgentWords> words_;
     std::optional<WantedRecords> wanted_;
     std::shared_ptr<EventRecords> records_;  // null: nobody wants them

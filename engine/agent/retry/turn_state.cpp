@@ -4,11 +4,13 @@
 
 namespace zelk::agent {
 
-void write_turn_state(json::Writer& out, const TurnState& state) {
+void write_turn_state(json::Writer& out, const TurnState& state, std::string_view subagent) {
     out.begin_object().member("state", kTurnStates[state.state]).member("attempt", state.attempt);
     if (state.cause) out.member("cause", failure_word(*state.cause));
     if (state.need) out.member("need", failure_word(*state.need));
-    if (!state.message.empty()) out.member("message", state.message);
+    if (!subagent.empty()) out.member("subagent", subagent);
+    if (!state.message.empty())
+        out.member("message", (subagent.empty() ? "" : std::string(subagent) + ": ") + state.message);
     out.end_object();
 }
 

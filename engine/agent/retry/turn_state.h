@@ -15,7 +15,7 @@ inline constexpr auto kTurnStates =
                                   {TurnState::State::interrupted, "interrupted"},
                                   {TurnState::State::cleared, ""}});  // then there is none to tell
 
-// {"state":"waiting","attempt":2,"cause":"offline",…}
-void write_turn_state(json::Writer& out, const TurnState& state);
+// {"state":"waiting","attempt":2,"cause":"offline",…}. Of a subagent, also who waits.
+void write_turn_state(json::Writer& out, const TurnState& state, std::string_view subagent = {});
 
 }  // namespace zelk::agent

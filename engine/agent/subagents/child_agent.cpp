@@ -95,9 +95,14 @@ void ChildAgent::report(const SessionEvent& event) {
         const bool stuck = state->state == TurnState::State::need_user;
         const bool was_stuck = stuck_.exchange(stuck);
         if (stuck && !was_stuck) (void)team_.tell_parent(*this, trouble_note(*state));
+        child_waits(name_, *state);
     }
     if (std::holds_alternative<TurnEnd>(event)) team_.turn_ended(*this);
     if (std::holds_alternative<AtRest>(event)) team_.at_rest(*this);
+}
+
+void ChildAgent::child_waits(const std::string& name, const TurnState& state) {
+    if (TurnHost* host = team_.host()) host->child_waits(name, state);
 }
 
 // Once a question waits, so that no answer comes too early.

@@ -61,6 +61,7 @@ public:
     std::shared_ptr<TurnHost> child_begins(const AgentSession& session) override {
         return view_ ? view_->child_begins(session) : nullptr;
     }
+    void child_waits(const std::string& name, const TurnState& state) override;
     void hear(const Moment& moment) override {
         if (view_) view_->hear(moment);
     }

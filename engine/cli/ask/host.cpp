@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
 #include "engine/agent/moments.h"
@@ -23,6 +24,11 @@ size_t whole_characters(std::string_view text) {
         return size > back ? text.size() - back : text.size();
     }
     return text.size();
+}
+
+bool waits(const agent::TurnState& state) {
+    using enum agent::TurnState::State;
+    return state.state == waiting || state.state == retrying;
 }
 
 }  // namespace
@@ -84,9 +90,6 @@ void AskHost::take(const agent::TurnState& state) {
         recovery.reset();
         return;
     }
-    auto waits = [](const agent::TurnState& one) {
-        return one.state == State::waiting || one.state == State::retrying;
-    };
     // A night without network is one piece of news, however many tries it has.
     const bool repeated = recovery && waits(*recovery) && recovery->cause == state.cause;
     recovery = state;
@@ -95,6 +98,15 @@ void AskHost::take(const agent::TurnState& state) {
     bool is_news = is_wait && !repeated && output_.mode() != AskMode::quiet;
     if (!state.message.empty() && (is_news || state.state == State::interrupted))
         output_.notice("system", state.message);
+}
+
+// One piece of news as well.
+void AskHost::child_waits(const std::string& name, const agent::TurnState& state) {
+    std::lock_guard lock(mutex_);
+    if (!waits(state)) return void(std::erase(waiting_children_, name));
+    if (contains(waiting_children_, name)) return;
+    waiting_children_.push_back(name);
+    if (output_.mode() != AskMode::quiet) output_.notice("system", name + ": " + state.message);
 }
 
 void AskHost::take(const agent::CommandOutput& output) {

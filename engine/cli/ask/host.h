@@ -19,6 +19,7 @@ public:
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override;
     Result<Texts> ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) override;
+    void child_waits(const std::string& name, const agent::TurnState& state) override;
     std::shared_ptr<agent::TurnHost> child_begins(const agent::AgentSession& subagent) override {
         return subagents.listen(subagent);
     }
@@ -43,6 +44,7 @@ private:
     const bool can_ask_;
     std::mutex asking_;       // one question at a time
     std::mutex mutex_;        // of the members above
+    Texts waiting_children_;  // subagents whose model doesn't answer
     std::string unfinished_;  // start of a character at the end of a command's output
 };
 
