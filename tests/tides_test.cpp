@@ -34,10 +34,11 @@ protected:
                             R"(","access":"read"}]})");
     }
 
-    std::atomic<bool> silent = false, busy = false;
+    std::atomic<bool> silent = false, busy = false, busy_for_subagents = false;
     std::optional<test::ModelAnswer> always;  // changes between runs
     test::ModelServer model{[this](const test::ModelRequest& request) {
-        if (busy) return test::ModelAnswer{.status = 429};
+        if (busy || (busy_for_subagents && !role_of(request).empty()))
+            return test::ModelAnswer{.status = 429};
         if (always) return *always;
         return silent ? test::ModelAnswer{.silent_start = true} : test::tiny_model(request);
     }};
@@ -216,14 +217,34 @@ TEST_F(TidesCommand, WaitForTheNetworkUntilTheyAreDueAgain) {
     wait_for_status("ok");
 }
 
+TEST_F(TidesCommand, EndWhenAPersonStopsOrRemovesThem) {
+    use_model(zelk.home, model.url("/v1"));
+    silent = true;
+    add_due("say hello");
+    for (const std::string how : {"stop", "rm"}) {
+        const size_t asked = model.requests().size();
+        auto run = Child::start(zelk.command({"tides", "run", "tide-1"}));
+        ASSERT_TRUE(run);
+        EXPECT_TRUE(test::until([&] { return model.requests().size() > asked; }));
+        EXPECT_EQ(zelk.run({"tides", how, "tide-1"}).end.value, 0);
+        EXPECT_EQ(run->wait(Deadline::in_ms(30'000)).value_or(ChildEnd()).value, 128 + SIGINT);
+        EXPECT_EQ(status("lastStatus"), how == "stop" ? "stopped" : "");
+        EXPECT_EQ(zelk.home.read(".zelk/monitors/last_event.json"), "") << "whoever did it knows";
+    }
+}
+
 TEST_F(TidesCommand, EndWhenTheirModelStaysAway) {
     use_model(zelk.home, model.url("/v1"));
-    busy = true;
-    (void)zelk.run({"tides", "add", "hello", "--every", "1h"});
-    RunResult ended = zelk.run({"tides", "run", "tide-1"}, {"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=300"});
-    EXPECT_EQ(ended.end.value, 1);
-    EXPECT_TRUE(ended.err.starts_with("zelk tides: Rate limited · stopped at try ")) << ended.err;
-    EXPECT_EQ(status("lastStatus"), "failed");
+    (void)zelk.run({"tides", "add", "delegate bob run ls", "--every", "1h", "--access", "edit"});
+    for (const std::string_view whose : {"", "bob: "}) {
+        (whose.empty() ? busy : busy_for_subagents) = true;
+        RunResult ended = zelk.run({"tides", "run", "tide-1"}, {"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=300"});
+        EXPECT_EQ(ended.end.value, 1);
+        EXPECT_TRUE(ended.err.starts_with(fmt::format("zelk tides: {}Rate limited · stopped at try ", whose)))
+            << ended.err;
+        EXPECT_EQ(status("lastStatus"), "failed");
+        busy = false;
+    }
 }
 
 }  // namespace

@@ -123,6 +123,11 @@ Element tide_row(MainWindow& window, Cx& cx, const Tide& tide) {
                             });
                             now.notify();
                         })));
+    else
+        actions.add(action("tide-stop-" + tide.id, translate("Stop"), theme)
+                        .on_click(cx.listen([id = tide.id](MainWindow&, Cx& now) {
+                            change_tide(now, {.op = "stop", .id = id});
+                        })));
     actions.add(action("tide-pause-" + tide.id, translate(tide.paused ? "Resume"_t : "Pause"_t), theme)
                     .on_click(cx.listen([id = tide.id, paused = tide.paused](MainWindow&, Cx& now) {
                         change_tide(now, {.op = paused ? "resume" : "pause", .id = id});

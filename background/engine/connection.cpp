@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/json/writer.h"
+#include "base/sync/deadline.h"
 #include "base/text/interface_language.h"
 
 namespace zelk::background {
@@ -129,7 +130,7 @@ void EngineConnection::request(std::string_view method, std::string_view params,
 }
 
 EngineConnection::Reply EngineConnection::ask(std::string_view method, std::string_view params,
-                                              const Cancel& cancel) {
+                                              const Cancel& cancel, const std::function<void()>& meanwhile) {
     struct Slot {
         std::mutex mutex;
         std::condition_variable filled;
@@ -141,9 +142,15 @@ EngineConnection::Reply EngineConnection::ask(std::string_view method, std::stri
         slot->reply = std::move(reply);
         slot->filled.notify_all();
     });
-    std::unique_lock lock(slot->mutex);
-    TRY(wait_until(lock, slot->filled, {}, cancel, [&] { return slot->reply.has_value(); }));
-    return *std::move(slot->reply);
+    for (;;) {
+        std::unique_lock lock(slot->mutex);
+        const auto came = wait_until(lock, slot->filled, meanwhile ? Deadline::in_ms(1000) : Deadline(),
+                                     cancel, [&] { return slot->reply.has_value(); });
+        if (came) return *std::move(slot->reply);
+        if (came.error() != "Timeout") return std::unexpected(came.error());
+        lock.unlock();
+        meanwhile();
+    }
 }
 
 void EngineConnection::notify(std::string_view method, std::string_view params) {

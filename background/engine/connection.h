@@ -36,7 +36,9 @@ public:
 
     // Params, results and ids are JSON. `done` runs once, on the connection's thread or right here.
     void request(std::string_view method, std::string_view params, std::function<void(Reply)> done);
-    Reply ask(std::string_view method, std::string_view params, const Cancel& cancel = Cancel::never());
+    // `meanwhile` is called each second until the answer comes.
+    Reply ask(std::string_view method, std::string_view params, const Cancel& cancel = Cancel::never(),
+              const std::function<void()>& meanwhile = {});
     void notify(std::string_view method, std::string_view params);
     void answer(std::string_view request_id, std::string_view result);
     void refuse(std::string_view request_id);  // a method that we don't have

@@ -1,6 +1,7 @@
 #include "background/tides/run.h"
 
 #include <fmt/format.h>
+#include <signal.h>
 
 #include <algorithm>
 #include <map>
@@ -63,6 +64,11 @@ public:
     ModelTrouble(const Cancel& stop, const std::optional<Cancel>& due_again)
         : give_up_(stop.child()), due_again_(due_again) {}
     const Cancel& give_up() const { return give_up_; }
+    void stop() {
+        std::lock_guard lock(mutex_);
+        why_ = {kByPerson, translate("Task stopped")};
+        give_up_.request();
+    }
 
     void hear(json::Value params) {
         const json::Value trouble = params["update"]["_meta"]["zelk"]["modelResponseRecovery"];
@@ -186,6 +192,16 @@ bool is_answered(json::Value result) {
            result["_meta"]["zelk"]["delivered"].boolean().value_or(true);
 }
 
+// Whichever process runs it, people say in the tides' file what they want of it.
+void hear_person(const TideRun& run, ModelTrouble& trouble) {
+    const auto tides = list_tides();
+    if (!tides) return;
+    const auto stored = std::ranges::find(*tides, run.tide.id, &Tide::id);
+    if (stored == tides->end() || stored->last_status == kStoppedTide) return trouble.stop();
+    // What waits for the network isn't wanted any more; what works may end.
+    if (stored->paused && run.due_again) run.due_again->request();
+}
+
 // `session` is known even where the conversation fails later.
 Result<std::string> converse(const TideRun& run, const AppStore& store, std::string& session, Words& words,
                              const Cancel& stop) {
@@ -235,7 +251,7 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
                     quoted_session,
                     json::quoted(run.added.empty() ? tide.prompt : tide.prompt + "\n\n" + run.added),
                     !has_all_rights),
-        trouble.give_up());
+        trouble.give_up(), [&] { hear_person(run, trouble); });
     if (!answered) return std::unexpected(trouble.reason(answered.error()));
     if (is_answered((*answered)["result"])) return words.all();
     const std::string why = one_line(words.last(), 300);
@@ -309,7 +325,8 @@ Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& s
     std::string session;
     Words words;
     Result<std::string> ended = converse(run, store, session, words, stop);
-    if (!ended && ended.error() == kGaveWay) return ended;  // the next run tells how it went
+    // The next run tells how it went, or whoever stopped it knows.
+    if (!ended && (ended.error() == kGaveWay || ended.error() == kByPerson)) return ended;
     const std::string refused = words.refused();
     (void)finish_tide(run.tide, session, ended.has_value());
     tell_tide_end(run.tide, ended.has_value(), refused, store);
@@ -318,7 +335,8 @@ Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& s
 
 Result<void> run_tide_in_child(const AppStore& store, const std::string& id, const Cancel& stop) {
     const RunResult run = TRY(zelk::run(helper_command(store, {"tides", "run", id}), {}, stop));
-    if (run.end.ok()) return {};
+    const bool by_person = run.end.kind == ChildEnd::Kind::exited && run.end.value == 128 + SIGINT;
+    if (run.end.ok() || by_person) return {};
     std::string_view words = trim(run.err);
     constexpr std::string_view kBefore = "zelk tides:";
     while (words.starts_with(kBefore)) words = trim(words.substr(kBefore.size()));

@@ -14,7 +14,8 @@ namespace zelk::background {
 
 // One run, to its end, in an engine of its own. Nobody is there to answer it: the tide's access does. How it
 // went is kept with the tide, and told on the desktop. What the agent said; the error is the run's, with a
-// sentence.
+// sentence; kByPerson where somebody stopped it, who needs no news of that.
+inline constexpr std::string_view kByPerson = "StoppedByPerson";
 Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& stop);
 
 // The same now, in a process of its own, as from a shell: it goes on when nobody waits any more.

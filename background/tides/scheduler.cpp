@@ -63,16 +63,6 @@ public:
             (void)finish_tide(shared->tide, "", false);
     }
 
-    // What waits for the network goes with its tide: nobody wants it any more.
-    void withdraw_unwanted() {
-        const auto tides = going_on_.empty() ? fail("") : list_tides();
-        if (!tides) return;
-        for (const GoingOn& one : going_on_)
-            if (std::ranges::none_of(*tides,
-                                     [&](const Tide& tide) { return tide.id == one.id && !tide.paused; }))
-                one.due_again.request();
-    }
-
 private:
     struct GoingOn {
         std::string id;
@@ -100,7 +90,6 @@ void serve_tides(AppStore& store, bool with_window, const Cancel& stop) {
         if (auto due = take_due_tides(wall_ms())) {
             for (const Tide& tide : due->killed) tell_tide_end(tide, false, "", store);
             for (TideRun& run : due->runs) runs.begin(std::move(run));
-            runs.withdraw_unwanted();
             wait = std::clamp<int64_t>(due->next_ms - wall_ms(), 0, kLookMs);
         } else {
             trace("tides", "can't look: {}", due.error().text);

@@ -251,6 +251,8 @@ Result<std::string> run_tides_operation(const TidesRequest& request, int64_t now
     } else if (request.op == "start") {
         tide.last_run_ms = now_ms;
         tide.last_status = kRunning;
+    } else if (request.op == "stop") {
+        if (tide.last_status == kRunning) tide.last_status = kStoppedTide;
     } else if (request.op == "finish") {
         finish(tide, request.session, request.status);
     } else {

@@ -15,11 +15,12 @@
 // shell, scheduler and protocol change it through these alone. Errors carry a sentence for people.
 namespace zelk::background {
 
-using Tide = sessions::StoredMonitor;  // `label` is its name, `every` its schedule
+using Tide = sessions::StoredMonitor;                        // `label` is its name, `every` its schedule
+inline constexpr std::string_view kStoppedTide = "stopped";  // its last status, once a person wants that
 
 // One operation by its words, as shells and clients give it. Whatever is empty counts as not given.
 struct TidesRequest {
-    std::string op;  // list, create, due, remove, pause, resume, access, start, finish
+    std::string op;  // list, create, due, remove, pause, resume, access, start, finish, stop
     std::string id{}, name{}, prompt{}, folder{}, model{}, access{}, schedule{}, session{}, status{};
 };
 Result<std::string> run_tides_operation(const TidesRequest& request, int64_t now_ms);  // its answer as JSON

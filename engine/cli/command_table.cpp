@@ -405,6 +405,7 @@ constexpr FlagSpec kTideFlags[] = {
 constexpr SubcommandSpec kTides[] = {{"list", "List them", kJson},
                                      {"add <what to do>", "Add one", kTideFlags},
                                      {"access <id> <level>", "Change what it may do: read, edit, or full"},
+                                     {"stop <id>", "Stop its run"},
                                      {"pause <id>", "Let it rest"},
                                      {"resume <id>", "Let it go on"},
                                      {"rm <id>", "Remove it"}};
@@ -604,7 +605,7 @@ constexpr CommandSpec kCommands[] = {
     {.name = "tides",
      .usage =
          "tides list [--json]\n       zelk tides add <what to do> [--name N] [--folder DIR] [--model M] "
-         "[--access read|edit|full] (--every 30m | --daily 08:00)\n       zelk tides rm|pause|resume "
+         "[--access read|edit|full] (--every 30m | --daily 08:00)\n       zelk tides rm|stop|pause|resume "
          "<id>\n       zelk tides access <id> read|edit|full\n       zelk tides due | start <id> | "
          "finish <id> [--session S] [--status ok|failed]\n       zelk tides run <id> | serve   (Zelk app "
          "binary only)",

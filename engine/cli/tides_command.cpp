@@ -1,6 +1,7 @@
 #include "engine/cli/tides_command.h"
 
 #include <fmt/format.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -109,7 +110,9 @@ Result<int> run_now(const std::string& id) {
     if (!begun) return refuse(begun.error());
     const auto store = background::AppStore::open(state_folder());
     const auto ended = background::run_tide(*std::move(begun), *store, interrupts->cancel());
-    return interrupts->status_of(ended ? Result<int>(0) : refuse(ended.error()));
+    Result<int> status = ended ? Result<int>(0) : refuse(ended.error());
+    if (status && !ended && ended.error() == background::kByPerson) status = 128 + SIGINT;
+    return interrupts->status_of(status);
 }
 
 }  // namespace
