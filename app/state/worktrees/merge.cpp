@@ -155,7 +155,8 @@ Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& re
     const bool has_begun = TRY(git_path_exists(caller, record.repo, "MERGE_HEAD"));
     if (!has_begun) {
         if (merge.code == -1) TRY(remove_lock(caller, record.repo));
-        TRY(take_back(caller, record.repo, trial));
+        // Where another git has the lock, this one hasn't begun, and half a file is the other's.
+        if (!merge.err.contains("index.lock")) TRY(take_back(caller, record.repo, trial));
         return git_failure(merge);
     }
     const auto unmerged = TRY(unmerged_files(caller, record.repo));

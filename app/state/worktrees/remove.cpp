@@ -51,8 +51,23 @@ Result<uint64_t> count_unique(const GitCaller& caller, const WorktreeRecord& rec
 
 struct TrackedFiles {
     bool has_submodules{};
-    std::vector<std::string> unseen;  // changed ones of which git was told to take no notice
+    std::vector<std::string> unseen;      // changed ones of which git was told to take no notice
+    std::vector<std::string> submodules;  // with work that is nowhere else
 };
+
+// Git keeps their commits with the worktree. `at` may have another name than the one that it knows.
+bool has_own_work(const GitCaller& caller, const std::string& at) {
+    const auto repository = git::repository_at(at);
+    if (!repository) return false;
+    const GitWords here{"--git-dir=" + repository->git_dir, "--work-tree=" + at};
+    for (GitWords words :
+         {GitWords{"rev-list", "-1", "HEAD", "--not", "--remotes"}, GitWords{"status", "--porcelain"}}) {
+        words.insert(words.begin(), here.begin(), here.end());
+        const auto said = worktree_git_text(caller, at, std::move(words));
+        if (!said || !said->empty()) return true;
+    }
+    return false;
+}
 
 Result<TrackedFiles> look_at_tracked(const GitCaller& caller, const std::string& folder) {
     const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "-v", "--stage", "-z"}));
@@ -60,8 +75,13 @@ Result<TrackedFiles> look_at_tracked(const GitCaller& caller, const std::string&
     TrackedFiles found;
     for (std::string_view entry : split(staged, '\0')) {  // "H 100644 ID 0", a tab, the path
         if (entry.size() < 2) continue;
-        found.has_submodules = found.has_submodules || entry.substr(2).starts_with(kSubmodule);
         const std::string path(entry.substr(entry.find('\t') + 1));
+        if (entry.substr(2).starts_with(kSubmodule)) {
+            found.has_submodules = true;
+            // Their settings may start something: only a person's git looks into them.
+            if (caller.is_person && has_own_work(caller, join_path(folder, path)))
+                found.submodules.push_back(path + "/");
+        }
         const bool is_passed_over = entry[0] == 'S' || (entry[0] >= 'a' && entry[0] <= 'z');
         if (is_passed_over && is_there(join_path(folder, path))) found.unseen.push_back(path);
     }
@@ -110,6 +130,7 @@ Result<RemovalReport> look_into(const GitCaller& caller, const WorktreeRecord& r
     StatusEntries entries = TRY(std::move(status));
     report.changed = std::move(entries.changed);
     std::ranges::move(files.unseen, std::back_inserter(report.changed));
+    std::ranges::move(files.submodules, std::back_inserter(report.changed));
     report.ignored = std::move(entries.ignored);
     return report;
 }

@@ -314,6 +314,28 @@ TEST_F(WorktreesTest, RemovesOnlyWhatThePersonAgreedTo) {
     EXPECT_EQ(remove(record), "removed with its branch") << "whatever the main folder shows by now";
 }
 
+// A merge takes the name of their commit, and git keeps what it names with the worktree.
+TEST_F(WorktreesTest, NamesSubmodulesWithWorkOfTheirOwn) {
+    home_.write("lib/a.c", "1\n");
+    for (const char* words : {"init -q", "add -A", "commit -qm lib"})
+        ASSERT_EQ(::system(("git -C " + home_ / "lib" + " " + words).c_str()), 0);
+    const std::vector<string> update{"-c",    "protocol.file.allow=always", "submodule", "--quiet", "update",
+                                     "--init"};
+    git({"-c", "protocol.file.allow=always", "submodule", "--quiet", "add", home_ / "lib", "lib"});
+    git({"commit", "-qm", "lib"});
+    const WorktreeRecord record = made();
+    git(update, record.root);
+    EXPECT_EQ(shown(*removal_report(person_, record)),
+              "changed: , ignored: , unique 0, detached 0, submodules");
+    write(record, "lib/a.c", "2\n");
+    EXPECT_TRUE(removal_report(person_, record)->has_unique_work());
+    git({"commit", "-qam", "better"}, record.root + "/lib");
+    EXPECT_EQ(merge(record), "merged");
+    const auto report = removal_report(person_, record);
+    EXPECT_EQ(shown(*report), "changed: lib/, ignored: , unique 0, detached 0, submodules");
+    EXPECT_EQ(remove(record, *report), "removed with its branch");
+}
+
 TEST_F(WorktreesTest, NamesFilesThatGitWasToldToPassOver) {
     const WorktreeRecord record = made();
     git({"update-index", "--assume-unchanged", "a.txt"}, record.root);
