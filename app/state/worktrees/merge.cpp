@@ -10,6 +10,7 @@
 
 #include "app/state/checkpoints/work_file.h"
 #include "app/state/thread_title.h"
+#include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/file_kind.h"
 #include "base/files/path.h"
@@ -58,6 +59,10 @@ Result<Paths> list_paths(const GitCaller& caller, const std::string& folder, Git
     return split_nul_list(out);
 }
 
+Result<Paths> staged_files(const GitCaller& caller, const std::string& folder) {
+    return list_paths(caller, folder, {"diff", "--cached", "--name-only", "--no-renames", "-z"});
+}
+
 // Files in conflict, and whether both sides still have them.
 Result<std::map<std::string, bool>> unmerged_files(const GitCaller& caller, const std::string& folder) {
     const Paths entries = TRY(list_paths(caller, folder, {"ls-files", "--unmerged", "-z"}));
@@ -73,19 +78,21 @@ Result<std::map<std::string, bool>> unmerged_files(const GitCaller& caller, cons
 struct Trial {
     MergeOutcome outcome;  // merged: the files that the merge would write
     std::string tree{};    // what they will be
+    bool is_forward{};     // the base has nothing that the task lacks
+    bool was_staged{};     // the main folder has staged changes of the person's
 };
 
 // Nothing is touched for it. An older git can't tell where the merge would conflict: there the merge itself
 // does.
 Result<Trial> try_merge(const GitCaller& caller, const std::string& repo, const std::string& base,
                         const std::string& branch) {
+    const bool is_forward = TRY(is_ancestor(caller, repo, base, branch));
     const GitOutput trial = TRY(run_worktree_git(
         caller, repo, {"merge-tree", "--write-tree", "--name-only", "--no-messages", "-z", base, branch}));
     if (trial.code != 0 && trial.code != 1) {
         Paths files = TRY(
             list_paths(caller, repo, {"diff", "--no-renames", "--name-only", "-z", base + "..." + branch}));
-        const bool is_forward = TRY(is_ancestor(caller, repo, base, branch));
-        return Trial{{MergeOutcome::Kind::merged, std::move(files)}, is_forward ? branch : ""};
+        return Trial{{MergeOutcome::Kind::merged, std::move(files)}, is_forward ? branch : "", is_forward};
     }
     Paths parts = split_nul_list(trial.out);
     if (parts.empty()) return git_failure(trial);
@@ -97,7 +104,7 @@ Result<Trial> try_merge(const GitCaller& caller, const std::string& repo, const 
     }
     Paths files =
         TRY(list_paths(caller, repo, {"diff-tree", "-r", "--no-renames", "--name-only", "-z", base, tree}));
-    return Trial{{MergeOutcome::Kind::merged, std::move(files)}, std::move(tree)};
+    return Trial{{MergeOutcome::Kind::merged, std::move(files)}, std::move(tree), is_forward};
 }
 
 // What a git that was killed leaves behind: no other can work there until that goes.
@@ -107,56 +114,93 @@ Result<void> remove_lock(const GitCaller& caller, const std::string& repo) {
     return {};
 }
 
+// The person's uncommitted work. Git takes it away while it undoes a merge that failed, and on a full disk it
+// can't put it back.
+struct KeptChanges {
+    Paths files{};
+    std::string commit{};  // that nothing names
+    std::string head{};    // what git goes back to
+};
+
+Result<KeptChanges> keep_changes(const GitCaller& caller, const std::string& repo) {
+    KeptChanges kept;
+    kept.files = TRY(list_paths(caller, repo, {"diff", "--name-only", "--no-renames", "-z", "HEAD"}));
+    if (kept.files.empty()) return kept;
+    kept.commit = TRY(worktree_git_text(caller, repo, {"stash", "create"}));
+    kept.head = TRY(worktree_git_text(caller, repo, {"rev-parse", kept.commit + "^"}));
+    return kept;
+}
+
 // A merge that ended half way, as on a full disk or with the power: what it wrote goes, and what it replaced
-// comes back. All that goes is in the task's branch; other files are somebody's, and stay.
-Result<void> take_back(const GitCaller& caller, const std::string& repo, const Trial& trial) {
+// comes back. All that goes is in a commit; files with other words are somebody's, and stay.
+Result<void> take_back(const GitCaller& caller, const std::string& repo, const Trial& trial,
+                       const KeptChanges& kept) {
     if (trial.tree.empty()) return {};
-    const Paths changed = TRY(main_folder_conflicts(caller, repo, trial.outcome.files));
     const std::string listed = TRY(worktree_git_stdout(caller, repo, {"ls-tree", "-r", "-z", trial.tree}));
     std::map<std::string_view, std::string_view> merged;  // "MODE blob ID" of each path
     for (std::string_view entry : split(listed, '\0'))
         if (const size_t tab = entry.find('\t'); tab != entry.npos)
             merged[entry.substr(tab + 1)] = entry.substr(0, tab);
     const Folder root = TRY(Folder::open(repo));
-    const auto is_written_by_merge = [&](const std::string& path) {
+    // Nothing, or a committed file or its beginning.
+    const auto is_gits = [&](const std::string& path, const std::string& head) {
+        if (!is_there(join_path(repo, path))) return true;
         const auto folder = open_work_folder(root, std::string(parent_path(path)), false);
         if (!folder) return false;
         const std::string_view entry = merged[path], id = entry.substr(entry.rfind(' ') + 1);
         const WorkEntry now = read_work_entry(*folder, std::string(file_name(path)), id.size() == 64);
         if (now.kind != WorkEntry::Kind::content) return false;
-        if (now.bytes.empty() || now.state.id == id) return true;
-        // The beginning of a file, or what a filter made of it. Git itself may have begun to take back.
-        return std::ranges::any_of(std::array{trial.tree, std::string("HEAD")}, [&](const std::string& of) {
-            const auto text = worktree_git_stdout(caller, repo, {"cat-file", "--filters", of + ":" + path});
-            return text && text->starts_with(now.bytes);
-        });
+        return now.bytes.empty() || now.state.id == id ||
+               std::ranges::any_of(std::array{trial.tree, head}, [&](const std::string& tree) {
+                   const auto text =
+                       worktree_git_stdout(caller, repo, {"cat-file", "--filters", tree + ":" + path});
+                   return text && text->starts_with(now.bytes);
+               });
     };
-    std::unordered_set<std::string_view> ours;
+    const Paths changed = TRY(main_folder_conflicts(caller, repo, trial.outcome.files));
+    std::unordered_set<std::string_view> gone;
     for (const std::string& path : changed) {
         const std::string place = join_path(repo, path);
-        if (is_there(place) && (!is_written_by_merge(path) || ::unlink(place.c_str()) != 0)) continue;
-        ours.insert(path);
+        if (!is_gits(path, "HEAD") || (is_there(place) && ::unlink(place.c_str()) != 0)) continue;
+        gone.insert(path);
         for (std::string above(parent_path(path)); !above.empty(); above = parent_path(above))
             if (::rmdir(join_path(repo, above).c_str()) != 0) break;
     }
+    // Git writes the index before it finds that somebody has committed meanwhile: the next commit would take
+    // that back.
+    if (!trial.was_staged) TRY(worktree_git_stdout(caller, repo, {"reset", "--quiet"}));
     const Paths missing = TRY(list_paths(caller, repo, {"ls-files", "--deleted", "-z"}));
-    std::string wanted;
+    std::string replaced, lost;
     for (const std::string& path : missing)
-        if (ours.contains(path)) (wanted += path) += '\0';
-    TRY(worktree_git_stdout(caller, repo, {"checkout-index", "--force", "-z", "--stdin"}, wanted));
+        if (gone.contains(path)) (replaced += path) += '\0';
+    TRY(worktree_git_stdout(caller, repo, {"checkout-index", "--force", "-z", "--stdin"}, replaced));
+    for (const std::string& path : kept.files)
+        if (is_gits(path, kept.head)) (lost += path) += '\0';
+    if (!lost.empty())
+        TRY(worktree_git_stdout(caller, repo,
+                                {"--literal-pathspecs", "restore", "--worktree", "--source=" + kept.commit,
+                                 "--pathspec-from-file=-", "--pathspec-file-nul"},
+                                lost));
     return {};
 }
 
 Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& record, const Trial& trial) {
+    const KeptChanges kept = trial.is_forward ? KeptChanges() : TRY(keep_changes(caller, record.repo));
     GitOutput merge = TRY(run_to_the_end(caller, record.repo,
                                          {"-c", "merge.autoStash=false", "merge", "--quiet", "--ff",
                                           "--commit", "--no-squash", "--no-edit", record.branch}));
-    if (merge.code == 0) return MergeOutcome{MergeOutcome::Kind::merged};
+    if (merge.code == 0) {
+        const bool has_arrived =
+            TRY(is_ancestor(caller, record.repo, "refs/heads/" + record.branch, "refs/heads/" + record.base));
+        if (!has_arrived) TRY(check_main_folder(caller, record));  // somebody switched it at this moment
+        return MergeOutcome{MergeOutcome::Kind::merged};
+    }
     const bool has_begun = TRY(git_path_exists(caller, record.repo, "MERGE_HEAD"));
     if (!has_begun) {
         if (merge.code == -1) TRY(remove_lock(caller, record.repo));
         // Where another git has the lock, this one hasn't begun, and half a file is the other's.
-        if (!merge.err.contains("index.lock")) TRY(take_back(caller, record.repo, trial));
+        const bool is_locked = TRY(git_path_exists(caller, record.repo, "index.lock"));
+        if (!is_locked) TRY(take_back(caller, record.repo, trial, kept));
         return git_failure(merge);
     }
     const auto unmerged = TRY(unmerged_files(caller, record.repo));
@@ -222,19 +266,15 @@ Result<MergeOutcome> merge_task_worktree(const GitCaller& caller, const Worktree
     const std::string base = "refs/heads/" + record.base, branch = "refs/heads/" + record.branch;
     const uint64_t commits = TRY(count_commits(caller, record.repo, {branch, "--not", base}));
     if (commits == 0) return MergeOutcome{MergeOutcome::Kind::already_merged};
-    const Trial trial = TRY(try_merge(caller, record.repo, base, branch));
+    Trial trial = TRY(try_merge(caller, record.repo, base, branch));
     if (trial.outcome.kind == MergeOutcome::Kind::conflicts) return trial.outcome;
     Paths in_the_way = TRY(main_folder_conflicts(caller, record.repo, trial.outcome.files));
     if (!in_the_way.empty())
         return MergeOutcome{MergeOutcome::Kind::main_folder_dirty, std::move(in_the_way)};
-    const bool is_forward = TRY(is_ancestor(caller, record.repo, base, branch));
-    if (!is_forward) {
-        const std::string staged =
-            TRY(worktree_git_stdout(caller, record.repo, {"diff", "--cached", "--name-only", "-z"}));
-        if (!staged.empty())
-            return refuse(
-                translate("The main folder has staged changes. Commit or unstage them, then merge."));
-    }
+    const Paths staged = TRY(staged_files(caller, record.repo));
+    trial.was_staged = !staged.empty();
+    if (trial.was_staged && !trial.is_forward)
+        return refuse(translate("The main folder has staged changes. Commit or unstage them, then merge."));
     return merge_now(caller, record, trial);
 }
 
@@ -327,8 +367,12 @@ Result<bool> settle_merge(const GitCaller& caller, const WorktreeRecord& record,
     const bool is_merged = TRY(is_ancestor(caller, record.repo, branch, base));
     if (!is_locked_by_dead || is_merged || merging || current_branch(caller, record.repo) != record.base)
         return is_merged;
-    const Trial trial = TRY(try_merge(caller, record.repo, base, branch));
-    if (trial.outcome.kind == MergeOutcome::Kind::merged) TRY(take_back(caller, record.repo, trial));
+    Trial trial = TRY(try_merge(caller, record.repo, base, branch));
+    if (trial.outcome.kind != MergeOutcome::Kind::merged) return false;
+    const Paths staged = TRY(staged_files(caller, record.repo));
+    trial.was_staged = std::ranges::any_of(
+        staged, [&](const std::string& path) { return !contains(trial.outcome.files, path); });
+    TRY(take_back(caller, record.repo, trial, {}));
     return false;
 }
 

@@ -253,23 +253,28 @@ TEST_F(WorktreesTest, CommitsNothingByHalves) {
     EXPECT_TRUE(home_.read("My Shop!/app/index.html").starts_with("made"));
 }
 
-// As on a full disk, or where the large files' server is offline.
 TEST_F(WorktreesTest, TakesAMergeBackThatEndedHalfWay) {
     const WorktreeRecord record = made();
     write(record, "a.txt", "task\n");
     write(record, "new/deep.txt", "task\n");
-    write(record, "x.big", "task\n");
-    write(record, ".gitattributes", "*.big filter=big\n");
+    write(record, "x.big", string(200'000, 'x'));
     fs::remove(record.root + "/sub/b.txt");
-    git({"add", "-A"}, record.root);
-    git({"commit", "-qm", "task"}, record.root);
-    git({"config", "filter.big.clean", "cat"});
-    git({"config", "filter.big.smudge", "false"});
-    git({"config", "filter.big.required", "true"});
     home_.write("My Shop!/mine.txt", "mine\n");
+    home_.write("My Shop!/.gitignore", "mine as well\n");
+    // As on a full disk: large files don't fit, nor what git wants to put back when it gives up.
+    const string folder = home_ / "bin";
+    home_.write("bin/git",
+                "#!/bin/sh\ncase \"$*\" in\n*'merge --quiet'*) trap '' XFSZ; ulimit -f 100; "
+                "export GIT_EXEC_PATH='" +
+                    folder +
+                    "';;\n*'stash apply'*) exit 1;;\nesac\n"
+                    "exec /usr/bin/git \"$@\"\n");
+    ::chmod((folder + "/git").c_str(), 0700);
+    const test::TempEnvironment path("PATH", (folder + ":/usr/bin:/bin").c_str());
     for (const char* kind : {"forward", "joined by a commit"}) {
-        EXPECT_TRUE(merge(record).contains("big")) << merge(record);
-        EXPECT_EQ(git({"status", "--porcelain"}), "?? mine.txt") << kind;
+        EXPECT_TRUE(merge(record).contains("x.big")) << merge(record);
+        EXPECT_EQ(git({"status", "--porcelain"}), "M .gitignore\n?? mine.txt") << kind;
+        EXPECT_EQ(home_.read("My Shop!/.gitignore"), "mine as well\n") << kind;
         git({"commit", "-q", "--allow-empty", "-m", "on"});
     }
 }
