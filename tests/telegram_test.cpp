@@ -57,6 +57,9 @@ protected:
         const std::string method = request.target.substr(request.target.rfind('/') + 1);
         std::string result = "true";
         std::unique_lock lock(mutex);
+        // A chat takes so many messages at once.
+        if (method == "sendMessage" && ++messages % 3 == 0)
+            return void(out.reply(429, {}, R"({"ok":false,"parameters":{"retry_after":1}})"));
         if (method == "getMe") result = R"({"username":"zelk_bot"})";
         if (method == "getUpdates") {
             result = "[]";
@@ -91,7 +94,7 @@ protected:
     std::condition_variable changed;
     std::deque<std::string> updates;
     std::vector<std::string> asked;
-    int number = 0;
+    int number = 0, messages = 0;
     std::unique_ptr<http::Server> telegram = *http::Server::start(
         [this](const http::ServerRequest& request, http::Responder& out) { answer(request, out); });
     test::ModelServer model{std::vector<test::ModelAnswer>()};
@@ -164,6 +167,27 @@ TEST_F(TelegramBotTest, WhatAKillCutOffIsToldOnceAtTheNextStart) {
     text("/help");
     EXPECT_TRUE(was_asked("text me like"));
     EXPECT_EQ(std::ranges::count_if(asked, [](const auto& one) { return one.contains("I was stopped"); }), 1);
+}
+
+// What a chat takes, each part once, and where the rest is.
+TEST_F(TelegramBotTest, ALongAnswerIsCutForAPhone) {
+    const test::Program zelk;
+    test::use_model(zelk.home, model.url("/v1"));
+    std::string book;
+    for (int i = 0; i < 20'000; ++i) book += fmt::format("line {}\n", i);
+    model.add({.text = book, .piece_bytes = 10'000});
+    const Child bot = *Child::start(zelk.command(
+        {"telegram"}, {"ZELK_TELEGRAM_TOKEN=1:abc", "ZELK_TELEGRAM_OWNER=7",
+                       "ZELK_TEST_TELEGRAM_ORIGIN=http://127.0.0.1:" + std::to_string(telegram->port())}));
+    text("write a book");
+    EXPECT_TRUE(was_asked("The rest is in this task"));
+    const std::lock_guard lock(mutex);
+    const auto with = [&](std::string_view words) {
+        return std::ranges::count_if(asked, [&](const std::string& one) { return one.contains(words); });
+    };
+    EXPECT_EQ(with("sendMessage"), 6);
+    EXPECT_EQ(with("line 0\\n"), 1);
+    EXPECT_EQ(with("line 1000\\n"), 1);
 }
 
 // Who works with nobody in front of it says how it ended, whether it was texted, asked from a phone, or is

@@ -1,7 +1,6 @@
 #include "background/telegram/bot.h"
 
 #include <fmt/format.h>
-#include <poll.h>
 #include <stdlib.h>
 #include <sys/stat.h>
 
@@ -96,10 +95,6 @@ Projects known_projects(AppStore& store) {
 
 void say(std::string_view line) { (void)write_all(2, std::string(line) + "\n"); }
 
-void pause(seconds time, const Cancel& stop) {
-    (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(time), Cancel::never());
-}
-
 class Bot {
 public:
     Bot(BotConfig config, const MayRead& may_read, const Cancel& stop)
@@ -140,7 +135,7 @@ private:
             auto me = api_.call("getMe", "{}", stop_);
             if (me || me.error() != "TelegramUnreachable") return me;
             say(me.error().text);
-            pause(kPause, stop_);
+            pause_for(kPause, stop_);
             if (stop_.requested()) return fail("Cancelled");
         }
     }
@@ -165,11 +160,12 @@ private:
         if (!updates) {
             if (stop_.requested()) return {};
             say(updates.error().text);
-            pause(kPause, stop_);
+            pause_for(kPause, stop_);
             return {};
         }
         // It waits for news before it says that there are none. Somebody in between may not.
-        if ((*updates)["result"].size() == 0 && monotonic_ms() - asked < kAtOnceMs) pause(seconds(1), stop_);
+        if ((*updates)["result"].size() == 0 && monotonic_ms() - asked < kAtOnceMs)
+            pause_for(seconds(1), stop_);
         for (const json::Value update : (*updates)["result"].items()) {
             const auto id = update["update_id"].integer();
             if (!id || *id == INT64_MAX) return fail("NoUpdateId", "Missing Telegram update ID");
@@ -294,13 +290,21 @@ private:
         busy_until_ = wall_ms() / 1000;
     }
 
+    // Nobody reads a book in a chat, which takes a message a second.
+    static std::string words_of(const RunEnd& run) {
+        constexpr size_t kMost = 20'000;
+        if (count_characters(run.all) <= kMost) return run.all;
+        const std::string_view last = first_characters(run.last, kMost);
+        return std::string(last) + "\n\nThat isn't all. The rest is in this task, in Zelk on your computer.";
+    }
+
     // The agent's words, then what kept it from its work.
     static std::string answer_of(const RunEnd& run) {
         std::string problem = unfinished_words(run);
         if (run.how == RunEnd::How::failed) problem.insert(0, "Ran into an error: ");
         if (run.all.empty() && problem.empty())
             return "Ran into a snag on that — check that your provider is connected in Zelk and try again.";
-        return run.all + (run.all.empty() || problem.empty() ? "" : "\n\n") + problem;
+        return words_of(run) + (run.all.empty() || problem.empty() ? "" : "\n\n") + problem;
     }
 
     void act(std::string_view action) {
@@ -314,13 +318,9 @@ private:
 
     // A line that is down for a moment costs no answer.
     bool send(std::string_view text) {
-        for (const seconds before : {seconds(0), seconds(2), kPause}) {
-            if (before.count() > 0) pause(before, stop_);
-            const auto sent = api_.send_text(config_.owner, text, config_.app_url, stop_);
-            if (sent || stop_.requested()) return sent.has_value();
-            say(sent.error().text);
-        }
-        return false;
+        const auto sent = api_.send_text(config_.owner, text, config_.app_url, stop_, {seconds(2), kPause});
+        if (!sent && !stop_.requested()) say(sent.error().text);
+        return sent.has_value();
     }
 
     const BotConfig config_;

@@ -1,6 +1,7 @@
 #include "background/telegram/bot_api.h"
 
 #include <fmt/format.h>
+#include <poll.h>
 
 #include <algorithm>
 #include <vector>
@@ -19,7 +20,10 @@
 namespace zelk::background {
 namespace {
 
-constexpr std::chrono::seconds kLongest{40}, kLongestUpload{45};
+using std::chrono::seconds;
+
+constexpr seconds kLongest{40}, kLongestUpload{45};
+constexpr int kMostTries = 5;
 constexpr size_t kMostBytes = 16 << 20, kMostFile = 50 << 20, kMostCharacters = 3800;
 
 std::string_view origin() {
@@ -39,6 +43,14 @@ Result<json::Document> send(const Secret& token, std::string_view method, std::s
     request.limits.total = Deadline::in(longest);
     request.limits.body_bytes = kMostBytes;
     auto response = http::Client::shared().send(request, stop);
+    // Who sends much is told for how long that is too much.
+    for (int tries = 0; response && response->status == 429 && tries < kMostTries; ++tries) {
+        const auto refusal = json::Document::parse(response->body);
+        const int64_t wait = refusal ? (*refusal)["parameters"]["retry_after"].integer().value_or(1) : 1;
+        pause_for(seconds(std::clamp<int64_t>(wait, 1, 60)), stop);
+        request.limits.total = Deadline::in(longest);
+        response = http::Client::shared().send(request, stop);
+    }
     if (!response && response.error().error == "Cancelled") return std::unexpected(response.error().error);
     auto answer = response && response->status >= 200 && response->status < 300
                       ? json::Document::parse(std::move(response->body))
@@ -58,7 +70,7 @@ std::vector<std::string> pieces_of(std::string_view text) {
     std::string piece;
     size_t length = 0;
     auto end = [&] {
-        const std::string_view kept = piece.substr(0, piece.find_last_not_of(" \t\r\n") + 1);
+        const std::string_view kept(piece.data(), piece.find_last_not_of(" \t\r\n") + 1);
         if (!trim_white_space(kept).empty()) pieces.emplace_back(kept);
         piece.clear();
         length = 0;
@@ -100,6 +112,10 @@ std::string message(int64_t chat, std::string_view text, std::string_view app_ur
 
 }  // namespace
 
+void pause_for(seconds time, const Cancel& stop) {
+    (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(time), Cancel::never());
+}
+
 bool TelegramApi::is_token(std::string_view text) {
     return text.contains(':') && std::ranges::all_of(text, [](char c) {
                return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
@@ -113,10 +129,18 @@ Result<json::Document> TelegramApi::call(std::string_view method, std::string_vi
 }
 
 Result<void> TelegramApi::send_text(int64_t chat, std::string_view text, std::string_view app_url,
-                                    const Cancel& stop) const {
+                                    const Cancel& stop, std::initializer_list<seconds> again) const {
     const std::vector<std::string> pieces = pieces_of(text);
-    for (size_t i = 0; i < pieces.size(); ++i)
-        TRY(call("sendMessage", message(chat, pieces[i], i + 1 == pieces.size() ? app_url : ""), stop));
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const std::string body = message(chat, pieces[i], i + 1 == pieces.size() ? app_url : "");
+        auto sent = call("sendMessage", body, stop);
+        for (const seconds before : again) {
+            if (sent || stop.requested()) break;
+            pause_for(before, stop);
+            sent = call("sendMessage", body, stop);
+        }
+        TRY(std::move(sent));
+    }
     return {};
 }
 

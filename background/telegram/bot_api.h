@@ -1,5 +1,7 @@
 #pragma once
+#include <chrono>
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 
@@ -9,6 +11,8 @@
 #include "base/sync/cancel.h"
 
 namespace zelk::background {
+
+void pause_for(std::chrono::seconds time, const Cancel& stop);  // shorter where that comes
 
 // Telegram, as a bot reaches it. Errors carry a sentence for people.
 class TelegramApi {
@@ -20,8 +24,9 @@ public:
     Result<json::Document> call(std::string_view method, std::string_view body, const Cancel& stop,
                                 std::chrono::seconds wait = {}) const;
     // In several messages where it is long. `app_url`: of the mini app, for a button under the last one.
-    Result<void> send_text(int64_t chat, std::string_view text, std::string_view app_url,
-                           const Cancel& stop) const;
+    // `again`: how long to wait before each further try of a message that didn't get through.
+    Result<void> send_text(int64_t chat, std::string_view text, std::string_view app_url, const Cancel& stop,
+                           std::initializer_list<std::chrono::seconds> again = {}) const;
     Result<void> send_file(int64_t chat, const std::string& path, bool is_picture, const Cancel& stop) const;
 
 private:
