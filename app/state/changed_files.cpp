@@ -6,6 +6,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
+#include "base/text/cut.h"
 #include "base/text/line_diff.h"
 
 namespace zelk::app {
@@ -43,17 +44,22 @@ bool is_undone(const ThreadState& thread, size_t messages, std::string_view path
 
 void add_call(std::vector<TouchedFile>& files, const ToolCallItem& call, const ThreadState& thread,
               size_t messages) {
-    const bool changes =
-        call.kind == "edit" || call.kind == "move" || call.kind == "delete" || !call.diffs.empty();
-    const std::string path = changes ? path_of(call) : std::string();
+    const bool edits = is_one_of(call.kind, {"edit", "move", "delete"});
+    const std::string path = edits || !call.diffs.empty() ? path_of(call) : std::string();
     if (path.empty() || is_undone(thread, messages, path)) return;
+    const bool failed = call.status == "failed";
+    const bool in_vain = failed && edits;  // a command that fails may have changed files before
     auto file = std::ranges::find(files, path, &TouchedFile::path);
-    if (file == files.end()) file = files.insert(files.end(), TouchedFile{.path = path});
+    if (file == files.end()) {
+        if (in_vain) return;
+        file = files.insert(files.end(), TouchedFile{.path = path});
+    }
+    file->running = !call.ended();
+    file->failed = failed;
+    if (in_vain) return;
     const LineTotals lines = count_lines(call);
     file->lines.added += lines.added;
     file->lines.removed += lines.removed;
-    file->running = !call.ended();
-    file->failed = call.status == "failed";
     file->deleted = call.kind == "delete";
 }
 

@@ -12,7 +12,7 @@ struct LineTotals {
     bool has_more = false;  // added, that nobody counted
 };
 
-// A file that calls of a task changed, with all that they did to it.
+// A file that calls of a task changed, with all that they did to it. One that only failed edits name isn't.
 struct TouchedFile {
     std::string path;  // as the calls name it
     LineTotals lines{};

@@ -37,5 +37,22 @@ TEST(TouchedFiles, LeavesOutWhatWasUndone) {
     EXPECT_EQ(shown(), "/garden/sub/a.txt 1\na.txt 3\n/garden/b.txt 1\n/garden/mine.txt 1\n");
 }
 
+TEST(TouchedFiles, CountsNoEditThatFailed) {
+    ThreadState thread{.id = "t", .folder = "/garden"};
+    auto call = [&](std::string path, std::string status) {
+        thread.items.emplace_back(ToolCallItem{.kind = "edit",
+                                               .status = std::move(status),
+                                               .diffs = {{.path = std::move(path), .new_text = "1\n"}}});
+    };
+    call("never.txt", "failed");
+    call("once.txt", "completed");
+    call("once.txt", "failed");
+    TouchedFiles files;
+    ASSERT_EQ(files.of(thread).size(), 1u);
+    EXPECT_EQ(files.of(thread)[0].path, "once.txt");
+    EXPECT_EQ(files.of(thread)[0].lines.added, 1u);
+    EXPECT_TRUE(files.of(thread)[0].failed);
+}
+
 }  // namespace
 }  // namespace zelk::app
