@@ -49,6 +49,7 @@ struct ChatMemory {
     PlannedRows planned;
     ui::Rows rows;             // their heights, and where they are scrolled to
     std::string shown_thread;  // whose rows they are
+    bool works = false;        // it did, when they were planned
     struct Wanted {
         size_t item;
         float top = 28;  // below the list's upper edge

@@ -54,6 +54,14 @@ Element within_work(Element row, float space, bool first, const ui::Theme& theme
         .child(std::move(row));
 }
 
+// Where an item's row shows now, to be brought there again; none where it doesn't.
+std::optional<ChatMemory::Wanted> place_of(const Cx& cx, const std::string& row, size_t item) {
+    const auto on = cx.window();
+    const auto list = on ? on->box_of("transcript") : std::nullopt, box = on ? on->box_of(row) : std::nullopt;
+    if (!list || !box || box->y > list->y + list->height) return std::nullopt;
+    return ChatMemory::Wanted{item, box->y - list->y};
+}
+
 Element show_earlier(Cx& cx, const std::string& thread, size_t hidden) {
     std::string count = std::to_string(std::min(hidden, kTurnsAtOnce));
     return ui::row()
@@ -66,10 +74,7 @@ Element show_earlier(Cx& cx, const std::string& thread, size_t hidden) {
                        chat.shown_turns.try_emplace(thread, kTurnsAtOnce).first->second += kTurnsAtOnce;
                        // What stood below the button stays where it is.
                        const size_t next = chat.planned.rows().size() > 1 ? chat.planned.rows()[1].place : 0;
-                       const auto on = now.window();
-                       const auto list = on ? on->box_of("transcript") : std::nullopt,
-                                  row = on ? on->box_of("u-" + std::to_string(next)) : std::nullopt;
-                       if (list && row) chat.wanted = {next, row->y - list->y};
+                       chat.wanted = place_of(now, "u-" + std::to_string(next), next);
                        now.notify();
                    })));
 }
@@ -172,8 +177,16 @@ void follow(ui::Rows& list, const std::vector<PlannedRow>& before, const std::ve
     list.replace(from, before.size() - end, now.size() - end - from);
 }
 
-void plan_rows(MainWindow& window, const ThreadState& thread) {
+void plan_rows(MainWindow& window, const Cx& cx, const ThreadState& thread) {
     ChatMemory& chat = window.memory.of<ChatMemory>();
+    // The work above an answer folds up when the turn ends: who reads the answer already goes on reading.
+    const bool ended = std::exchange(chat.works, thread.running) && !thread.running;
+    if (ended && !chat.wanted && !chat.rows.scroll().at_end(4))
+        for (size_t i = thread.items.size(); i-- > 0;)
+            if (std::holds_alternative<AgentMessage>(thread.items[i])) {
+                chat.wanted = place_of(cx, "a-" + std::to_string(i), i);
+                break;
+            }
     if (std::exchange(chat.shown_thread, thread.id) != thread.id) {
         chat.rows = ui::Rows(0, 60);
         chat.planned = {};
@@ -214,7 +227,7 @@ Element transcript(MainWindow& window, Cx& cx) {
         return ui::column().full().centred().child(
             ui::activity_dots_row("load-task", translate("Opening task"), cx.theme()));
     chat.begin_frame();
-    plan_rows(window, *thread);
+    plan_rows(window, cx, *thread);
     if (std::exchange(window.app.follow_transcript, false)) chat.rows.scroll().to_end();
     // Rows are built while this frame is laid out.
     auto row = [&window, thread, cx](size_t i) mutable {

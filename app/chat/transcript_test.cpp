@@ -131,6 +131,32 @@ TEST_F(Conversation, FollowsAnAnswerUntilSomebodyScrollsAway) {
     EXPECT_TRUE(main->memory.of<ChatMemory>().rows.scroll().at_end());
 }
 
+TEST_F(Conversation, AnAnswerStaysWhereItIsReadWhenItsTurnEnds) {
+    open_with(2);
+    change([](ThreadState& thread) {
+        thread.running = true;
+        thread.items.emplace_back(UserMessage{"go on"});
+        for (int call = 0; call < 4; ++call)
+            thread.items.emplace_back(
+                ToolCallItem{.id = "c" + std::to_string(call), .kind = "edit", .status = "completed"});
+        std::string text;
+        for (int i = 0; i < 60; ++i) text += "An answer goes on for a while.\n\n";
+        thread.items.emplace_back(AgentMessage{text});
+    });
+    window->pass_time(std::chrono::milliseconds(400));
+    const std::string answer =
+        "a-" + std::to_string(current_thread(std::as_const(main->app))->items.size() - 1);
+    const float top = window->box_of("transcript")->y;
+    while (y_of(answer) < top + 150) turn(60);
+    const float y = y_of(answer);
+    change([](ThreadState& thread) {
+        thread.running = false;
+        thread.turn_durations[thread.items.size() - 6] = 3;
+    });
+    window->pass_time(std::chrono::milliseconds(400));
+    EXPECT_NEAR(y_of(answer), y, 1.5);
+}
+
 // The card shows 40 lines.
 TEST_F(Conversation, ACommandsOutputIsCopiedWhole) {
     open_with(1);
