@@ -185,6 +185,7 @@ void toggle_panel(MainWindow& window, Cx& cx) {
 
 void show_panel_tab(MainWindow& window, Cx& cx, OpenTab tab) {
     PanelMemory& panel = memory_of(window);
+    if (panel.tabs.empty() && panel.slide.is_open()) panel.tabs = {panel.shown};
     auto place = std::ranges::find(panel.tabs, tab);
     if (place == panel.tabs.end()) place = panel.tabs.insert(place, tab);
     panel.strip.to_element("rt-t/" + std::to_string(place - panel.tabs.begin()));

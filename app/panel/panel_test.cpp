@@ -49,9 +49,10 @@ TEST_F(Panel, TabsOpenOnceAndTheLastOneTakesThePanelWithIt) {
     pick("Tasks");
     pick("Memory");
     auto& panel = main->memory.of<PanelMemory>();
-    ASSERT_EQ(panel.tabs.size(), 2U);
-    EXPECT_NE(window->find("memory-tab"), nullptr);
+    ASSERT_EQ(panel.tabs.size(), 3U) << "with the one that showed at first";
     window->move({0, 0});
+    EXPECT_TRUE(window->click("rt-x/0"));
+    EXPECT_NE(window->find("memory-tab"), nullptr);
     EXPECT_TRUE(window->click("rt-x/0"));
     EXPECT_NE(window->find("right-tasks"), nullptr);
     EXPECT_TRUE(window->click("rt-x/0"));
