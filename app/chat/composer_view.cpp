@@ -200,15 +200,15 @@ Element queued(Cx& cx, const ThreadState& thread) {
 }
 
 void attach_by_dialog(const App& app, Cx& cx) {
-    ui::Application::current().ask_for_files({.several = true, .folder = current_folder(app)},
-                                             [self = cx.weak()](std::vector<std::string> paths) {
-                                                 self.update([&](MainWindow& in, Cx& now) {
-                                                     for (std::string& path : paths)
-                                                         attach_file(in.app, std::move(path));
-                                                     in.app.focus_composer = true;
-                                                     now.notify();
-                                                 });
-                                             });
+    ui::Application::current().ask_for_files(
+        {.several = true, .title = translate("Attach"), .folder = current_folder(app)},
+        [self = cx.weak()](std::vector<std::string> paths) {
+            self.update([&](MainWindow& in, Cx& now) {
+                for (std::string& path : paths) attach_file(in.app, std::move(path));
+                in.app.focus_composer = true;
+                now.notify();
+            });
+        });
 }
 
 Element send_or_stop(const MainWindow& window, Cx& cx) {
