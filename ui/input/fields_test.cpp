@@ -55,6 +55,21 @@ protected:
         application->open({.width = 400, .height = 300}, view_of(form, form_view));
 };
 
+TEST_F(Fields, TakeBackWhatWasTyped) {
+    window->type("a long wish");
+    window->key("ctrl-a");
+    window->type("x");  // by mistake
+    window->key("ctrl-z");
+    EXPECT_EQ(line(), "a long wish");
+    window->key("ctrl-z");
+    EXPECT_EQ(line(), "");
+    window->key("shift-ctrl-z");
+    EXPECT_EQ(line(), "a long wish");
+    form->line.cell().value.clear();  // it was sent
+    window->key("ctrl-z");
+    EXPECT_EQ(line(), "");
+}
+
 TEST_F(Fields, StepByLettersAndWordsAsPeopleSeeThem) {
     window->type("foo-bar e\u0301\U0001F1E9\U0001F1EA");
     window->key("backspace");  // a flag is one letter of two characters

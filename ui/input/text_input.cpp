@@ -74,41 +74,34 @@ void TextInput::moved() {
 }
 
 void TextInput::set_text(std::string text) {
-    text_ = std::move(text);
-    selection_ = {text_.size(), text_.size()};
-    reversed_ = false;
+    buffer_.load(std::move(text));
+    buffer_.anchor = buffer_.head = buffer_.text().size();
     marked_ = {};
     changed();
 }
 
 void TextInput::clear() {
-    text_.clear();
-    selection_ = marked_ = {};
-    reversed_ = false;
+    buffer_.load({});
+    marked_ = {};
     moved();
 }
 
 void TextInput::move_to(size_t offset) {
-    selection_ = {offset, offset};
-    reversed_ = false;
-    moved();
+    buffer_.anchor = offset;
+    select_to(offset);
 }
 
 void TextInput::select_to(size_t offset) {
-    (reversed_ ? selection_.begin : selection_.end) = offset;
-    if (selection_.end < selection_.begin) {
-        std::swap(selection_.begin, selection_.end);
-        reversed_ = !reversed_;
-    }
+    buffer_.head = offset;
+    buffer_.end_run();
     moved();
 }
 
 void TextInput::insert(std::string_view text, const TextRange* replaced) {
-    TextRange range = replaced ? *replaced : marked_.empty() ? selection_ : marked_;
-    bool same = range.empty() && text.empty() && marked_.empty();
-    text_.replace(range.begin, range.end - range.begin, text);
-    selection_ = {range.begin + text.size(), range.begin + text.size()};
-    reversed_ = false;
+    const TextRange range = replaced ? *replaced : marked_.empty() ? selection() : marked_;
+    const bool same = range.empty() && text.empty() && marked_.empty();
+    replaced || marked_.empty() ? buffer_.replace(range, text) : buffer_.amend(range, text);
+    buffer_.anchor = buffer_.head = range.begin + text.size();
     marked_ = {};
     if (same)
         moved();
@@ -117,21 +110,19 @@ void TextInput::insert(std::string_view text, const TextRange* replaced) {
 }
 
 void TextInput::mark(std::string_view text, TextRange selected) {
-    TextRange range = marked_.empty() ? selection_ : marked_;
-    text_.replace(range.begin, range.end - range.begin, text);
+    const TextRange range = marked_.empty() ? selection() : marked_;
+    marked_.empty() ? buffer_.replace(range, text) : buffer_.amend(range, text);
     marked_ = text.empty() ? TextRange{} : TextRange{range.begin, range.begin + text.size()};
-    selection_ = {range.begin + std::min(selected.begin, text.size()),
-                  range.begin + std::min(selected.end, text.size())};
-    reversed_ = false;
+    buffer_.anchor = range.begin + std::min(selected.begin, text.size());
+    buffer_.head = range.begin + std::min(selected.end, text.size());
     changed();
 }
 
 void TextInput::delete_to(size_t offset) {
-    if (selection_.empty()) {
-        if (offset == caret()) return;
-        select_to(offset);
-    }
-    insert({});
+    if (!selection().empty()) return insert({});
+    if (offset == caret()) return;
+    const TextRange range{std::min(offset, caret()), std::max(offset, caret())};
+    insert({}, &range);
 }
 
 void TextInput::paste() {
@@ -153,11 +144,11 @@ void TextInput::paste() {
 bool TextInput::act(std::string_view action) {
     if (!action.starts_with(kPrefix)) return false;
     action.remove_prefix(kPrefix.size());
-    std::string_view text = text_;
+    const std::string_view text = buffer_.text();
     if (action == "Left") {
-        move_to(selection_.empty() ? previous_letter(text, caret()) : selection_.begin);
+        move_to(selection().empty() ? previous_letter(text, caret()) : selection().begin);
     } else if (action == "Right") {
-        move_to(selection_.empty() ? next_letter(text, caret()) : selection_.end);
+        move_to(selection().empty() ? next_letter(text, caret()) : selection().end);
     } else if (action == "SelectLeft") {
         select_to(previous_letter(text, caret()));
     } else if (action == "SelectRight") {
@@ -171,9 +162,9 @@ bool TextInput::act(std::string_view action) {
     } else if (action == "SelectEnd") {
         select_to(text.size());
     } else if (action == "WordLeft") {
-        move_to(previous_word_start(text, selection_.begin));
+        move_to(previous_word_start(text, selection().begin));
     } else if (action == "WordRight") {
-        move_to(next_word_end(text, selection_.end));
+        move_to(next_word_end(text, selection().end));
     } else if (action == "SelectWordLeft") {
         select_to(previous_word_start(text, caret()));
     } else if (action == "SelectWordRight") {
@@ -195,11 +186,15 @@ bool TextInput::act(std::string_view action) {
         if (std::string words(trimmed(text)); !words.empty())
             self_.update([&](TextInput&, Cx<TextInput>& cx) { cx.emit(Submitted{std::move(words)}); });
     } else if (action == "Copy" || action == "Cut") {
-        if (options.masked || selection_.empty()) return true;
-        Application::current().copy(text_.substr(selection_.begin, selection_.end - selection_.begin));
+        if (options.masked || selection().empty()) return true;
+        Application::current().copy(std::string(buffer_.selected()));
         if (action == "Cut") insert({});
     } else if (action == "Paste") {
         paste();
+    } else if (action == "Undo" || action == "Redo") {
+        if (options.masked || !(action == "Undo" ? buffer_.undo() : buffer_.redo())) return true;
+        marked_ = {};
+        changed();
     } else {
         return action == "ShowCharacterPalette";  // the desktop has none that could be opened
     }
@@ -207,19 +202,19 @@ bool TextInput::act(std::string_view action) {
 }
 
 std::string TextInput::shown() const {
-    if (options.masked) return std::string(text_.size(), '*');
-    if (options.many_lines) return text_;
-    return text_.substr(0, text_.find('\n'));
+    if (options.masked) return std::string(text().size(), '*');
+    return options.many_lines ? buffer_.text() : buffer_.text().substr(0, buffer_.text().find('\n'));
 }
 
 ShapedText TextInput::lay_out(const TextStyle& style, float width) const {
-    Text text{.text = !text_.empty()                           ? shown()
+    const bool empty = buffer_.text().empty();
+    Text text{.text = !empty                                   ? shown()
                       : options.translated_placeholder.empty() ? translate(options.placeholder)
                                                                : options.translated_placeholder};
-    text.wraps = options.many_lines && !text_.empty();
-    text.max_lines = text_.empty() ? 1 : 0;
-    text.ellipsis = text_.empty();  // nobody can scroll the placeholder
-    if (!marked_.empty() && !text_.empty())
+    text.wraps = options.many_lines && !empty;
+    text.max_lines = empty ? 1 : 0;
+    text.ellipsis = empty;  // nobody can scroll the placeholder
+    if (!marked_.empty() && !empty)
         text.runs.push_back(
             {.begin = marked_.begin, .end = std::min(marked_.end, text.text.size()), .underline = true});
     TextStyle lines = style;
@@ -238,17 +233,17 @@ Box TextInput::box_of(TextRange range) const {
 }
 
 size_t TextInput::offset_at(Point place, bool of_letter) const {
-    if (text_.empty() || !layout_) return 0;
+    if (text().empty() || !layout_) return 0;
     float row = std::clamp(std::floor((place.y - box_.y) / kLine), 0.f, static_cast<float>(lines_ - 1));
     float y = (static_cast<float>(first_line_) + row + 0.5f) * kLine;
     const Point inside{place.x - box_.x + scroll_x_, y};
-    return std::min(of_letter ? layout_->letter_at(inside) : layout_->offset_at(inside), text_.size());
+    return std::min(of_letter ? layout_->letter_at(inside) : layout_->offset_at(inside), text().size());
 }
 
 TextRange TextInput::word_at(Point place) const {
     const size_t at = offset_at(place, true);
-    return {std::min(previous_word_start(text_, next_letter(text_, at)), at),
-            std::max(next_word_end(text_, at), at)};
+    return {std::min(previous_word_start(text(), next_letter(text(), at)), at),
+            std::max(next_word_end(text(), at), at)};
 }
 
 // After a double click it takes whole words: no hand is still while it clicks.
@@ -264,7 +259,7 @@ void TextInput::press(const PointerEvent& event) {
     marked_ = {};  // what was begun stays as it stands
     if (event.clicks >= 3) {
         move_to(0);
-        select_to(text_.size());
+        select_to(text().size());
     } else if (event.clicks == 2) {
         picked_ = word_at(event.at);
         drag(event);
@@ -278,28 +273,29 @@ void TextInput::press(const PointerEvent& event) {
 void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focused, const Theme& theme) {
     box_ = box;
     layout_ = lay_out(style, box.width);
-    size_t caret_at = text_.empty() ? 0 : std::min(caret(), text_.size());
+    const bool empty = text().empty();
+    size_t caret_at = empty ? 0 : std::min(caret(), text().size());
     size_t caret_line = layout_->line_of(caret_at);
     size_t room =
         std::clamp<size_t>(static_cast<size_t>(std::round(box.height / kLine)), 1, options.most_lines);
     first_line_ = caret_line + 1 > room ? caret_line + 1 - room : 0;
     lines_ = std::min(room, layout_->lines.size() - first_line_);
-    float caret_x = text_.empty() ? 0 : layout_->place_of(caret_at).x;
+    float caret_x = empty ? 0 : layout_->place_of(caret_at).x;
     if (options.many_lines || layout_->width <= box.width)
         scroll_x_ = 0;
     else
         scroll_x_ =
             std::max(0.f, std::min(std::max(scroll_x_, caret_x - box.width + kRoomForCaret), caret_x));
-    if (text_.empty()) scroll_x_ = -1;
+    if (empty) scroll_x_ = -1;
 
     canvas.add(Canvas::Clip{box, {}});
     const Point start{box.x - scroll_x_, box.y - static_cast<float>(first_line_) * kLine};
-    if (!text_.empty())
-        for (const Box& part : layout_->boxes_of(selection_.begin, selection_.end))
+    if (!empty)
+        for (const Box& part : layout_->boxes_of(selection().begin, selection().end))
             canvas.fill({start.x + part.x, start.y + part.y, part.width, part.height}, theme.accent_soft);
-    const float beside_caret = text_.empty() ? kRoomForCaret : 0;  // the placeholder doesn't touch it
-    canvas.write(layout_, {start.x + beside_caret, start.y}, text_.empty() ? theme.text_faint : Colour{});
-    if (focused && selection_.empty())
+    const float beside_caret = empty ? kRoomForCaret : 0;  // the placeholder doesn't touch it
+    canvas.write(layout_, {start.x + beside_caret, start.y}, empty ? theme.text_faint : Colour{});
+    if (focused && selection().empty())
         canvas.fill({box.x + caret_x - scroll_x_,
                      box.y + static_cast<float>(caret_line - first_line_) * kLine, kCaret, kLine},
                     theme.text);
@@ -376,6 +372,9 @@ std::span<const Binding> text_input_keys() {
         {"ctrl-v", "text_input::Paste", kIn},
         {"ctrl-c", "text_input::Copy", kIn},
         {"ctrl-x", "text_input::Cut", kIn},
+        {"ctrl-z", "text_input::Undo", kIn},
+        {"shift-ctrl-z", "text_input::Redo", kIn},
+        {"ctrl-y", "text_input::Redo", kIn},
         {"home", "text_input::Home", kIn},
         {"end", "text_input::End", kIn},
         {"shift-enter", "text_input::InsertBreak", kIn},

@@ -6,6 +6,7 @@
 #include "base/text/interface_language.h"
 #include "ui/action.h"
 #include "ui/element.h"
+#include "ui/input/edit_buffer.h"
 #include "ui/input/text_client.h"
 #include "ui/state/cx.h"
 #include "ui/text/text.h"
@@ -38,13 +39,14 @@ public:
     TextInputOptions options;
     Focus focus;
 
-    std::string_view text() const override { return text_; }
+    std::string_view text() const override { return buffer_.text(); }
+    // Both begin anew: nothing from before can be taken back.
     void set_text(std::string text);  // the caret goes to the end; tells `TextChanged`
     void clear();                     // tells nothing
 
-    TextRange selection() const override { return selection_; }
+    TextRange selection() const override { return buffer_.selection(); }
     TextRange marked() const override { return marked_; }
-    size_t caret() const { return reversed_ ? selection_.begin : selection_.end; }
+    size_t caret() const { return buffer_.head; }
     void move_to(size_t offset);
     void select_to(size_t offset);
     void insert(std::string_view text, const TextRange* replaced = nullptr) override;
@@ -71,9 +73,8 @@ private:
     void paint(Canvas& canvas, Box box, const TextStyle& style, bool focused, const Theme& theme);
 
     Weak<TextInput> self_;
-    std::string text_;
-    TextRange selection_, marked_;
-    bool reversed_ = false;
+    EditBuffer buffer_;
+    TextRange marked_;
     TextRange picked_;  // the word of the last double click
 
     // As last drawn: where the pointer finds its letters, and an input method its place.
