@@ -36,11 +36,12 @@ void begin_in(MainWindow& window, const std::string& folder) {
 }
 
 // A chip that opens a menu under it, and the rows of that while it is open.
-Element chip(MainWindow& window, Cx& cx, const std::string& key, std::string label,
+Element chip(MainWindow& window, Cx& cx, const std::string& key, std::string_view icon, std::string label,
              const std::function<std::vector<Element>()>& rows) {
     const bool open = window.open_menu == key;
     Element pill =
         ui::dropdown_pill("chip-" + key, std::move(label), open, cx.theme()).on_click(toggle_menu(cx, key));
+    pill.children.insert(pill.children.begin(), ui::icon(icon, 13).margin(ui::Edges{0, 0, 3, 0}));
     if (open)
         pill.add(ui::menu_popover(key, rows(), cx.theme(), window.menu_scroll, act(cx, [](MainWindow&) {})));
     return pill;
@@ -140,11 +141,9 @@ Element placement_bar(MainWindow& window, Cx& cx) {
     Element bar =
         ui::row().gap(2).padding(8, 0).align(ui::Align::center).text_size(12.5f).colour(theme.text_muted);
     const bool in_worktree = wants_new_worktree(app);
-    bar.add(ui::icon(in_worktree ? "worktree" : "laptop", 13).margin(ui::Edges{7, 0, 0, 0}));
-    bar.add(chip(window, cx, "instance", translate(in_worktree ? "New worktree"_t : "Local"_t),
-                 [&] { return places(app, cx); }));
-    bar.add(ui::icon("folder", 13).margin(ui::Edges{8, 0, 0, 0}));
-    bar.add(chip(window, cx, "project", std::move(name), projects));
+    bar.add(chip(window, cx, "instance", in_worktree ? "worktree" : "laptop",
+                 translate(in_worktree ? "New worktree"_t : "Local"_t), [&] { return places(app, cx); }));
+    bar.add(chip(window, cx, "project", "folder", std::move(name), projects));
     if (auto status = worktree_status(app, theme)) bar.add(*std::move(status));
     if (!app.git.branch.empty() && app.git_folder == folder) {
         bar.add(ui::row().fill_rest());
