@@ -192,6 +192,26 @@ bool Scene::Inside::key_up(KeyEvent event) {
     return event.stopped;
 }
 
+// Where it lies outside of what scrolls around it, it comes to the middle of that.
+void Scene::Inside::bring_into_view(int spot) {
+    const auto way = [](float from, float size, float view_from, float view_size) {
+        const bool shows = from >= view_from && from + size <= view_from + view_size;
+        return shows ? 0 : from + size / 2 - view_from - view_size / 2;
+    };
+    Box box = spots[spot].box;
+    for (int i = spots[spot].parent; i >= 0; i = spots[i].parent) {
+        const Extras* more = spots[i].element->more.get();
+        if (!more || !more->scroll) continue;
+        const Box& view = spots[i].box;
+        const Point by{more->scroll_x ? way(box.x, box.width, view.x, view.width) : 0,
+                       more->scroll_y ? way(box.y, box.height, view.y, view.height) : 0};
+        if (by.x == 0 && by.y == 0) continue;
+        const Point offset = more->scroll->offset();
+        more->scroll->to({offset.x + by.x, offset.y + by.y});
+        box.x -= by.x, box.y -= by.y;
+    }
+}
+
 bool Scene::Inside::focus_next(bool backwards) {
     // A dialog over the whole window keeps the keyboard in it.
     int from = 0;
@@ -209,6 +229,7 @@ bool Scene::Inside::focus_next(bool backwards) {
     if (backwards) std::ranges::reverse(stops);
     auto at = std::ranges::find(stops, focused, [this](int i) { return spots[i].element->more->focus; });
     if (at == stops.end() || ++at == stops.end()) at = stops.begin();
+    bring_into_view(*at);
     set_focus(spots[*at].element->more->focus);
     return true;
 }

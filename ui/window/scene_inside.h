@@ -125,6 +125,7 @@ struct Scene::Inside {
     bool act(std::string_view action);
     void set_focus(Focus focus);
     bool focus_next(bool backwards);
+    void bring_into_view(int spot);
     int open_menu() const;  // the spot of the uppermost one, -1: none
     bool menu_key(int menu, KeyEvent& event);
     void click_by_key(int spot);

@@ -398,6 +398,28 @@ TEST_F(SceneTest, KeysFollowTheFocus) {
     EXPECT_EQ(window_->focused(), Focus::none());
 }
 
+TEST_F(SceneTest, TabBringsWhatItLeadsToIntoView) {
+    Focus fields[3];
+    Scroll page;
+    Rows rows(3);
+    for (const bool is_list : {false, true}) {
+        open([&](const Context&) {
+            auto row = [&](size_t i) {
+                return ui::row().id("field", i).height(200).rigid().focus(fields[i], 0);
+            };
+            if (is_list) return ui::rows(rows, row).id("page");
+            return column().id("page").scroll_y(page).child(row(0)).child(row(1)).child(row(2));
+        });
+        for (size_t i : {0, 1, 2, 0}) {
+            window_->key("tab");
+            window_->tree();
+            EXPECT_EQ(window_->focused(), fields[i]);
+            EXPECT_GE(top("field/" + std::to_string(i)), 0) << is_list;
+            EXPECT_LE(top("field/" + std::to_string(i)), 100) << is_list;
+        }
+    }
+}
+
 // Fast hands type on before the field is drawn.
 TEST_F(SceneTest, KeysWaitForTheFieldThatTheyOpen) {
     Focus outer, field;
