@@ -212,17 +212,20 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
         command_of(tide, by_access, store), [&](EngineConnection& from, const EngineEvent& event) {
             answer(from, event, by_access ? std::string_view(tide.access) : kNone, trouble, words);
         }));
-    TRY(engine->ask("initialize",
-                    fmt::format(R"({{"protocolVersion":1,"clientCapabilities":{{"fs":{{"readTextFile":false,)"
-                                R"("writeTextFile":false}},"terminal":false,"session":{{"notices":{{}}}}}},)"
-                                R"("clientInfo":{{"name":"zelk-tides","title":"Zelk Tides","version":{}}}}})",
-                                json::quoted(ZELK_WINDOW_VERSION)),
-                    stop));
-    const json::Document opened = TRY(engine->ask(
-        "session/new",
-        fmt::format(R"({{"cwd":{},"mcpServers":[],"_meta":{{"zelk":{{"profileMcpServers":true}}}}}})",
-                    json::quoted(tide.workspace)),
-        stop));
+    const auto ask = [&](std::string_view method, std::string_view params) -> EngineConnection::Reply {
+        auto answer = engine->ask(method, params, trouble.give_up(), [&] { hear_person(run, trouble); });
+        if (!answer) return std::unexpected(trouble.reason(answer.error()));
+        return answer;
+    };
+    TRY(ask("initialize",
+            fmt::format(R"({{"protocolVersion":1,"clientCapabilities":{{"fs":{{"readTextFile":false,)"
+                        R"("writeTextFile":false}},"terminal":false,"session":{{"notices":{{}}}}}},)"
+                        R"("clientInfo":{{"name":"zelk-tides","title":"Zelk Tides","version":{}}}}})",
+                        json::quoted(ZELK_WINDOW_VERSION))));
+    const json::Document opened =
+        TRY(ask("session/new",
+                fmt::format(R"({{"cwd":{},"mcpServers":[],"_meta":{{"zelk":{{"profileMcpServers":true}}}}}})",
+                            json::quoted(tide.workspace))));
     session = opened["result"]["sessionId"].text();
     if (session.empty()) return fail("NoSession", "no session");
     // Where it is killed, people see in there how far it came.
@@ -232,28 +235,23 @@ Result<std::string> converse(const TideRun& run, const AppStore& store, std::str
         for (json::Value option : opened["result"]["configOptions"].items()) {
             if (option["category"].text() != "model") continue;
             if (option["id"].string())  // a model that is gone leaves the usual one
-                (void)engine->ask(
-                    "session/set_config_option",
-                    fmt::format(R"({{"sessionId":{},"configId":{},"value":{}}})", quoted_session,
-                                json::quoted(option["id"].text()), json::quoted(tide.model)),
-                    stop);
+                (void)ask("session/set_config_option",
+                          fmt::format(R"({{"sessionId":{},"configId":{},"value":{}}})", quoted_session,
+                                      json::quoted(option["id"].text()), json::quoted(tide.model)));
             break;
         }
     }
-    (void)engine->ask(
-        "_zelk/session/rename",
-        fmt::format(R"({{"sessionId":{},"title":{}}})", quoted_session, json::quoted(tide.label)), stop);
+    (void)ask("_zelk/session/rename",
+              fmt::format(R"({{"sessionId":{},"title":{}}})", quoted_session, json::quoted(tide.label)));
     const bool has_all_rights = tide_access(tide.access) == "full" && run.added.empty();
-    const auto answered = engine->ask(
-        "session/prompt",
-        fmt::format(R"({{"sessionId":{},"prompt":[{{"type":"text","text":{}}}],)"
-                    R"("_meta":{{"zelk":{{"changesNothing":{}}}}}}})",
-                    quoted_session,
-                    json::quoted(run.added.empty() ? tide.prompt : tide.prompt + "\n\n" + run.added),
-                    !has_all_rights),
-        trouble.give_up(), [&] { hear_person(run, trouble); });
-    if (!answered) return std::unexpected(trouble.reason(answered.error()));
-    if (is_answered((*answered)["result"])) return words.all();
+    const json::Document answered =
+        TRY(ask("session/prompt",
+                fmt::format(R"({{"sessionId":{},"prompt":[{{"type":"text","text":{}}}],)"
+                            R"("_meta":{{"zelk":{{"changesNothing":{}}}}}}})",
+                            quoted_session,
+                            json::quoted(run.added.empty() ? tide.prompt : tide.prompt + "\n\n" + run.added),
+                            !has_all_rights)));
+    if (is_answered(answered["result"])) return words.all();
     const std::string why = one_line(words.last(), 300);
     return fail("Unfinished", why.empty() ? "It ended without an answer" : why);
 }

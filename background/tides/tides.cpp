@@ -102,6 +102,7 @@ void resume(Tide& tide, int64_t now_ms) {
 
 void finish(Tide& tide, std::string_view session, std::string_view status) {
     if (!session.empty()) tide.last_session = session;
+    if (status == kRunning && tide.last_status == kStoppedTide) return;  // a person was quicker
     tide.last_status = status.empty() ? "ok" : status;
 }
 
