@@ -15,9 +15,11 @@
 #include "app/state/sent_message.h"
 #include "app/state/site_icons.h"
 #include "base/contains.h"
+#include "base/text/ascii.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "base/text/tag_letters.h"
 #include "base/text/utf8.h"
 #include "ui/application.h"
@@ -269,6 +271,10 @@ Element plan(const PlanItem& plan, const Theme& theme) {
 }
 
 Element notice(std::string_view icon, float size, std::string text, float text_size, ui::Colour colour) {
+    // In a terminal the engine's words go on behind a name; here they begin a line. File names stay as they
+    // are.
+    const auto word_end = std::ranges::find_if_not(text, is_lower);
+    if (word_end != text.end() && *word_end == ' ') text = capitalized(text);
     return ui::row()
         .gap(7)
         .child(ui::row()

@@ -76,6 +76,17 @@ TEST_F(Window, RunsATurnAndOpensItAgainTheNextTime) {
     close();
 }
 
+TEST_F(Window, TellsAFailureOnce) {
+    open();
+    ASSERT_TRUE(until_ready());
+    model.add({.status = 400, .body = R"({"error":{"message":"No such thing"}})"});
+    submit_composer_message(*app, "go");
+    ASSERT_TRUE(until_idle());
+    const std::string told = transcript();
+    EXPECT_EQ(told.find("No such thing"), told.rfind("No such thing")) << told;
+    EXPECT_TRUE(told.contains("No such thing")) << told;
+}
+
 TEST_F(Window, ShowsWhatWasSaidWhereNoEngineStarts) {
     open();
     ASSERT_TRUE(until_ready());

@@ -186,10 +186,14 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     thread.turn_durations[thread.turn_start_index] = std::max<uint64_t>(secs, 1);
     record_duration(app.backstage->store, thread, std::max<uint64_t>(secs, 1));
     improve_title(app, thread);
-    if (!reply)
+    if (!reply) {
+        // The engine may have said the same a moment ago, in passing.
+        const auto* said = thread.items.empty() ? nullptr : std::get_if<Notice>(&thread.items.back());
+        if (said && !said->title.empty() && reply.error().text.contains(said->title)) thread.items.pop_back();
         add_item(thread, ErrorNotice{reply.error().text});
-    else if (reason == "cancelled")
+    } else if (reason == "cancelled") {
         add_item(thread, Notice{.severity = "info", .title = translate("Stopped"), .detail = {}});
+    }
     tell_the_person(app, thread, completed, secs);
     if (thread.id == app.current_thread_id) refresh_folder(app);
 
