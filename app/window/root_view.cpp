@@ -18,6 +18,7 @@
 #include "app/sidebar/thread_list.h"
 #include "app/state/app.h"
 #include "app/state/composer.h"
+#include "app/state/page.h"
 #include "app/window/canvas.h"
 #include "app/window/palette.h"
 #include "app/window/shortcuts_sheet.h"
@@ -174,6 +175,17 @@ void take_menu_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     cx.notify();
 }
 
+// Escape that nothing else had a use for leads out of the settings.
+void leave_settings(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
+    const auto screen = cx.window();
+    const bool writes = screen && screen->focused();
+    if (event.key != "escape" || writes || window.app.page_over.kind != Page::Kind::settings) return;
+    event.stop();
+    show_task_again(window.app);
+    window.app.focus_composer = true;
+    cx.notify();
+}
+
 void look_at_others(MainWindow& window, bool active) {
     auto& memory = window.memory.of<RootMemory>();
     if (!std::exchange(memory.was_active, active) && active) take_others_changes(window.app);
@@ -250,7 +262,7 @@ Element root_view(MainWindow& window, Cx& cx) {
     if (!window.app.notice.empty())
         main.add(notice(cx, window.app.notice, window.open_menu == kWorktreeMenu));
 
-    Element root = frame(cx, loose).on_any_key(cx.listen(take_menu_key));
+    Element root = frame(cx, loose).on_any_key(cx.listen(take_menu_key)).on_key(cx.listen(leave_settings));
     if (sidebar > 0) {
         const ui::ThemeScope scope(sidebar_theme(*window.store, theme));
         root.add(sidebar_view(window, cx, sidebar));

@@ -185,6 +185,10 @@ TEST_F(MainWindowTest, PagesOfTheSettingsAreFoundByTheirNames) {
     EXPECT_TRUE(sees("settings-page", "General"));
     ASSERT_TRUE(window->click("nav-back-app")) << "which comes back with another page";
     EXPECT_EQ(window->find("settings-page"), nullptr);
+    window->key("ctrl-,");
+    ASSERT_TRUE(sees("settings-page", "General"));
+    window->key("escape");
+    EXPECT_EQ(window->find("settings-page"), nullptr);
 }
 
 TEST_F(MainWindowTest, PicturesShowInTheComposerTheMessageAndTheAnswer) {
