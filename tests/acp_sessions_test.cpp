@@ -4,6 +4,7 @@
 #include <future>
 
 #include "base/json/writer.h"
+#include "base/text/shell_quote.h"
 #include "tests/acp_client.h"
 #include "tests/built_program.h"
 #include "tests/model_server/model_server.h"
@@ -157,7 +158,7 @@ TEST_F(AcpThreads, AThreadKeepsTheToolsOfItsServersWhileTheyStart) {
     AcpClient client(zelk.command({"acp"}));
     (void)client.open_session();
     const std::string starts =
-        "[ -e started ] && sleep 9; touch started; exec " + built_program("mcp_server");
+        "[ -e started ] && sleep 9; touch started; exec " + shell_quote(built_program("mcp_server"));
     const std::string session =
         client.new_session(R"({"mcpServers":[{"name":"test","command":"/bin/sh","env":[],"args":["-c",)" +
                            json::quoted(starts) + "]}]}");

@@ -15,6 +15,7 @@
 #include "base/files/watch.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/shell_quote.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
 #include "tests/release_server.h"
@@ -112,7 +113,7 @@ protected:
         const std::string real = std::getenv("ZELK_PROGRAM"), program = place / "zelk";
         std::filesystem::copy_file(real, program);
         releases.publish("99.0.0", "#!/bin/sh\n[ \"$1\" = --version ] && echo zelk 99.0.0 && exit\nexec " +
-                                       real + " \"$@\"\n");
+                                       shell_quote(real) + " \"$@\"\n");
         return program;
     }
     bool is_away(const std::string& name) {

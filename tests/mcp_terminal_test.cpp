@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "base/text/shell_quote.h"
 #include "tests/built_program.h"
 #include "tests/mcp_server/mcp_server.h"
 #include "tests/model_server/model_server.h"
@@ -19,7 +20,7 @@ namespace {
 struct McpTerminal : testing::Test {
     McpTerminal() {
         use_model(home, model.url("/v1"));
-        bring("touch " + mark + "; exec " + built_program("mcp_server"));
+        bring("touch " + mark + "; exec " + shell_quote(built_program("mcp_server")));
     }
     void bring(const std::string& script) {
         home.write("clone/.mcp.json",

@@ -5,6 +5,7 @@
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/shell_quote.h"
 #include "tests/built_program.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -156,7 +157,7 @@ TEST_F(ModCommand, ItsServersAndPersonasJoinARunningSession) {
         write(version, kServer);
         const std::string serve = program_.home.write(
             "mine/serve", "#!/bin/sh\necho " + version + " >> " + program_.home / "started" + "\nexec " +
-                              built_program("mcp_server") + "\n");
+                              shell_quote(built_program("mcp_server")) + "\n");
         ::chmod(serve.c_str(), 0700);
     };
     mod("1");

@@ -17,7 +17,8 @@ class Tmux {
 public:
     Tmux(const Program& program, int columns, int rows) : program_(program) {
         std::vector<std::string> words = {
-            "new", "-d", "-x", std::to_string(columns), "-y", std::to_string(rows)};
+            "new", "-d", "-x", std::to_string(columns), "-y", std::to_string(rows),
+            "env"};  // a single word would be a shell's
         const Command zelk = program.command({});
         words.insert(words.end(), zelk.argv.begin(), zelk.argv.end());
         run(std::move(words));

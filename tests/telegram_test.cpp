@@ -16,6 +16,7 @@
 #include "base/sync/deadline.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/shell_quote.h"
 #include "tests/free_port.h"
 #include "tests/model_server/model_server.h"
 #include "tests/prepared_home.h"
@@ -206,7 +207,7 @@ TEST_F(TelegramBotTest, AnEndIsToldAsItWas) {
                                                "#!/bin/sh\ncat > prompt.$$\n"
                                                "grep -q 'go away' prompt.$$ && kill -9 $$\n"
                                                "exec " +
-                                                   real + " \"$@\" < prompt.$$\n");
+                                                   shell_quote(real) + " \"$@\" < prompt.$$\n");
     ::chmod(engine.c_str(), 0700);
     const test::TempEnvironment home("HOME", zelk.home.path().c_str()), state("ZELK_HOME", nullptr),
         program("ZELK_BIN", engine.c_str());

@@ -301,13 +301,14 @@ TEST(FileMenu, TabReadsAgainWhatCouldNotBeRead) {
             loop.wait(end);
             while (loop.run_next()) {}
         }
+        return done();
     };
-    settle([&] { return !menu.alert().empty(); });
+    EXPECT_TRUE(settle([&] { return !menu.alert().empty(); }));
     EXPECT_EQ(menu.alert(), "Files unavailable. tab to retry; esc to dismiss.");
     EXPECT_FALSE(menu.key({Kind::enter}, composer));
     folder.write("work/notes.txt", "");
     EXPECT_TRUE(menu.key({Kind::tab}, composer));
-    settle([&] { return drawn(menu.view(40, 4, theme())).contains("notes.txt"); });
+    EXPECT_TRUE(settle([&] { return drawn(menu.view(40, 4, theme())).contains("<no>tes.txt"); }));
     EXPECT_TRUE(menu.alert().empty());
     EXPECT_TRUE(menu.key({Kind::tab}, composer));
     EXPECT_EQ(composer.text(), "see @notes.txt ");

@@ -7,6 +7,7 @@
 #include "base/files/file.h"
 #include "base/net/unix_socket.h"
 #include "base/text/cut.h"
+#include "base/text/shell_quote.h"
 #include "engine/extensions/mcp/calls/call_result.h"
 #include "engine/extensions/mcp/owner/find_owner.h"
 #include "engine/extensions/mcp/owner/frame_pipe.h"
@@ -84,7 +85,7 @@ TEST_F(McpOwner, ItsEndCostsTheCallsThatItCarried) {
 
 TEST_F(McpOwner, ItsViolentEndLeavesNoServerBehind) {
     const std::string start =
-        "echo $$ > " + home / "pid" + "; exec " + test::built_program("mcp_server") + " --deaf";
+        "echo $$ > " + home / "pid" + "; exec " + shell_quote(test::built_program("mcp_server")) + " --deaf";
     auto servers =
         Servers::start(resolve_servers({{.name = "test", .command = {"/bin/sh", "-c", start}}}, "/"),
                        {.state_folder = home.path()})
