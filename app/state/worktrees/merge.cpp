@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <map>
 #include <unordered_set>
 
@@ -317,7 +318,9 @@ Result<void> commit_worktree_changes(const GitCaller& caller, const std::string&
 
 Result<Paths> main_folder_conflicts(const GitCaller& caller, const std::string& folder,
                                     const Paths& incoming) {
-    const StatusEntries status = TRY(status_entries(caller, folder, {"--untracked-files=all"}));
+    StatusEntries status = TRY(status_entries(caller, folder, {"--untracked-files=all"}));
+    Paths unseen = TRY(unseen_changes(caller, folder));  // a merge that fails on them takes them away
+    std::ranges::move(unseen, std::back_inserter(status.changed));
     const std::string tree =
         TRY(worktree_git_stdout(caller, folder, {"ls-tree", "-r", "--name-only", "-z", "HEAD"}));
     std::unordered_set<std::string_view> tracked;

@@ -15,9 +15,7 @@
 #include "base/files/file_kind.h"
 #include "base/files/folder.h"
 #include "base/files/path.h"
-#include "base/git/config.h"
 #include "base/git/repository.h"
-#include "base/git/stamped_index.h"
 #include "base/sync/deadline.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
@@ -49,10 +47,9 @@ Result<uint64_t> count_unique(const GitCaller& caller, const WorktreeRecord& rec
                                   : GitWords{branch, "--not", "--exclude=" + record.branch, "--branches"});
 }
 
-struct TrackedFiles {
-    bool has_submodules{};
-    std::vector<std::string> unseen;      // changed ones of which git was told to take no notice
-    std::vector<std::string> submodules;  // with work that is nowhere else
+struct Submodules {
+    bool are_there{};
+    std::vector<std::string> with_work;  // that is nowhere else
 };
 
 // Git keeps their commits with the worktree. `at` may have another name than the one that it knows.
@@ -69,35 +66,17 @@ bool has_own_work(const GitCaller& caller, const std::string& at) {
     return false;
 }
 
-Result<TrackedFiles> look_at_tracked(const GitCaller& caller, const std::string& folder) {
-    const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "-v", "--stage", "-z"}));
-    constexpr std::string_view kSubmodule = "160000 ";
-    TrackedFiles found;
-    for (std::string_view entry : split(staged, '\0')) {  // "H 100644 ID 0", a tab, the path
-        if (entry.size() < 2) continue;
+Result<Submodules> look_at_submodules(const GitCaller& caller, const std::string& folder) {
+    const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "--stage", "-z"}));
+    Submodules found;
+    for (std::string_view entry : split(staged, '\0')) {  // "MODE ID 0", a tab, the path
+        if (!entry.starts_with("160000 ")) continue;
+        found.are_there = true;
         const std::string path(entry.substr(entry.find('\t') + 1));
-        if (entry.substr(2).starts_with(kSubmodule)) {
-            found.has_submodules = true;
-            // Their settings may start something: only a person's git looks into them.
-            if (caller.is_person && has_own_work(caller, join_path(folder, path)))
-                found.submodules.push_back(path + "/");
-        }
-        const bool is_passed_over = entry[0] == 'S' || (entry[0] >= 'a' && entry[0] <= 'z');
-        if (is_passed_over && is_there(join_path(folder, path))) found.unseen.push_back(path);
+        // Their settings may start something: only a person's git looks into them.
+        if (caller.is_person && has_own_work(caller, join_path(folder, path)))
+            found.with_work.push_back(path + "/");
     }
-    if (found.unseen.empty()) return found;
-    const auto repository = git::repository_at(folder);
-    if (!repository) return found;
-    const auto index = git::read_stamped_index(
-        repository->git_dir + "/index",
-        git::file_settings(git::read_git_config(*repository), *repository).sha256_objects);
-    if (!index) return found;
-    std::erase_if(found.unseen, [&](const std::string& path) {
-        const auto entry = std::ranges::lower_bound(index->entries, path, {}, &git::StampedEntry::path);
-        struct stat status{};
-        return entry != index->entries.end() && entry->path == path &&
-               ::lstat(join_path(folder, path).c_str(), &status) == 0 && entry->fits(status);
-    });
     return found;
 }
 
@@ -106,7 +85,8 @@ Result<TrackedFiles> look_at_tracked(const GitCaller& caller, const std::string&
 Result<RemovalReport> look_into(const GitCaller& caller, const WorktreeRecord& record,
                                 const std::string& folder) {
     Result<uint64_t> unique, detached;
-    Result<TrackedFiles> tracked;
+    Result<Submodules> submodules;
+    Result<std::vector<std::string>> unseen;
     Result<StatusEntries> status;
     const auto ask = [](const char* name, std::function<void()> question) {
         auto thread = Thread::start(name, question);
@@ -118,19 +98,21 @@ Result<RemovalReport> look_into(const GitCaller& caller, const WorktreeRecord& r
         const auto two = ask("lost-commits", [&] {
             detached = count_commits(caller, folder, {"HEAD", "--not", "--branches", "--tags", "--remotes"});
         });
-        const auto three = ask("tracked-files", [&] { tracked = look_at_tracked(caller, folder); });
+        const auto three = ask("submodules", [&] { submodules = look_at_submodules(caller, folder); });
+        const auto four = ask("unseen-changes", [&] { unseen = unseen_changes(caller, folder); });
         status = status_entries(caller, folder,
                                 {"--ignored", "--untracked-files=normal", "--ignore-submodules=dirty"});
     }  // waits for them
     RemovalReport report;
     report.unique_commits = TRY(std::move(unique));
     report.detached_commits = TRY(std::move(detached));
-    TrackedFiles files = TRY(std::move(tracked));
-    report.has_submodules = files.has_submodules;
+    Submodules inside = TRY(std::move(submodules));
+    std::vector<std::string> more = TRY(std::move(unseen));
+    report.has_submodules = inside.are_there;
     StatusEntries entries = TRY(std::move(status));
     report.changed = std::move(entries.changed);
-    std::ranges::move(files.unseen, std::back_inserter(report.changed));
-    std::ranges::move(files.submodules, std::back_inserter(report.changed));
+    std::ranges::move(more, std::back_inserter(report.changed));
+    std::ranges::move(inside.with_work, std::back_inserter(report.changed));
     report.ignored = std::move(entries.ignored);
     return report;
 }

@@ -12,7 +12,10 @@
 #include "base/files/file_kind.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/git/config.h"
+#include "base/git/repository.h"
 #include "base/git/run.h"
+#include "base/git/stamped_index.h"
 #include "base/git/status.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -194,6 +197,29 @@ Result<StatusEntries> status_entries(const GitCaller& caller, const std::string&
         if (!entry.old_path.empty()) entries.changed.push_back(std::move(entry.old_path));
     }
     return entries;
+}
+
+Result<std::vector<std::string>> unseen_changes(const GitCaller& caller, const std::string& folder) {
+    const std::string tracked = TRY(worktree_git_stdout(caller, folder, {"ls-files", "-v", "-z"}));
+    std::vector<std::string> unseen;
+    for (std::string_view entry : split(tracked, '\0')) {  // "H PATH"
+        if (entry.size() < 3 || !(entry[0] == 'S' || (entry[0] >= 'a' && entry[0] <= 'z'))) continue;
+        std::string path(entry.substr(2));
+        if (is_there(join_path(folder, path))) unseen.push_back(std::move(path));
+    }
+    const auto repository = unseen.empty() ? std::nullopt : git::repository_at(folder);
+    if (!repository) return unseen;
+    const auto index = git::read_stamped_index(
+        repository->git_dir + "/index",
+        git::file_settings(git::read_git_config(*repository), *repository).sha256_objects);
+    if (!index) return unseen;
+    std::erase_if(unseen, [&](const std::string& path) {
+        const auto entry = std::ranges::lower_bound(index->entries, path, {}, &git::StampedEntry::path);
+        struct stat status{};
+        return entry != index->entries.end() && entry->path == path &&
+               ::lstat(join_path(folder, path).c_str(), &status) == 0 && entry->fits(status);
+    });
+    return unseen;
 }
 
 Result<void> check_worktree_connected(const GitCaller& caller, const std::string& root) {

@@ -55,6 +55,9 @@ struct StatusEntries {
 };
 Result<StatusEntries> status_entries(const GitCaller& caller, const std::string& folder, GitWords more = {});
 
+// Changed files of which git was told to take no notice.
+Result<std::vector<std::string>> unseen_changes(const GitCaller& caller, const std::string& folder);
+
 // Whether git still takes the folder for the work tree that it was made as.
 Result<void> check_worktree_connected(const GitCaller& caller, const std::string& root);
 

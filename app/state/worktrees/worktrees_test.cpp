@@ -348,6 +348,14 @@ TEST_F(WorktreesTest, NamesFilesThatGitWasToldToPassOver) {
     EXPECT_EQ(shown(*removal_report(person_, record)), "changed: , ignored: , unique 0, detached 0");
     write(record, "a.txt", "passwords and settings of their own\n");
     EXPECT_EQ(remove(record), "changed: a.txt, ignored: , unique 0, detached 0");
+
+    const WorktreeRecord other = made();
+    write(other, "a.txt", "task\n");
+    git({"commit", "-q", "--allow-empty", "-m", "on"});
+    git({"update-index", "--assume-unchanged", "a.txt"});
+    home_.write("My Shop!/a.txt", "passwords\n");
+    EXPECT_EQ(merge(other), "dirty: a.txt") << "git would refuse, and write over them all the same";
+    EXPECT_EQ(home_.read("My Shop!/a.txt"), "passwords\n");
 }
 
 // A server that runs on makes the folder anew while it is looked at under its other name.
