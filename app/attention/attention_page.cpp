@@ -327,10 +327,12 @@ Element attention_page(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     auto& memory = window.memory.of<AttentionMemory>();
     if (memory.heard != window.app.attention_changes) reload_attention(window, cx);
+    // In the middle; tables go on to the right, so that no tab moves when it is clicked.
+    const bool wide = memory.tab == AttentionMemory::Tab::tables;
     Element column = ui::column()
-                         .width(ui::percent(100))
-                         .max_width(memory.tab == AttentionMemory::Tab::tables ? 1080 : 700)
-                         .fill_rest()
+                         .basis(700)
+                         .grow(wide ? 1 : 0)
+                         .min_width(0)
                          .gap(22)
                          .child(header(memory, theme))
                          .child(tab_bar(memory, cx));
@@ -342,12 +344,11 @@ Element attention_page(MainWindow& window, Cx& cx) {
                        .rigid());
     column.add(entering(ui::column().fill_rest().child(content(window, cx)),
                         "attn-view-" + std::to_string(memory.generation), 0.19f, 0.3f, 0));
-    return ui::column()
-        .id("attention")
-        .fill_rest()
-        .align(ui::Align::center)
-        .padding(ui::Edges{36, 48, 36, 24})
-        .child(std::move(column));
+    Element page = ui::row().id("attention").fill_rest().padding(ui::Edges{36, 48, 36, 24});
+    page.add(ui::row().fill_rest());
+    page.add(std::move(column));
+    if (!wide) page.add(ui::row().fill_rest());
+    return page;
 }
 
 Element entering(Element element, std::string name, float seconds, float from, float rise) {
