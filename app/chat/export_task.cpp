@@ -149,7 +149,10 @@ void export_task(MainWindow& window, Cx& cx) {
     const std::string folder = resolve_project_root(window.app.worktrees.records, thread->folder);
     const std::string project = trim(folder).empty() ? "" : project_display_name(*window.store, folder);
     ui::Application::current().ask_for_files(
-        {.kind = ui::FileQuestion::save, .folder = downloads_folder(), .name = export_file_name(title)},
+        {.kind = ui::FileQuestion::save,
+         .title = translate("Export to Markdown"),
+         .folder = downloads_folder(),
+         .name = export_file_name(title)},
         [self = cx.weak(),
          text = task_as_markdown(*thread, title, project)](const std::vector<std::string>& chosen) {
             if (!chosen.empty()) self.update([&](MainWindow& in, Cx&) { save(in.app, chosen[0], text); });

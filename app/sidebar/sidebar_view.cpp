@@ -302,6 +302,7 @@ void ask_for_project(Cx& cx) {
 void ask_for_new_project(Cx& cx) {
     const std::string home = home_folder();
     ui::Application::current().ask_for_files({.kind = ui::FileQuestion::save,
+                                              .title = translate("New project"),
                                               .folder = home.empty() ? "" : join_path(home, "Desktop"),
                                               .name = translate("New project")},
                                              [self = cx.weak()](std::vector<std::string> chosen) {

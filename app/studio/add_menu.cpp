@@ -84,7 +84,7 @@ void create_document(MainWindow& window, Cx& cx, const Template& from) {
 void choose_document(MainWindow& window, Cx& cx) {
     window.open_menu.clear();
     ui::Application::current().ask_for_files(
-        {.folder = current_folder(window.app)},
+        {.title = translate("Choose a file"), .folder = current_folder(window.app)},
         cx.listen([](MainWindow& in, Cx& now, const std::vector<std::string>& paths) {
             if (!paths.empty()) in.app.panel_wish = {"files", paths[0]};
             now.notify();
