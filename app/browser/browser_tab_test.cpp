@@ -142,6 +142,10 @@ TEST_F(BrowserTab, WithoutChromiumALinkOpensTheSystemsBrowserAndNoPanel) {
     open_link(main.cell().value.app, "https://example.com/a");
     EXPECT_TRUE(window->wait_for([&] { return home.read("opened") == "https://example.com/a\n"; }));
     EXPECT_FALSE(panel_shows(*main, "browser"));
+    home.write("xdg-open", "#!/bin/sh\nexit 3\n");
+    open_link(main.cell().value.app, "https://example.com/a");
+    EXPECT_TRUE(
+        window->wait_for([&] { return main->app.toast == "No program could open https://example.com/a"; }));
 }
 
 TEST_F(BrowserTab, TheAgentSeesTheSamePage) {

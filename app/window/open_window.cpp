@@ -4,6 +4,7 @@
 #include "app/chat/branch_picker.h"
 #include "app/chat/composer_view.h"
 #include "app/chat/find_bar.h"
+#include "app/chat/tool_words.h"
 #include "app/config/language.h"
 #include "app/config/theme.h"
 #include "app/extensions/extensions.h"
@@ -19,6 +20,9 @@
 #include "app/window/canvas.h"
 #include "app/window/palette.h"
 #include "app/window/root_view.h"
+#include "base/process/opener.h"
+#include "base/text/display.h"
+#include "base/text/interface_language.h"
 #include "ui/application.h"
 
 namespace zelk::app {
@@ -27,6 +31,15 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
     use_chosen_language(store);
     auto window = ui::Entity<MainWindow>::make();
     install_actions(application, window);
+    when_nothing_opens([own = window.weak()](const std::string& target) {
+        ui::post([own, target] {
+            own.update([&](MainWindow& in, Cx& cx) {
+                in.app.toast = translate("No program could open {file}",
+                                         {{"file", truncate_with_dots(printable(target), 60)}});
+                cx.notify();
+            });
+        });
+    });
     auto follow_desktop = [&application, &store] {
         application.set_theme(build_theme(store, application.desktop_is_dark()));
     };

@@ -1,8 +1,32 @@
 #include "base/process/opener.h"
 
+#include <memory>
+#include <mutex>
+#include <utility>
+
 #include "base/process/child.h"
+#include "base/sync/thread.h"
 
 namespace zelk {
+namespace {
+
+using Told = std::function<void(const std::string& target)>;
+
+std::mutex told_mutex;
+Told& told_of_nothing() {
+    static Told told;
+    return told;
+}
+
+// The desktop's opener says so at once; where it finds a program, it may stay as long as that.
+constexpr int kSaysBy = 20'000;
+
+}  // namespace
+
+void when_nothing_opens(Told told) {
+    const std::lock_guard lock(told_mutex);
+    told_of_nothing() = std::move(told);
+}
 
 bool open_with_system(const std::string& target) {
     // What it opens stays when we go, and nobody waits for it.
@@ -13,7 +37,16 @@ bool open_with_system(const std::string& target) {
                                 .err = Stream::null,
                                 .new_session = true,
                                 .at_exit = AtExit::leave});
-    return opener.has_value();
+    if (!opener) return false;
+    const std::lock_guard lock(told_mutex);
+    if (!told_of_nothing()) return true;
+    auto child = std::make_shared<Child>(std::move(*opener));
+    if (auto waits = Thread::start("opener", [child, target, told = told_of_nothing()] {
+            const auto end = child->wait(Deadline::in_ms(kSaysBy));
+            if (end && !end->ok()) told(target);
+        }))
+        waits->detach();
+    return true;
 }
 
 void reveal_in_folder(const std::string& path) {
