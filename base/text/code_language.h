@@ -1,4 +1,7 @@
 #pragma once
+#include <algorithm>
+#include <array>
+#include <cstdint>
 #include <span>
 #include <string_view>
 
@@ -14,6 +17,32 @@ struct StringForm {
     bool begins_word = false;    // behind a letter it opens nothing: "don't"
 };
 
+bool has_word(std::string_view list, std::string_view word, bool ignore_case);
+
+// Words with blanks between. Every word of a code is looked for in them: most have another first letter, or
+// another length.
+class WordList {
+public:
+    constexpr WordList() = default;
+    constexpr WordList(const char* words) : words_(words) {  // implicit: so they stand in tables
+        for (size_t at = 0, end = 0; at < words_.size(); at = end + 1) {
+            end = std::min(words_.find(' ', at), words_.size());
+            sizes_[place_of(words_[at])] |= size_bit(end - at);
+        }
+    }
+    constexpr bool empty() const { return words_.empty(); }
+    bool has(std::string_view word, bool ignore_case) const {
+        return !word.empty() && (sizes_[place_of(word[0])] & size_bit(word.size())) != 0 &&
+               has_word(words_, word, ignore_case);
+    }
+
+private:
+    static constexpr size_t place_of(char letter) { return letter & 31; }  // whatever its case
+    static constexpr uint32_t size_bit(size_t size) { return 1U << std::min<size_t>(size, 31); }
+    std::string_view words_;
+    std::array<uint32_t, 32> sizes_{};
+};
+
 // What code looks like in a language, as far as colouring it goes. Lists are words with blanks between.
 struct CodeLanguage {
     std::string_view name;
@@ -21,7 +50,7 @@ struct CodeLanguage {
     std::string_view line_comments;
     std::string_view comment_start, comment_end;
     std::span<const StringForm> strings;  // the first one that fits counts
-    std::string_view keywords, constants;
+    WordList keywords, constants;
     bool ignore_case = false;  // of keywords and constants
     bool numbers = true;
     bool variables = false;  // $name, also in strings, and ~
@@ -36,7 +65,5 @@ const CodeLanguage* code_language_of(std::string_view path);
 
 // The language that the code gives away by its first lines, null when unsure.
 const CodeLanguage* detect_code_language(std::string_view code);
-
-bool has_word(std::string_view list, std::string_view word, bool ignore_case);
 
 }  // namespace zelk

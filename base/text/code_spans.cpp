@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view kOperators = "&|;<>*";
 constexpr std::string_view kPunctuation = "(),.:;[]{}";
-constexpr std::string_view kBeforeCommand = "if then elif else while until do";
+constexpr WordList kBeforeCommand = "if then elif else while until do";
 constexpr size_t kLongestVariable =
     1024;  // "${…}"; else each one that never ends would look through all code
 
@@ -42,12 +42,14 @@ public:
             if (code_[at_] == '\n') {
                 command_next_ = language_.shell;
                 at_++;
+            } else if (is_white_space(code_[at_])) {
+                at_++;
             } else if (!comment() && !string() && !number() && !shell_part() && !word()) {
                 char c = code_[at_];
                 if (!language_.shell && kPunctuation.contains(c)) {
                     span(at_ + 1, CodeKind::punctuation);
                 } else {
-                    command_next_ = c == '`' ? language_.shell : command_next_ && is_white_space(c);
+                    command_next_ = c == '`' && language_.shell;
                     at_++;
                 }
             }
@@ -69,6 +71,7 @@ private:
     }
 
     bool comment() {
+        if (is_letter_or_digit(code_[at_])) return false;
         std::string_view rest = code_.substr(at_);
         size_t size = 0;
         if (!language_.comment_start.empty() && rest.starts_with(language_.comment_start)) {
@@ -194,14 +197,12 @@ private:
         bool in_path = before() == '/';
         if (language_.shell) {
             bool command = command_next_ && !in_path;
-            bool keyword = command && has_word(kBeforeCommand, word, false);
+            bool keyword = command && kBeforeCommand.has(word, false);
             command_next_ = keyword;
             if (command) return span(end, keyword ? CodeKind::keyword : CodeKind::command);
         } else if (!in_path && !(language_.keywords.empty() && language_.constants.empty())) {
-            if (has_word(language_.keywords, word, language_.ignore_case))
-                return span(end, CodeKind::keyword);
-            if (has_word(language_.constants, word, language_.ignore_case))
-                return span(end, CodeKind::constant);
+            if (language_.keywords.has(word, language_.ignore_case)) return span(end, CodeKind::keyword);
+            if (language_.constants.has(word, language_.ignore_case)) return span(end, CodeKind::constant);
             if (end < code_.size() && code_[end] == '(') return span(end, CodeKind::call);
             if (is_upper(c) && std::ranges::any_of(word, is_lower)) return span(end, CodeKind::type);
         }
