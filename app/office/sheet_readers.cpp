@@ -184,11 +184,13 @@ private:
             if (!tag) return std::unexpected(tag.error());
             if (!*tag) return {};
             if (names_.space != xml.space()) names_ = Names(xml.space());
-            if (tag->starts(names_.row)) {
-                row = read_number<uint32_t>(raw_xml_attribute(tag->text, "r")).value_or(row + 1);
-                column = 0;
+            if (!tag->starts(names_.cell)) {
+                if (tag->starts(names_.row)) {
+                    row = read_number<uint32_t>(raw_xml_attribute(tag->text, "r")).value_or(row + 1);
+                    column = 0;
+                }
+                continue;
             }
-            if (!tag->starts(names_.cell)) continue;
             const XmlElement element = TRY(xml.element());
             const std::string_view reference = raw_xml_attribute(element.start_tag, "r");
             OfficeCell cell;
