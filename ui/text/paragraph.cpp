@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "base/text/ascii.h"
 #include "base/text/utf8.h"
 #include "ui/text/direction.h"
 #include "ui/text/kept.h"
@@ -37,6 +38,13 @@ bool joins(char32_t c) {
 
 bool is_space(char c) { return c == ' ' || c == '\t'; }
 bool continues(char c) { return (static_cast<uint8_t>(c) & 0xc0) == 0x80; }
+
+// "--ask" is one word, where "well-known" may be broken.
+bool is_behind_first_hyphens(std::string_view text, size_t at) {
+    if (text[at - 1] != '-') return false;
+    const size_t before = text.find_last_not_of('-', at - 1);
+    return before == text.npos || !(is_letter_or_digit(text[before]) || continues(text[before]));
+}
 
 }  // namespace
 
@@ -221,7 +229,8 @@ const std::vector<uint32_t>& Paragraph::breaks() const {
             char16_t c = words[unit].unicode();
             byte += c < 0x80 ? 1 : c < 0x800 || QChar::isSurrogate(c) ? 2 : 3;
         }
-        if (byte < text.size()) breaks_.push_back(static_cast<uint32_t>(byte));
+        if (byte < text.size() && !is_behind_first_hyphens(text, byte))
+            breaks_.push_back(static_cast<uint32_t>(byte));
     }
     breaks_.push_back(static_cast<uint32_t>(text.size()));
     return breaks_;

@@ -99,6 +99,10 @@ TEST(Text, LinesBreakBetweenWordsAndFitTheWidthTheyWereMeasuredAt) {
     EXPECT_EQ(expected, text.text.size());
     EXPECT_EQ(line(text, *shaped, 0), "some words that need ");
     EXPECT_EQ(line(text, *shaped, 1), "more than one line, and ");
+    text.text = "say zelk --ask, well-known";
+    shaped = shape(text, kPlain, shape("say zelk --as", kPlain)->width);
+    EXPECT_EQ(line(text, *shaped, 0), "say zelk ") << "an option is one word";
+    EXPECT_EQ(line(text, *shaped, 1), "--ask, well-") << "others may break at their hyphen";
     // No room at all: a letter a line, and no end without lines.
     EXPECT_EQ(shape(Text{.text = "ab"}, kPlain, 0)->lines.size(), 2u);
 }
