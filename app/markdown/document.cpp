@@ -56,6 +56,7 @@ constexpr Disguise kDisguises[] = {{"$$\ufdd4", "\\[", "["},
                                    {"\ufdd3", "$", "$"}};  // as in "$5 and $10" and "$HOME/$USER"
 constexpr std::string_view kDisguised = "\xef\xb7";        // how all of them begin, and some letters
 
+// Empty where there is nothing to disguise.
 std::string disguise(std::string_view text) {
     const auto& [square, square_end, round, round_end, dollar] = kDisguises;
     std::string marked;
@@ -80,7 +81,7 @@ std::string disguise(std::string_view text) {
         }
         at = formula->end;
     }
-    return marked.append(text.substr(done));
+    return marked.empty() ? marked : marked.append(text.substr(done));
 }
 
 std::string undisguise(std::string text, std::string_view Disguise::* as) {
@@ -128,6 +129,7 @@ bool is_html(std::string_view tag) {
 // nobody writes, ends words in its eyes.
 constexpr std::string_view kWordEnd = "\U00010af6";
 
+// Empty where no word needs one.
 std::string with_word_ends(std::string_view text) {
     std::string marked;
     size_t done = 0;
@@ -144,7 +146,7 @@ std::string with_word_ends(std::string_view text) {
         if (runs_on(left) && ends_word(right)) mark(at);
         if (ends_word(left) && runs_on(right)) mark(end);
     }
-    return marked.append(text.substr(done));
+    return marked.empty() ? marked : marked.append(text.substr(done));
 }
 
 // Where the next web address begins. Looks at no text twice: a document may be one long list of them.
@@ -179,6 +181,7 @@ public:
     std::vector<std::string> notes;                // the names of footnotes that there are
     std::unordered_set<std::string_view> is_note;  // the same
     bool has_terms = false;
+    bool has_word_ends = false;
 
     void enter(MD_BLOCKTYPE type, void* detail) {
         end_spans();
@@ -487,7 +490,8 @@ private:
     }
 
     void append(std::string_view part) {
-        for (size_t at; (at = part.find(kWordEnd)) != part.npos; part.remove_prefix(at + kWordEnd.size()))
+        for (size_t at; has_word_ends && (at = part.find(kWordEnd)) != part.npos;
+             part.remove_prefix(at + kWordEnd.size()))
             append(part.substr(0, at));
         if (part.contains(kDisguised)) {
             const bool code = in_code_ || (!styles_.empty() && styles_.back().code);
@@ -646,8 +650,11 @@ std::vector<MarkdownBlock> read_markdown(std::string_view text, bool as_typed) {
         reader.is_note.insert(reader.notes.begin(), reader.notes.end());
         reader.has_terms = text.contains(kTermMark);
     }
-    const std::string marked_signs = with_word_ends(disguise(text));
-    text = marked_signs;
+    const std::string disguised = disguise(text);
+    if (!disguised.empty()) text = disguised;
+    const std::string word_ends = with_word_ends(text);
+    if (!word_ends.empty()) text = word_ends;
+    reader.has_word_ends = !word_ends.empty();
     MD_PARSER parser{};
     parser.flags = MD_FLAG_TABLES | MD_FLAG_STRIKETHROUGH | MD_FLAG_TASKLISTS | MD_FLAG_LATEXMATHSPANS;
     if (as_typed) parser.flags |= MD_FLAG_NOHTML;

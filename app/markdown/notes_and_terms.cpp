@@ -155,11 +155,19 @@ private:
     bool is_marked_ = false;
 };
 
+// ": what it means", on a line of its own.
+bool has_meaning(std::string_view text) {
+    for (size_t at = text.find(':', 1); at != text.npos; at = text.find(':', at + 1)) {
+        const size_t before = text.find_last_not_of(' ', at - 1);
+        if (before != text.npos && text[before] == '\n' && at - before < 5) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 MarkedText mark_notes_and_terms(std::string_view text) {
-    if (!(text.contains("[^") && text.contains("]:")) && !text.contains("\n:") && !text.contains("\n  :") &&
-        !text.contains("\n :") && !text.contains("\n   :") && !has_short_rule(text))
+    if (!(text.contains("[^") && text.contains("]:")) && !has_meaning(text) && !has_short_rule(text))
         return {};
     return Marker(text).mark();
 }

@@ -214,6 +214,7 @@ std::optional<Script> spoken_script(std::string_view text) {
 }
 
 bool runs_on(char32_t letter) {
+    if (letter < 0xe00) return false;  // Thai comes first
     const Letters kind = kind_of(letter);
     return kind == kThai || kind == kHangul || kind == kKana || kind == kHan;
 }
