@@ -128,6 +128,7 @@ Result<KeptChanges> keep_changes(const GitCaller& caller, const std::string& rep
     kept.files = TRY(list_paths(caller, repo, {"diff", "--name-only", "--no-renames", "-z", "HEAD"}));
     if (kept.files.empty()) return kept;
     kept.commit = TRY(worktree_git_text(caller, repo, {"stash", "create"}));
+    if (kept.commit.empty()) return KeptChanges();  // they lie in submodules, where git leaves them
     kept.head = TRY(worktree_git_text(caller, repo, {"rev-parse", kept.commit + "^"}));
     return kept;
 }

@@ -332,6 +332,11 @@ TEST_F(WorktreesTest, NamesSubmodulesWithWorkOfTheirOwn) {
     git(update, record.root);
     EXPECT_EQ(shown(*removal_report(person_, record)),
               "changed: , ignored: , unique 0, detached 0, submodules");
+    write(record, "a.txt", "task\n");
+    git({"commit", "-q", "--allow-empty", "-m", "on"});
+    home_.write("My Shop!/lib/a.c", "mine\n");
+    EXPECT_EQ(merge(record), "merged") << "work within a submodule is in nobody's way";
+    git({"checkout", "-q", "a.c"}, project() + "/lib");
     write(record, "lib/a.c", "2\n");
     EXPECT_TRUE(removal_report(person_, record)->has_unique_work());
     git({"commit", "-qam", "better"}, record.root + "/lib");
