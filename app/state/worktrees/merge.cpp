@@ -61,7 +61,11 @@ Result<Paths> list_paths(const GitCaller& caller, const std::string& folder, Git
 }
 
 Result<Paths> staged_files(const GitCaller& caller, const std::string& folder) {
-    return list_paths(caller, folder, {"diff", "--cached", "--name-only", "--no-renames", "-z"});
+    Paths files = TRY(list_paths(caller, folder, {"diff", "--cached", "--name-only", "--no-renames", "-z"}));
+    // Only announced, by `git add -N`: git makes no commit over these either.
+    Paths announced = TRY(list_paths(caller, folder, {"diff", "--name-only", "--diff-filter=A", "-z"}));
+    std::ranges::move(announced, std::back_inserter(files));
+    return files;
 }
 
 // Files in conflict, and whether both sides still have them.

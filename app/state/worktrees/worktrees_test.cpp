@@ -160,9 +160,11 @@ TEST_F(WorktreesTest, MergesWhatTheTaskDid) {
     home_.write("My Shop!/other.txt", "x");
     git({"add", "other.txt"});
     git({"commit", "-qm", "other"});
-    git({"add", "mine.txt"});
-    EXPECT_EQ(merge(record), "The main folder has staged changes. Commit or unstage them, then merge.");
-    git({"reset", "-q"});
+    for (const char* how : {"--force", "--intent-to-add"}) {
+        git({"add", how, "mine.txt"});
+        EXPECT_EQ(merge(record), "The main folder has staged changes. Commit or unstage them, then merge.");
+        git({"reset", "-q"});
+    }
     EXPECT_EQ(merge(record), "merged");
     EXPECT_EQ(git({"rev-list", "--count", "--merges", "HEAD"}), "1");
     EXPECT_EQ(remove(record), "removed with its branch");
