@@ -204,10 +204,12 @@ TEST_F(TidesCommand, WaitForTheNetworkUntilTheyAreDueAgain) {
     const auto engines = [&] {
         return run({.argv = {"pgrep", "-P", std::to_string(scheduler.pid())}}, {})->out;
     };
-    EXPECT_TRUE(test::until([&] { return !engines().empty(); }));
+    // Its session is noted: nothing else is written that could undo a plan.
+    const auto waits = [&] { return !engines().empty() && !status("lastSession").empty(); };
+    EXPECT_TRUE(test::until(waits));
     const std::string first = engines();
     plan();
-    EXPECT_TRUE(test::until([&] { return !engines().empty() && !engines().contains(first); }));
+    EXPECT_TRUE(test::until([&] { return waits() && !engines().contains(first); }));
     EXPECT_EQ(status("lastStatus"), "running");
     plan(true);
     EXPECT_TRUE(test::until([&] { return engines().empty(); }));
