@@ -70,6 +70,30 @@ TEST_F(Fields, TakeBackWhatWasTyped) {
     EXPECT_EQ(line(), "");
 }
 
+TEST_F(Fields, ALongMessageIsReadAndEditedByLines) {
+    form->line.cell().value.options.many_lines = true;
+    std::string text;
+    for (int i = 10; i < 30; ++i) text += "line " + std::to_string(i) + "\n";
+    form->line.cell().value.set_text(text + "end");
+    window->picture();
+    const TextInput& input = *form->line;
+    const Box caret = input.box_of(input.selection());
+    for (int i = 0; i < 2; ++i) window->key("up");
+    EXPECT_EQ(text.substr(input.caret(), 4), " 28\n") << "as far right as it was";
+    window->key("shift-down");
+    EXPECT_EQ(input.selection().end - input.selection().begin, 8U);
+    for (int i = 0; i < 30; ++i) window->key("up");
+    EXPECT_EQ(input.caret(), 0U) << "on from the first line to the start of the text";
+    window->picture();
+    EXPECT_EQ(input.box_of(input.selection()).y, caret.y - 6 * caret.height);
+    window->wheel({20, caret.y}, {0, -1});
+    window->picture();
+    EXPECT_EQ(input.box_of(input.selection()).y, caret.y - 8 * caret.height) << "the caret stays in its line";
+    window->type("x");
+    window->picture();
+    EXPECT_EQ(input.box_of(input.selection()).y, caret.y - 6 * caret.height);
+}
+
 TEST_F(Fields, StepByLettersAndWordsAsPeopleSeeThem) {
     window->type("foo-bar e\u0301\U0001F1E9\U0001F1EA");
     window->key("backspace");  // a flag is one letter of two characters

@@ -10,6 +10,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/tag_letters.h"
+#include "base/text/utf8.h"
 #include "ui/application.h"
 #include "ui/paint/canvas.h"
 #include "ui/text/boundaries.h"
@@ -63,6 +64,8 @@ Entity<TextInput> make_text_input(TextInputOptions options) {
 }
 
 void TextInput::changed() {
+    goal_x_ = -1;
+    follows_caret_ = true;
     self_.update([](TextInput&, Cx<TextInput>& cx) {
         cx.emit(TextChanged{});
         cx.notify();
@@ -70,6 +73,8 @@ void TextInput::changed() {
 }
 
 void TextInput::moved() {
+    goal_x_ = -1;
+    follows_caret_ = true;
     self_.update([](TextInput&, Cx<TextInput>& cx) { cx.notify(); });
 }
 
@@ -125,6 +130,17 @@ void TextInput::delete_to(size_t offset) {
     insert({}, &range);
 }
 
+void TextInput::move_rows(int rows, bool extend) {
+    const std::string_view text = buffer_.text();
+    const float x = goal_x_ >= 0 ? goal_x_ : layout_ && !text.empty() ? layout_->place_of(caret()).x : 0;
+    const int line = layout_ ? static_cast<int>(layout_->line_of(caret())) + rows : -1;
+    size_t at = rows < 0 ? 0 : text.size();
+    if (!text.empty() && line >= 0 && line < static_cast<int>(layout_->lines.size()))
+        at = utf8_prefix(text, layout_->offset_at({x, (static_cast<float>(line) + 0.5f) * kLine})).size();
+    extend ? select_to(at) : move_to(at);
+    goal_x_ = x;
+}
+
 void TextInput::paste() {
     Application& application = Application::current();
     if (Image image = application.clipboard_image()) {
@@ -161,6 +177,10 @@ bool TextInput::act(std::string_view action) {
         select_to(0);
     } else if (action == "SelectEnd") {
         select_to(text.size());
+    } else if (action == "Up" || action == "SelectUp") {
+        move_rows(-1, action == "SelectUp");
+    } else if (action == "Down" || action == "SelectDown") {
+        move_rows(1, action == "SelectDown");
     } else if (action == "WordLeft") {
         move_to(previous_word_start(text, selection().begin));
     } else if (action == "WordRight") {
@@ -270,6 +290,17 @@ void TextInput::press(const PointerEvent& event) {
     }
 }
 
+void TextInput::wheel(WheelEvent& event) {
+    if (!layout_ || text().empty() || lines_ >= layout_->lines.size()) return;
+    event.stop();
+    turned_ -= event.pixels.y / kLine + event.lines.y * 2;
+    const float whole = std::trunc(turned_), most = static_cast<float>(layout_->lines.size() - lines_);
+    turned_ -= whole;
+    first_line_ = static_cast<size_t>(std::clamp(static_cast<float>(first_line_) + whole, 0.f, most));
+    moved();
+    follows_caret_ = false;
+}
+
 void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focused, const Theme& theme) {
     box_ = box;
     layout_ = lay_out(style, box.width);
@@ -278,7 +309,9 @@ void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focu
     size_t caret_line = layout_->line_of(caret_at);
     size_t room =
         std::clamp<size_t>(static_cast<size_t>(std::round(box.height / kLine)), 1, options.most_lines);
-    first_line_ = caret_line + 1 > room ? caret_line + 1 - room : 0;
+    const size_t lowest = caret_line + 1 > room ? caret_line + 1 - room : 0;
+    if (follows_caret_) first_line_ = std::clamp(first_line_, lowest, caret_line);
+    first_line_ = std::min(first_line_, layout_->lines.size() - std::min(room, layout_->lines.size()));
     lines_ = std::min(room, layout_->lines.size() - first_line_);
     float caret_x = empty ? 0 : layout_->place_of(caret_at).x;
     if (options.many_lines || layout_->width <= box.width)
@@ -296,9 +329,9 @@ void TextInput::paint(Canvas& canvas, Box box, const TextStyle& style, bool focu
     const float beside_caret = empty ? kRoomForCaret : 0;  // the placeholder doesn't touch it
     canvas.write(layout_, {start.x + beside_caret, start.y}, empty ? theme.text_faint : Colour{});
     if (focused && selection().empty())
-        canvas.fill({box.x + caret_x - scroll_x_,
-                     box.y + static_cast<float>(caret_line - first_line_) * kLine, kCaret, kLine},
-                    theme.text);
+        canvas.fill(
+            {box.x + caret_x - scroll_x_, start.y + static_cast<float>(caret_line) * kLine, kCaret, kLine},
+            theme.text);
     canvas.add(Canvas::End{});
 }
 
@@ -346,6 +379,9 @@ Element text_input(const Entity<TextInput>& input, const Context& cx) {
                        .on_drag([weak](PointerEvent& event) {
                            if (Entity<TextInput> self = weak.lock()) self.cell().value.drag(event);
                        })
+                       .on_wheel([weak](WheelEvent& event) {
+                           if (Entity<TextInput> self = weak.lock()) self.cell().value.wheel(event);
+                       })
                        .child(std::move(field));
     root.extras().text_client = input.shared();
     for (const Binding& binding : text_input_keys())
@@ -389,8 +425,10 @@ std::span<const Binding> text_input_keys() {
         {"shift-ctrl-right", "text_input::SelectWordRight", kIn},
         {"cmd-left", "text_input::Home", kIn},
         {"cmd-right", "text_input::End", kIn},
-        {"up", "text_input::Home", kIn},
-        {"down", "text_input::End", kIn},
+        {"up", "text_input::Up", kIn},
+        {"down", "text_input::Down", kIn},
+        {"shift-up", "text_input::SelectUp", kIn},
+        {"shift-down", "text_input::SelectDown", kIn},
         {"shift-home", "text_input::SelectHome", kIn},
         {"shift-end", "text_input::SelectEnd", kIn},
         {"shift-cmd-left", "text_input::SelectHome", kIn},

@@ -64,12 +64,14 @@ private:
     void moved();
     void paste();
     void delete_to(size_t offset);
+    void move_rows(int rows, bool extend);  // by lines as they are wrapped; on to the ends of the text
     std::string shown() const;
     ShapedText lay_out(const TextStyle& style, float width) const;
     size_t offset_at(Point place, bool of_letter = false) const;
     TextRange word_at(Point place) const;
     void press(const PointerEvent& event);
     void drag(const PointerEvent& event);
+    void wheel(WheelEvent& event);
     void paint(Canvas& canvas, Box box, const TextStyle& style, bool focused, const Theme& theme);
 
     Weak<TextInput> self_;
@@ -82,6 +84,9 @@ private:
     Box box_;
     size_t first_line_ = 0, lines_ = 1;
     float scroll_x_ = 0;
+    float goal_x_ = -1;          // of a caret that moves by lines
+    float turned_ = 0;           // of a line, by the wheel
+    bool follows_caret_ = true;  // until somebody turns the wheel
 };
 
 Entity<TextInput> make_text_input(TextInputOptions options);
