@@ -75,6 +75,11 @@ bool Screen::State::find_again(std::string& frame) {
     int own = std::min<int>(cursor.row, rows.size() - 1), above = breaks ? cursor.column / size.columns : 0;
     for (int row = top; row < own; ++row) above += height(row);
     int now = replies.position ? replies.position->row : std::min(cursor.row, size.rows - 1);
+    // A higher screen shows rows of the scrollback at its top again: as many more as were lost below the
+    // cursor when it was lower. Where a late frame has put the cursor, we would take their place for ours.
+    if (late && now == cursor.row) doubtful = std::max(size.rows - lowest_rows, 0) + (rows.size() - 1 - own);
+    late = false;
+    lowest_rows = size.rows;
     int next = now - above, row = top;
     while (next < 0 && row < own) next += height(row++);
     // A row that is half gone stays as it is where it has text; of a frame or the composer nothing is missed.
@@ -191,8 +196,8 @@ void Screen::State::find_first(const Rows& wanted, bool anew) {
 
 void Screen::State::paint(const Picture& picture) {
     wants = false;
-    if (unsettled && rests()) unsettled = dragged = false;
-    if (!pending.empty() || !usable || dragged || !TakenTerminal::taken() || !size_holds()) {
+    if (unsettled && rests()) unsettled = false;
+    if (!pending.empty() || !usable || unsettled || !TakenTerminal::taken() || !size_holds()) {
         wants = true;
         return;
     }
@@ -315,6 +320,10 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     std::optional<Books> books;
     if (!starts_below) books = {{}, first, text_above, cut, anchor, last_words, laid_out_for};
     find_first(wanted, anew);
+    if (const size_t back = std::min(std::exchange(doubtful, 0), first)) {
+        first -= back;
+        cut = 0;
+    }
     bool grew = anew || wanted.size() - first > remaining;
 
     int from_conversation = static_cast<int>(wanted.size() - first);
@@ -332,7 +341,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     // What has no room pushes rows into the scrollback: first the shell's, then ours once they are final.
     // When only the bottom grew (a menu, a long draft), it covers rows instead, and they come back.
     int over = std::max(total - space, 0);
-    int push = grew && !unsettled ? over : std::min(over, top);
+    int push = grew ? over : std::min(over, top);
     bool held = false;
     if (push > top) {
         const size_t settled = std::max(wanted.final_rows(), first) - first;
@@ -361,8 +370,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     // the scrollback already and don't go there twice: what comes is painted over them.
     int again = 0;
     fills |= starts_below || total >= size.rows - top;
-    // Not while the size changes: the next one could push them out again.
-    if (fills && first > 0 && total < size.rows - top && !picture.bottom.empty() && !unsettled) {
+    if (fills && first > 0 && total < size.rows - top && !picture.bottom.empty()) {
         push_out(std::exchange(top, 0), writer, frame);
         cut = 0;  // below the row before it, it stands whole
         again = static_cast<int>(std::min(first, static_cast<size_t>(size.rows - total)));
@@ -387,8 +395,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         ++bottom_changes;
         last_bottom = picture.bottom;
     }
-    // The rest is pushed when the size rests.
-    remaining = (unsettled || held) && covered > 0 ? 0 : wanted.size() - first;
+    remaining = held && covered > 0 ? 0 : wanted.size() - first;
     laid_out_for = size.columns;
     starts_below = false;
     TakenTerminal::set_end(std::clamp(bottom_row, 0, size.rows - 1));
@@ -484,6 +491,7 @@ void Screen::State::end_frame(std::string frame, Cursor at, bool shown) {
     }
     cursor_shown = shown;
     if (frame.empty() && end.empty()) return;
+    sent_ms = monotonic_ms();
     send(frame + end);
 }
 

@@ -197,6 +197,7 @@ void Screen::State::begin_taken() {
     note("reset", fmt::format("{}x{}", size.columns, size.rows));
     rows.assign(size.rows, {});
     places.assign(size.rows, {});
+    lowest_rows = size.rows;
     placed = cursor_shown = false;
     starts_below = true;
     unread.clear();
@@ -330,7 +331,10 @@ bool Screen::resized() {
         return false;
     }
     bool was_usable = std::exchange(state.usable, true);
-    if (*size == state.size && was_usable) return false;
+    const bool moved = size_changed();  // and perhaps back again
+    if (*size == state.size && was_usable && !moved) return false;
+    state.lowest_rows = std::min({state.lowest_rows, state.size.rows, size->rows});
+    state.late |= monotonic_ms() - state.sent_ms < State::kLateFrameMs;
     state.size = *size;
     state.note("resize", fmt::format("{}x{}", size->columns, size->rows));
     tape::resize(size->columns, size->rows);
@@ -342,10 +346,8 @@ bool Screen::resized() {
         state.rows.assign(size->rows, {});
         state.places.assign(size->rows, {});
     }
-    // The multiplexer may have the next size already, and tells it late.
-    const bool in_tmux = state.in_tmux();
-    state.dragged = std::exchange(state.unsettled, true) || in_tmux;
-    state.settles_ms = monotonic_ms() + (in_tmux ? kSettleInTmux : kSettle);
+    state.unsettled = true;
+    state.settles_ms = monotonic_ms() + (state.in_tmux() ? kSettleInTmux : kSettle);
     state.wants = true;
     return true;
 }
@@ -378,7 +380,7 @@ void Screen::paint(const Picture& picture) { state_->paint(picture); }
 
 bool Screen::wants_paint() const {
     const State& state = *state_;
-    return state.pending.empty() && ((state.wants && !state.dragged) || (state.unsettled && state.rests()));
+    return state.pending.empty() && (state.unsettled ? state.rests() : state.wants);
 }
 
 bool Screen::is_shown(uint64_t revision) const {

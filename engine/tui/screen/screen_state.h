@@ -25,6 +25,7 @@ struct Screen::State {
     // How long an answer is waited for.
     static constexpr int kAnswerMs = 200, kPositionMs = 100;
     static constexpr int kPasteModesMs = 30'000;
+    static constexpr int kLateFrameMs = 100;  // a terminal may take so long to read one
 
     int in{};
     Fd out, events, events_write;
@@ -80,6 +81,10 @@ struct Screen::State {
         int laid_out_for{};
     };
     std::vector<Books> unread;
+    int64_t sent_ms{};         // the last frame
+    int lowest_rows{};         // of the screen since our place was known
+    bool late{};               // a frame may have been read with another size than it was made for
+    size_t doubtful{};         // so many of the last rows in the scrollback may be gone
     bool fills{};              // the last row was ours since the last new size: it stays so when rows go away
     bool starts_below = true;  // what shows now stays, and the conversation begins under it
     std::optional<std::vector<std::pair<Place, Line>>> goes_on;  // after a stop, below these rows of it
@@ -94,8 +99,8 @@ struct Screen::State {
 
     // ---- sizes
 
-    bool relocate{}, unsettled{}, usable = true;
-    bool dragged{};  // one size follows the other: nothing is painted until it rests
+    bool relocate{}, usable = true;
+    bool unsettled{};  // one size may follow the other: nothing is painted until it rests
     int64_t settles_ms{};
     bool rests() const { return monotonic_ms() >= settles_ms; }
 

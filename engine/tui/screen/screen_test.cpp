@@ -74,8 +74,12 @@ struct ScreenTest : testing::Test {
             return screen->is_shown(revision);
         }));
     }
-    // A new size has come to rest.
-    void rest() {
+    // All that was written has been read. Nothing is painted before the new size has come to rest.
+    void resize(int columns, int rows) {
+        clock.advance(1000);
+        terminal.resize(columns, rows);
+        raise(SIGWINCH);
+        EXPECT_TRUE(screen->resized());
         EXPECT_FALSE(screen->wants_paint());
         clock.advance(1000);
         EXPECT_TRUE(screen->wants_paint());
@@ -279,14 +283,9 @@ TEST_F(ScreenTest, KeepsItsPlaceWhenTheSizeChanges) {
     rows.add(1, 20);
     paint(lines({"> hello", "footer"}));
     shown();
-    terminal.resize(20, 14);
-    raise(SIGWINCH);
-    EXPECT_TRUE(screen->resized());
+    resize(20, 14);
     EXPECT_EQ(screen->size(), (Size{20, 14}));
-    paint(lines({"> hello", "footer"}));
-    EXPECT_EQ(shown(), rows_from(13, 20) + "> hello\nfooter\n\n\n\n");
-    // What the scrollback has already doesn't come again, also once the size rests.
-    rest();
+    // What the scrollback has already doesn't come again.
     paint(lines({"> hello", "footer"}));
     EXPECT_EQ(shown(), rows_from(13, 20) + "> hello\nfooter\n\n\n\n");
     rows.add(21, 25);
@@ -309,11 +308,7 @@ TEST_F(ScreenTest, KeepsItsPlaceWithoutACursor) {
     };
     paint_menu("3 turns");
     const std::string before = paint_menu("4 turns");
-    terminal.resize(20, 9);
-    raise(SIGWINCH);
-    EXPECT_TRUE(screen->resized());
-    paint_menu("4 turns");
-    rest();
+    resize(20, 9);
     EXPECT_EQ(paint_menu("4 turns") + "\n", before);
 }
 
@@ -361,12 +356,8 @@ TEST_F(BlocksOnScreen, FillsItselfWhenABlockFoldsThatHasPartlyLeft) {
 
 TEST_F(BlocksOnScreen, LosesNoRowWhenTheWidthChangesWhileABlockGrows) {
     show(20);
-    terminal.resize(30, 10);
-    raise(SIGWINCH);
-    EXPECT_TRUE(screen->resized());
+    resize(30, 10);
     ++blocks.made;
-    show(40);
-    rest();
     show(40);
     const std::string all = terminal.scrollback() + terminal.screen();
     for (int i = 1; i <= 40; ++i) EXPECT_TRUE(all.contains("output " + std::to_string(i) + "\n")) << i;
@@ -407,6 +398,7 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
     };
     auto drag = [&](int columns, bool rests) {
         arrive();
+        clock.advance(1000);
         terminal.resize(columns, 24);
         raise(SIGWINCH);
         EXPECT_TRUE(screen->resized());
@@ -494,19 +486,13 @@ TEST_F(ScreenTest, ANewConversationBeginsBelow) {
 TEST_F(ScreenTest, TakesWhatIsAskedBetweenANewSizeAndItsPicture) {
     rows.add(1, 2);
     paint(lines({">"}));
-    terminal.resize(20, 20);
-    raise(SIGWINCH);
-    ASSERT_TRUE(screen->resized());
+    resize(20, 20);
     screen->repaint_all();
     paint(lines({">"}));
     const std::string shell = "$ ls\nfile\n$ zelk\n";
     EXPECT_EQ(shown(), shell + "row 1\nrow 2\n>" + std::string(14, '\n'));
 
-    rest();
-    paint(lines({">"}));
-    terminal.resize(20, 40);
-    raise(SIGWINCH);
-    ASSERT_TRUE(screen->resized());
+    resize(20, 40);
     screen->start_below();
     rows.rows = lines({"new"});
     ++rows.made;

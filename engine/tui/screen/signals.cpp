@@ -14,11 +14,11 @@ namespace zelk::tui {
 namespace {
 
 std::atomic<int> events_end{-1};  // of the pipe
-std::atomic<bool> has_gone_on{false};
+std::atomic<bool> has_gone_on{false}, has_new_size{false};
 
 void on_event(int signal) {
     int code = errno;
-    if (signal == SIGCONT) has_gone_on = true;
+    (signal == SIGCONT ? has_gone_on : has_new_size) = true;
     (void)!::write(events_end, "", 1);
     errno = code;
 }
@@ -92,6 +92,7 @@ void stop_job() {
     hear(SIGCONT);
 }
 
+bool size_changed() { return has_new_size.exchange(false); }
 bool went_on() { return has_gone_on.exchange(false); }
 int asked_to_end() { return end_signal; }
 
