@@ -148,6 +148,18 @@ TEST_F(WorktreeTaskTest, UndoAndMergeDontMixTheirWork) {
     EXPECT_FALSE(app->worktrees.records[0].merged) << "the project has other notes";
 }
 
+// A branch is renamed, or merged itself and deleted, while a task works for it.
+TEST_F(WorktreeTaskTest, WithoutItsBaseATaskIsMergedWhereTheProjectIs) {
+    const WorktreeRecord record = begin_task();
+    git("branch -m main trunk");
+    worktree_menu_opens(*app, record);
+    ASSERT_TRUE(until([&] { return app->worktrees.status.contains(record.root); }));
+    merge_worktree(*app, app->worktrees.records[0]);
+    ASSERT_TRUE(until([&] { return notice(record) && notice(record)->kind != Kind::progress; }));
+    EXPECT_EQ(notice(record)->text, "Merged into trunk.");
+    EXPECT_EQ(home.read("work/notes.txt"), "bread");
+}
+
 TEST_F(WorktreeTaskTest, WhatCantBeginLeavesNothingButTheMessage) {
     const auto comes_back = [&](const char* message) {
         submit_composer_message(*app, message);

@@ -50,6 +50,20 @@ Result<void> mark(background::AppStore& store, const std::string& root, bool Wor
     });
 }
 
+// The branch that the task works for may have been renamed, or merged itself and deleted: then it works for
+// the one that the project is on.
+WorktreeRecord with_living_base(background::AppStore& store, const GitCaller& caller, WorktreeRecord record) {
+    const auto stands = ref_exists(caller, record.repo, "refs/heads/" + record.base);
+    const std::string current = stands && !*stands ? current_branch(caller, record.repo) : "";
+    if (current.empty()) return record;
+    record.base = current;
+    (void)change_worktrees(store, [&](WorktreeRecords& records, std::vector<BegunWork>&) {
+        for (WorktreeRecord& each : records)
+            if (each.root == record.root) each.base = current;
+    });
+    return record;
+}
+
 void show_merge(App& app, const WorktreeRecord& record, Result<MergeOutcome> outcome) {
     read_worktrees(app);
     app.worktrees.status.erase(record.root);
@@ -149,10 +163,12 @@ void worktree_menu_opens(App& app, const WorktreeRecord& record) {
 
 void start_worktree_check(App& app, const WorktreeRecord& record, bool for_removal) {
     app.backstage->run(
-        [record, for_removal](const Cancel& stop) {
-            return removal_report({.is_person = for_removal, .cancel = stop}, record);
+        [&store = app.backstage->store, record, for_removal](const Cancel& stop) {
+            const GitCaller caller{.is_person = for_removal, .cancel = stop};
+            return removal_report(caller, with_living_base(store, caller, record));
         },
         [record, for_removal](App& state, Result<RemovalReport> report) {
+            read_worktrees(state);
             if (is_in_progress(state, record.root)) return;  // its outcome comes
             if (!report)
                 fail_with(state, record.root, report.error());
