@@ -34,7 +34,6 @@ public:
     // went.
     bool handle(const std::string& message, const Send& send);
 
-    const Options& options() const { return options_; }
     Options options_;  // may change between two requests
 
 private:

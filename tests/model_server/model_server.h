@@ -63,8 +63,7 @@ public:
     ~ModelServer();
 
     std::string url(std::string_view path = "") const;  // "http://127.0.0.1:PORT" and the path
-    std::string gateway_url() const { return url("/v4/ai/language-model"); }
-    void add(ModelAnswer answer);  // to the script
+    void add(ModelAnswer answer);                       // to the script
 
     // From now on a request may have so many tokens, counted as four bytes each; a longer one is refused in
     // the words of the provider whose protocol it speaks. What was counted stands in the answer's usage.

@@ -73,7 +73,6 @@ struct SandboxPlatform::State {
         int gone = 0;  // its session: the status that tells so
         uint32_t vcpus = 2;
         std::string status = "running";
-        bool persistent = true;
     };
     std::vector<Sandbox> sandboxes;
     std::map<std::string, std::shared_ptr<Command>> commands;
@@ -86,8 +85,6 @@ struct SandboxPlatform::State {
     std::vector<Fault> faults;
     std::string held;
     int64_t life = 2'700'000;
-    std::optional<uint32_t> given_size;
-    std::string default_team = "team_1";
     bool has_project = true;
     int next = 1;
 
@@ -265,9 +262,7 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
     auto reply = [&](int status, const std::string& body) { (void)out.reply(status, {}, body); };
     auto project = [&] { reply(200, R"({"id":"prj_1","name":"zelk-sandbox"})"); };
     std::unique_lock lock(mutex);
-    if (path == "/v2/user")
-        return reply(200, R"({"user":{"id":"user_1","defaultTeamId":)" +
-                              (default_team.empty() ? "null" : json::quoted(default_team)) + "}}");
+    if (path == "/v2/user") return reply(200, R"({"user":{"id":"user_1","defaultTeamId":"team_1"}})");
     if (path == "/v2/teams")
         return reply(200, R"({"teams":[{"id":"team_1","slug":"ours","name":"Our Team"},)"
                           R"({"id":"team_2","slug":"theirs","name":"Theirs"}],"pagination":{"next":17}})");
@@ -288,10 +283,8 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
         if (std::ranges::find(sandboxes, name, &Sandbox::name) != sandboxes.end())
             return reply(409, R"({"error":{"message":"it exists"}})");
         Sandbox made{.name = name, .session = {}, .created_at_ms = wall_ms()};
-        made.persistent = (*body)["persistent"].boolean().value_or(true);
         if (const auto wished = (*body)["resources"]["vcpus"].integer())
             made.vcpus = static_cast<uint32_t>(*wished);
-        if (given_size) made.vcpus = *given_size;
         begin_session(made);
         ::mkdir(root_of(made).c_str(), 0700);
         sandboxes.push_back(made);
@@ -330,8 +323,7 @@ void SandboxPlatform::State::serve(const ServerRequest& request, Responder& out)
     }
     if (request.method == "POST") {
         const auto body = json::Document::parse(request.body);
-        found->vcpus =
-            given_size.value_or(static_cast<uint32_t>((*body)["resources"]["vcpus"].integer().value_or(2)));
+        found->vcpus = static_cast<uint32_t>((*body)["resources"]["vcpus"].integer().value_or(2));
         return reply(200, describe(*found));
     }
     if (found->gone || found->expires_at_ms <= wall_ms()) begin_session(*found);
@@ -437,14 +429,6 @@ void SandboxPlatform::lose_sandboxes() {
 void SandboxPlatform::shorten_sessions(int64_t ms) {
     std::lock_guard lock(state_->mutex);
     state_->life = ms;
-}
-void SandboxPlatform::give_size(uint32_t vcpus) {
-    std::lock_guard lock(state_->mutex);
-    state_->given_size = vcpus;
-}
-void SandboxPlatform::set_default_team(std::string id) {
-    std::lock_guard lock(state_->mutex);
-    state_->default_team = std::move(id);
 }
 void SandboxPlatform::remove_project() {
     std::lock_guard lock(state_->mutex);

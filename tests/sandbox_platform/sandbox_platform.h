@@ -47,8 +47,6 @@ public:
     void end_sessions(int status = 410);  // those that are there
     void lose_sandboxes();                // and all that is in them
     void shorten_sessions(int64_t ms);    // of sessions from now on
-    void give_size(uint32_t vcpus);       // whatever is wished for
-    void set_default_team(std::string id);
     void remove_project();
 
 private:

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <ctime>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -114,7 +115,7 @@ struct SignInServer::State {
 
     std::string origin;
     mutable std::mutex mutex;
-    std::vector<Asked> asked;
+    std::map<std::pair<std::string, Endpoint>, int> asked;  // of each issuer
     std::atomic<bool> released = false;
     std::vector<Fault> faults;
     std::map<std::string, Token, std::less<>> tokens;
@@ -544,8 +545,7 @@ struct SignInServer::State {
         std::string fault;
         {
             std::lock_guard lock(mutex);
-            bool json = false;
-            asked.push_back({std::string(issuer.name), endpoint, fields_of(request, json)});
+            ++asked[{std::string(issuer.name), endpoint}];
             fault = take_fault(issuer, endpoint);
         }
         if (fault == "silent") {
@@ -675,14 +675,10 @@ void SignInServer::set_device_life(seconds life, seconds interval) {
 
 void SignInServer::release() { state_->released = true; }
 
-std::vector<SignInServer::Asked> SignInServer::asked() const {
-    std::lock_guard lock(state_->mutex);
-    return state_->asked;
-}
 int SignInServer::count(std::string_view issuer, Endpoint endpoint) const {
     std::lock_guard lock(state_->mutex);
-    return static_cast<int>(std::ranges::count_if(
-        state_->asked, [&](const Asked& one) { return one.issuer == issuer && one.endpoint == endpoint; }));
+    const auto asked = state_->asked.find({std::string(issuer), endpoint});
+    return asked == state_->asked.end() ? 0 : asked->second;
 }
 
 bool SignInServer::accepts(std::string_view access_token) const {

@@ -2,7 +2,6 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -54,13 +53,7 @@ public:
     void set_clock_ahead(std::chrono::seconds ahead);  // Google's, before ours
     void set_device_life(std::chrono::seconds life, std::chrono::seconds interval);  // 600 and 1
 
-    struct Asked {
-        std::string issuer;  // "zelk", "codex", "grok", "google"
-        Endpoint endpoint{};
-        std::map<std::string, std::string, std::less<>> fields;  // of its query, form or JSON
-    };
-    std::vector<Asked> asked() const;
-    int count(std::string_view issuer, Endpoint endpoint) const;
+    int count(std::string_view issuer, Endpoint endpoint) const;  // of "zelk", "codex", "grok", "google"
 
     bool accepts(std::string_view access_token) const;  // it is ours, and good now
     void end_access();  // every access token so far is refused from now on; refresh tokens still count

@@ -48,7 +48,7 @@ struct Terminal::State {
     std::condition_variable changed;
     terminal::VtScreen screen;
     std::string output, title, awaited;
-    bool seen{}, stopped{}, closed{}, ending{};
+    bool seen{}, closed{}, ending{};
     std::thread reader;
 
     State(std::vector<std::string> argv, Options wanted)
@@ -177,13 +177,13 @@ struct Terminal::State {
     void read() {
         std::unique_lock lock(mutex);
         while (!ending && !closed) {
-            pollfd fds[] = {{stopped ? -1 : master.get(), POLLIN, 0}, {wake_read.get(), POLLIN, 0}};
+            pollfd fds[] = {{master.get(), POLLIN, 0}, {wake_read.get(), POLLIN, 0}};
             lock.unlock();
             ::poll(fds, 2, -1);
             lock.lock();
             char buffer[65536];
             if (fds[1].revents) (void)!::read(wake_read.get(), buffer, sizeof buffer);
-            if (!fds[0].revents || stopped || !master) continue;
+            if (!fds[0].revents || !master) continue;
             ssize_t count = ::read(master.get(), buffer, sizeof buffer);
             if (count > 0)
                 take({buffer, static_cast<size_t>(count)});
@@ -244,14 +244,6 @@ void Terminal::hang_up() {
 }
 
 void Terminal::signal(int number) { ::kill(state_->pid, number); }
-
-void Terminal::stop_reading(bool stop) {
-    {
-        std::lock_guard lock(state_->mutex);
-        state_->stopped = stop;
-    }
-    state_->wake();
-}
 
 std::string Terminal::screen() {
     std::lock_guard lock(state_->mutex);
@@ -339,7 +331,7 @@ int Terminal::wait_for_end() {
     // Its last output is still on the way; the terminal ends when nobody has it open any more.
     std::unique_lock lock(state_->mutex);
     state_->changed.wait_for(lock, std::chrono::seconds(10),
-                             [&] { return state_->closed || state_->stopped || state_->ending; });
+                             [&] { return state_->closed || state_->ending; });
     return state_->status;
 }
 

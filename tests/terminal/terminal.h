@@ -37,7 +37,6 @@ public:
     void hang_up();
     void signal(int number);
     pid_t pid() const;
-    void stop_reading(bool stop = true);  // what the program writes then stays in the way
 
     std::string screen();      // rows joined by line feeds, without blanks at their ends
     std::string scrollback();  // what has left the top

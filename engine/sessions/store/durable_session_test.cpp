@@ -35,7 +35,6 @@ protected:
         return DurableSession::reopen(store,
                                       {.id = id, .workspace = std::move(workspace), .lock_wait_ms = 0});
     }
-    std::string log_path(const std::string& id) { return store->path() + "/" + id + "/log.jsonl"; }
 
     // The log's records in short: "turn_started item:user …".
     std::string records(const std::string& id) {

@@ -39,7 +39,6 @@ public:
         if (auto* refusal = std::get_if<std::string>(&result)) ADD_FAILURE() << *refusal;
         run_ = std::get<std::unique_ptr<ToolRun>>(std::move(result));
     }
-    policy::Action action() const { return run_->action(); }
     const policy::FileMutation mutation() const {
         return std::get<policy::FileMutation>(run_->action().detail);
     }
