@@ -429,6 +429,16 @@ TEST_F(Ask, JoinsAnAnswerThatWasCut) {
     }
 }
 
+TEST_F(Ask, CallsNoToolFirstWhereTheSettingsSaySo) {
+    use_model(zelk.home, model.url("/v1"), R"("first_call_tool_choice":"none",)");
+    model.add({.text = "forty-t", .finish = "length"});
+    model.add({.text = "wo"});
+    EXPECT_EQ(ask({"how many?"}).out, "forty-two");
+    ASSERT_EQ(model.requests().size(), 2u);
+    EXPECT_TRUE(model.requests()[0].tools.empty());
+    EXPECT_FALSE(model.requests()[1].tools.empty()) << "that was the turn's second request";
+}
+
 TEST_F(Ask, GoesOnWhereALongerAnswerIsRefused) {
     model.add({.text = "forty-t", .finish = "length"});
     model.add({.status = 400,

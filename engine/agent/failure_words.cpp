@@ -28,7 +28,7 @@ constexpr Sentence kSentences[] = {
 
 }  // namespace
 
-std::string failure_notice(std::string_view what_failed, const Error& error) {
+std::string failure_notice(const Error& error) {
     for (const Sentence& sentence : kSentences)
         if (error == sentence.name) return std::string(sentence.text);
     const bool names_itself =
@@ -38,7 +38,7 @@ std::string failure_notice(std::string_view what_failed, const Error& error) {
     if (text.empty()) text = providers::credential_error_text(error.name);
     if (text.empty()) text = error_detail(error.name);
     if (text.empty()) text = error_notice(error.name);
-    return std::string(what_failed) + ": " + text;
+    return "Request failed: " + text;
 }
 
 std::string failure_notice(const TurnEnd& end) {
@@ -46,7 +46,7 @@ std::string failure_notice(const TurnEnd& end) {
     if (model && !model->message.empty()) return model->message;
     if (model && (model->http_status || (model->error_class && !model->details.empty())))
         return providers::refusal_line(failure_status(*model), model->details, "API request failed", 1024);
-    return end.error ? failure_notice("Request failed", *end.error) : "Failed";
+    return end.error ? failure_notice(*end.error) : "Failed";
 }
 
 }  // namespace zelk::agent

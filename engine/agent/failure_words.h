@@ -10,7 +10,7 @@ struct TurnEnd;
 
 // What the person reads about work that failed: "Request failed: provider response ended before completion".
 // Some errors have a sentence of their own.
-std::string failure_notice(std::string_view what_failed, const Error& error);
+std::string failure_notice(const Error& error);
 // The same for a turn that failed: where the provider refused, its own sentence.
 std::string failure_notice(const TurnEnd& end);
 

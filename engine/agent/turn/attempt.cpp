@@ -72,6 +72,7 @@ public:
             if (turn_.log.messages.size() > 1 && std::exchange(turn_.order.small_talk, false))
                 TRY(renew_request(turn_));
             TRY(prepare_request_items(turn_));
+            turn_.draft.request.tool_choice = tool_choice();
             const RequestRoom::Room room = TRY(room_.make());
             if (turn_.cancel.requested()) return wait_.interrupted();
             if (wait_.ending || room == RequestRoom::Room::compacted) continue;
@@ -93,6 +94,15 @@ public:
     }
 
 private:
+    // The setting is about a turn's first request, and gives way where only a tool sees the images.
+    providers::ModelRequest::ToolChoice tool_choice() const {
+        using Choice = providers::ModelRequest::ToolChoice;
+        const bool first = turn_.counts.steps == 1 && !turn_.order.resumed;
+        const bool none = turn_.session.settings->now()->settings.first_call_tool_choice ==
+                          config::Settings::FirstToolChoice::none;
+        return first && none && turn_.draft.vision != VisionTool::required ? Choice::none : Choice::auto_;
+    }
+
     providers::ModelResult send() {
         if (auto missing = credential_.missing()) {
             room_.take_note_back();
@@ -284,9 +294,8 @@ private:
         if (trouble == TurnFailureKind::offline)
             tell_trouble({{}, failure.endpoint, {}, {}}, true);
         else if (is_passing(trouble))
-            tell_trouble(failure.error_class
-                             ? refusal_notice(failure, true)
-                             : SessionText{{}, failure_notice("Request failed", failure.error), {}, {}});
+            tell_trouble(failure.error_class ? refusal_notice(failure, true)
+                                             : SessionText{{}, failure_notice(failure.error), {}, {}});
         if (trouble == TurnFailureKind::sign_in && failure.error_class == ProviderErrorClass::unauthorized)
             credential_.tell_team();
         if (TRY(wait_.wait(about)) == ModelWait::End::gave_up) return Next(failed(std::move(failure)));

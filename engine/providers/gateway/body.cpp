@@ -242,12 +242,7 @@ void write_tools(json::Writer& json, const ModelRequest& request, std::string_vi
     }
     if (!own_tools.empty()) json.raw(own_tools);
     json.end_array();
-    using Choice = ModelRequest::ToolChoice;
-    json.key("toolChoice").begin_object();
-    json.member("type", request.tool_choice == Choice::auto_  ? "auto"
-                        : request.tool_choice == Choice::none ? "none"
-                                                              : "required");
-    json.end_object();
+    json.key("toolChoice").begin_object().member("type", wire::choice_word(request)).end_object();
 }
 
 Result<void> write_format(json::Writer& json, const ModelRequest& request) {

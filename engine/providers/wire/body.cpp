@@ -61,8 +61,17 @@ void write_tool(Body& body, const ToolDefinition& tool, ToolShape shape) {
 
 }  // namespace
 
-Result<bool> write_tools(Body& body, const ModelRequest& request, ToolShape shape) {
-    if (request.tool_choice == ModelRequest::ToolChoice::none) return false;
+std::string_view choice_word(const ModelRequest& request, std::string_view required) {
+    switch (request.tool_choice) {
+        case ModelRequest::ToolChoice::none: return "none";
+        case ModelRequest::ToolChoice::required: return required;
+        case ModelRequest::ToolChoice::auto_: break;
+    }
+    return "auto";
+}
+
+Result<bool> write_tools(Body& body, const ModelRequest& request, ToolShape shape, bool says_choice) {
+    if (request.tool_choice == ModelRequest::ToolChoice::none && !says_choice) return false;
     if (request.tools.empty()) {
         if (request.tool_choice == ModelRequest::ToolChoice::required) return fail("RequiredToolMissing");
         return false;

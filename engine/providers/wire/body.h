@@ -48,9 +48,13 @@ private:
 };
 
 // The tools on offer as the formats list them. All names once and fit for every provider, all schemas
-// objects; nothing at all when there are none, or none may be called. RequiredToolMissing when one must be.
+// objects; nothing at all when there are none. RequiredToolMissing when one must be called. `says_choice`:
+// the body has a member for the choice. Without it, tools that may not be called stay away; with it they are
+// there, as some providers refuse a conversation with calls of tools that they aren't told of.
 enum class ToolShape { responses, chat, messages, gemini };
-Result<bool> write_tools(Body& body, const ModelRequest& request, ToolShape shape);  // whether there are any
+Result<bool> write_tools(Body& body, const ModelRequest& request, ToolShape shape,
+                         bool says_choice = true);  // whether there are any
+std::string_view choice_word(const ModelRequest& request, std::string_view required = "required");
 
 // Images of a refused call are not sent.
 bool sends_images(const ToolResult& result);

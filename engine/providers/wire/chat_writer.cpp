@@ -109,14 +109,6 @@ private:
     std::string_view showing_tool_;
 };
 
-std::string_view choice_word(ModelRequest::ToolChoice choice) {
-    switch (choice) {
-        case ModelRequest::ToolChoice::none: return "none";
-        case ModelRequest::ToolChoice::required: return "required";
-        default: return "auto";
-    }
-}
-
 }  // namespace
 
 Result<std::string> write_chat_body(const ModelRequest& request, const BodyOptions& options) {
@@ -133,9 +125,9 @@ Result<std::string> write_chat_body(const ModelRequest& request, const BodyOptio
     for (const Item& item : conversation.items) TRY(messages.write(item));
     messages.write_tool_images();
     json.end_array();
-    bool has_tools = TRY(write_tools(body, request, ToolShape::chat));
+    bool has_tools = TRY(write_tools(body, request, ToolShape::chat, options.send_tool_choice));
     if (has_tools) {
-        if (options.send_tool_choice) json.member("tool_choice", choice_word(request.tool_choice));
+        if (options.send_tool_choice) json.member("tool_choice", choice_word(request));
         if (request.parallel_tool_calls) json.member("parallel_tool_calls", *request.parallel_tool_calls);
     }
     if (request.max_output_tokens)

@@ -109,10 +109,7 @@ Result<std::string> write_gemini_body(const ModelRequest& request, const Provide
     json.key("generation_config").begin_object();
     if (thinking_level) json.member("thinking_level", *thinking_level);
     json.member("thinking_summaries", "auto");
-    if (has_tools) {
-        const bool required = request.tool_choice == ModelRequest::ToolChoice::required;
-        json.member("tool_choice", required ? "any" : "auto");
-    }
+    if (has_tools) json.member("tool_choice", choice_word(request, "any"));
     json.end_object().end_object();
     return std::move(body.text());
 }

@@ -168,11 +168,9 @@ Result<std::string> write_messages_body(const ModelRequest& request, const BodyO
     if (!request.format_schema.empty()) {
         write_schema_tool(json, request);
     } else {
-        bool has_tools = TRY(write_tools(body, request, ToolShape::messages));
-        if (has_tools && options.send_tool_choice) {
-            bool required = request.tool_choice == ModelRequest::ToolChoice::required;
-            json.key("tool_choice").begin_object().member("type", required ? "any" : "auto").end_object();
-        }
+        bool has_tools = TRY(write_tools(body, request, ToolShape::messages, options.send_tool_choice));
+        if (has_tools && options.send_tool_choice)
+            json.key("tool_choice").begin_object().member("type", choice_word(request, "any")).end_object();
     }
     body.fields(options, request);
     json.end_object();

@@ -182,11 +182,9 @@ Result<std::string> write_responses_body(const ModelRequest& request, const Body
     }
     TRY(write_input_items(body, conversation));
     json.end_array();
-    bool has_tools = TRY(write_tools(body, request, ToolShape::responses));
+    bool has_tools = TRY(write_tools(body, request, ToolShape::responses, options.send_tool_choice));
     if (has_tools) {
-        if (options.send_tool_choice)
-            json.member("tool_choice",
-                        request.tool_choice == ModelRequest::ToolChoice::required ? "required" : "auto");
+        if (options.send_tool_choice) json.member("tool_choice", choice_word(request));
         if (request.parallel_tool_calls) json.member("parallel_tool_calls", *request.parallel_tool_calls);
     }
     if (options.has_efforts)

@@ -37,10 +37,7 @@ Result<std::string> write_subscription_body(const ModelRequest& request, const P
     json.end_array();
     const bool has_tools = TRY(write_tools(body, request, ToolShape::responses));
     if (has_tools || codex) {
-        using Choice = ModelRequest::ToolChoice;
-        json.member("tool_choice", request.tool_choice == Choice::required ? "required"
-                                   : request.tool_choice == Choice::none   ? "none"
-                                                                           : "auto");
+        json.member("tool_choice", choice_word(request));
         json.member("parallel_tool_calls", true);
     }
     json.key("include").begin_array().value("reasoning.encrypted_content").end_array();

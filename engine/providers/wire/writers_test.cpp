@@ -286,6 +286,34 @@ TEST(Writers, GeminiGetsAStepForEachPart) {
     }
 }
 
+TEST(Writers, ToolsThatMayNotBeCalledAreToldAllTheSame) {
+    using Choice = ModelRequest::ToolChoice;
+    ModelRequest request{.model = "m", .tools = {{"read", "", "{}"}}};
+    auto sent = [&](Protocol protocol, Choice choice, bool says_choice = true) {
+        config::Connection to = connection(protocol);
+        to.send_tool_choice = says_choice;
+        request.tool_choice = choice;
+        const auto body = json::Document::parse(*write_body(to, kHere, request));
+        return std::string((*body)["tools"] ? "tools " : "") + std::string((*body)["tool_choice"].raw());
+    };
+    struct Case {
+        Protocol protocol;
+        std::string_view none, must;
+    };
+    for (const Case& c : {Case{Protocol::responses, R"("none")", R"("required")"},
+                          Case{Protocol::chat_completions, R"("none")", R"("required")"},
+                          Case{Protocol::messages, R"({"type":"none"})", R"({"type":"any"})"}}) {
+        EXPECT_EQ(sent(c.protocol, Choice::none), "tools " + std::string(c.none));
+        EXPECT_EQ(sent(c.protocol, Choice::required), "tools " + std::string(c.must));
+        EXPECT_EQ(sent(c.protocol, Choice::none, false), "") << "nothing else keeps the model from a call";
+    }
+    request.tool_choice = Choice::none;
+    EXPECT_TRUE(checked(write_gemini_body(request, {.kind = ProviderKind::google}, {}))
+                    .contains(R"("tool_choice":"none")"));
+    EXPECT_TRUE(checked(write_subscription_body(request, {.kind = ProviderKind::grok}))
+                    .contains(R"("strict":false}],"tool_choice":"none")"));
+}
+
 TEST(Writers, SubscriptionsDifferAroundTheConversation) {
     ModelRequest request{.model = "m",
                          .system = {{.text = "A"}, {.text = ""}, {.text = "B"}},
