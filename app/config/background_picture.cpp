@@ -31,7 +31,7 @@ Result<void> use_background_picture(background::AppStore& store, const std::stri
     if (!content) return not_copied(content.error());
     if (!ui::Image::decode(*content, 512)) return fail("NotAnImage", kWrongKind);
     auto state = open_state_folder(StateUse::write);
-    auto folder = state ? state->folder.folder(kFolder, Folder::Mode::any, true)
+    auto folder = state ? state->folder(kFolder, Folder::Mode::any, true)
                         : Result<Folder>(std::unexpected(state.error()));
     if (!folder) return not_copied(folder.error());
     const std::string name(file_name(file));

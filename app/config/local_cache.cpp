@@ -46,8 +46,8 @@ uint64_t clear(const Folder& folder, int depth, const Cancel& cancel) {
 
 uint64_t clear_local_cache(const Cancel& cancel) {
     auto state = open_state_folder(StateUse::read);
-    if (!state || !state->folder) return 0;
-    auto cache = state->folder.folder("cache");
+    if (!state || !*state) return 0;
+    auto cache = state->folder("cache");
     return cache ? clear(*cache, 0, cancel) : 0;
 }
 

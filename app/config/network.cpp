@@ -44,7 +44,7 @@ Result<void> save_network(const Network& network) {
         return fail("InvalidProxy", "The proxy must start with http://, https:// or socks5://"_t);
     auto state = open_state_folder(StateUse::write);
     if (!state) return not_saved(state.error());
-    auto file = SharedFile::open(state->folder, kFile, kLongestDesktopFile);
+    auto file = SharedFile::open(*state, kFile, kLongestDesktopFile);
     if (!file) return not_saved(file.error());
     auto settings = json::Editor::open(trim(file->text()).empty() ? "{}" : file->text());
     if (!settings || !settings->root().is(json::Kind::object))

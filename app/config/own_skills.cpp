@@ -66,7 +66,7 @@ Result<void> add_own_skill(const std::string& folder, const Cancel& cancel) {
 
 Result<void> move_to_trash(const std::string& path) {
     auto state = open_state_folder(StateUse::write);
-    auto trash = state ? state->folder.folder("trash", Folder::Mode::any, true)
+    auto trash = state ? state->folder("trash", Folder::Mode::any, true)
                        : Result<Folder>(std::unexpected(state.error()));
     auto from = Folder::open(std::string(parent_path(path)));
     const std::string name(file_name(path));

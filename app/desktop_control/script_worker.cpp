@@ -17,8 +17,8 @@ using std::chrono::milliseconds;
 
 Result<std::string> write_script(const Script& script) {
     const std::string_view carried = asset(script.carried);
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    const Folder folder = TRY(state.folder.folder(script.folder, Folder::Mode::any, true));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    const Folder folder = TRY(state.folder(script.folder, Folder::Mode::any, true));
     if (const auto written = read_file(folder, script.name, carried.size()); !written || *written != carried)
         TRY(replace_file(folder, script.name, carried, {.sync = false}));
     return join_path(TRY(folder.path()), script.name);

@@ -132,7 +132,7 @@ Result<void> capture_screen(const std::string& path, const Cancel& cancel) {
 std::string screenshot_without_worker(const Cancel& cancel) {
     // The person's screen, for nobody else.
     auto folder = open_state_folder(StateUse::write);
-    auto cache = folder ? folder->folder.folder("cache", Folder::Mode::any, true) : fail(folder.error().name);
+    auto cache = folder ? folder->folder("cache", Folder::Mode::any, true) : fail(folder.error().name);
     auto pictures =
         cache ? cache->folder("screen", Folder::Mode::repair_private, true) : fail(cache.error().name);
     const auto place = pictures ? pictures->path() : fail(pictures.error().name);

@@ -28,8 +28,8 @@ void remove_forgotten(const Folder& folder) {
 }
 
 Result<std::string> frames_folder() {
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    const Folder cache = TRY(state.folder.folder("cache", Folder::Mode::any, true));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    const Folder cache = TRY(state.folder("cache", Folder::Mode::any, true));
     const Folder frames = TRY(cache.folder("glide", Folder::Mode::repair_private, true));
     remove_forgotten(frames);
     return frames.path();

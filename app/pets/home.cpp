@@ -130,8 +130,8 @@ void take_place(PetHome& home, PetCx& cx) {
     if (!store) return;
     home.taking_place = cx.run(
         [store](const Cancel& stop) -> Result<Place> {
-            const StateFolder state = TRY(open_state_folder(StateUse::write));
-            Place place{TRY(FileLock::take(state.folder, "pets.lock", {}, stop)), {}};
+            const Folder state = TRY(open_state_folder(StateUse::write));
+            Place place{TRY(FileLock::take(state, "pets.lock", {}, stop)), {}};
             if (const auto edit = store->edit()) place.pets = edit->pref("pets");
             return place;
         },

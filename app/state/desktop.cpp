@@ -36,7 +36,7 @@ std::string completion_sound() {
     for (const char* own : {"sounds/done.aiff", "sounds/done.wav", "cache/done.wav"})
         if (std::string path = state_path(own); ::access(path.c_str(), R_OK) == 0) return path;
     auto state = open_state_folder(StateUse::write);
-    auto cache = state ? state->folder.folder("cache", Folder::Mode::any, true) : fail("NoFolder");
+    auto cache = state ? state->folder("cache", Folder::Mode::any, true) : fail("NoFolder");
     if (!cache || !replace_file(*cache, "done.wav", chime(), {.sync = false})) return {};
     return state_path("cache/done.wav");
 }

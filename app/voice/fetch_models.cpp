@@ -89,8 +89,8 @@ Result<void> download(const Folder& folder, const ModelFile& model, const Step& 
 }  // namespace
 
 Result<void> fetch_voice_models(const Step& show, const Cancel& cancel) {
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    const Folder folder = TRY(state.folder.folder("voice-env", Folder::Mode::any, true));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    const Folder folder = TRY(state.folder("voice-env", Folder::Mode::any, true));
     const std::string path = TRY(folder.path());
     // Another window may be at it: what it has fetched is there then.
     const FileLock lock = TRY(FileLock::take(folder, "setup.lock", {}, cancel));

@@ -45,8 +45,8 @@ void stop_voice_worker() { worker().stop(); }
 
 Result<SoundFile> SoundFile::make(std::string_view kind, std::string_view bytes) {
     static std::atomic<unsigned> count = 0;
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    Folder cache = TRY(state.folder.folder("cache", Folder::Mode::any, true));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    Folder cache = TRY(state.folder("cache", Folder::Mode::any, true));
     std::string name = std::string(kPrefix) + std::to_string(getpid()) + "-" + std::to_string(++count) + "-" +
                        std::string(kind) + ".wav";
     SoundFile file(std::move(cache), std::move(name));  // removed also where only half of it was written
@@ -57,7 +57,7 @@ Result<SoundFile> SoundFile::make(std::string_view kind, std::string_view bytes)
 
 void SoundFile::remove_lost() {
     const auto state = open_state_folder(StateUse::read);
-    const auto cache = state ? state->folder.folder("cache") : fail("NoFolder");
+    const auto cache = state ? state->folder("cache") : fail("NoFolder");
     const auto names = cache ? cache->names() : fail("NoFolder");
     if (!names) return;
     for (const std::string& name : *names) {

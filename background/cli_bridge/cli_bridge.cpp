@@ -34,8 +34,8 @@ bool is_secret(std::string_view text) {
 
 // The one that other windows have, or a new one for all.
 Result<std::string> shared_secret() {
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    SharedFile file = TRY(SharedFile::open(state.folder, "cli-bridge.json"));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    SharedFile file = TRY(SharedFile::open(state, "cli-bridge.json"));
     auto known = json::Document::parse(file.text());
     if (known && is_secret((*known)["secret"].text())) return std::string((*known)["secret"].text());
     std::string secret = random_hex(24), text;

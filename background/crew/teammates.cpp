@@ -88,9 +88,9 @@ std::string complaint(std::string_view file, const Error& error) {
 }
 
 Result<Folder> state_folder_for(StateUse use) {
-    StateFolder state = TRY(open_state_folder(use));
-    if (!state.folder) return fail("FileNotFound");
-    return std::move(state.folder);
+    Folder state = TRY(open_state_folder(use));
+    if (!state) return fail("FileNotFound");
+    return state;
 }
 
 // The file itself, where a link leads to it: people keep such files with their others, and the link stays.

@@ -35,7 +35,7 @@ template <typename Change>
 Result<void> change_keys(Change change) {
     auto state = open_state_folder(StateUse::write);
     if (!state) return not_saved(state.error());
-    const Folder& folder = state->folder;
+    const Folder& folder = *state;
     auto lock = FileLock::take(folder, "keys.lock", Deadline::in_ms(kLockWaitMs));
     if (!lock) return not_saved(lock.error());
     auto text = read_file(folder, "keys.json", kMostBytes);

@@ -41,7 +41,7 @@ std::unexpected<Error> not_saved(const Error& error) {
 Result<void> change_settings(const std::function<Result<void>(json::Editor&)>& act) {
     const auto state = open_state_folder(StateUse::write);
     if (!state) return not_saved(state.error());
-    auto file = SharedFile::open(state->folder, kFile, kLongestFile);
+    auto file = SharedFile::open(*state, kFile, kLongestFile);
     if (!file) return not_saved(file.error());
     auto settings = json::Editor::open(trim(file->text()).empty() ? "{}" : file->text(), {.secret = true});
     if (!settings || !settings->root().is(json::Kind::object))

@@ -31,8 +31,7 @@ std::string device_id() {
         if (config::is_key(id)) return std::string(id);
     }
     const std::string id = random_hex(16);
-    if (auto state = open_state_folder(StateUse::write))
-        (void)replace_file(state->folder, "kimi-device-id", id);
+    if (auto state = open_state_folder(StateUse::write)) (void)replace_file(*state, "kimi-device-id", id);
     return id;
 }
 

@@ -24,8 +24,7 @@ std::string key_name() {
         if (!name.empty()) return std::string(name);
     }
     const std::string name = "zelk-" + random_hex(4);
-    if (auto state = open_state_folder(StateUse::write))
-        (void)replace_file(state->folder, "mimo-key-name", name);
+    if (auto state = open_state_folder(StateUse::write)) (void)replace_file(*state, "mimo-key-name", name);
     return name;
 }
 

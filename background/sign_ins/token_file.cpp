@@ -29,9 +29,9 @@ json::Document read_token_file(std::string_view name) {
 Result<TokenFile> TokenFile::lock(std::string name, const Cancel& cancel) {
     auto state = open_state_folder(StateUse::write);
     if (!state) return not_saved(state.error());
-    auto lock = StampedLock::take(state->folder, name + ".lock", kLockMs, "auth", name, cancel);
+    auto lock = StampedLock::take(*state, name + ".lock", kLockMs, "auth", name, cancel);
     if (!lock) return not_saved(lock.error());
-    return TokenFile(std::move(name), std::move(state->folder), std::move(*lock));
+    return TokenFile(std::move(name), *std::move(state), std::move(*lock));
 }
 
 json::Document TokenFile::read() const { return parse(read_file(folder_, name_, kMostBytes)); }

@@ -121,12 +121,12 @@ public:
 
 private:
     Result<FileLock> take_lock() {
-        const StateFolder state = TRY(open_state_folder(StateUse::write));
+        const Folder state = TRY(open_state_folder(StateUse::write));
         const std::string name = fmt::format("telegram-{}.lock", id_);
-        auto lock = FileLock::take(state.folder, name, Deadline::in(seconds(0)), stop_);
+        auto lock = FileLock::take(state, name, Deadline::in(seconds(0)), stop_);
         if (lock || lock.error() != "LockBusy") return lock;
         say("This bot is already running. Waiting for it to stop.");
-        return FileLock::take(state.folder, name, {}, stop_);
+        return FileLock::take(state, name, {}, stop_);
     }
 
     // A window that opens before there is a network starts us, too.

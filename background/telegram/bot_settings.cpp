@@ -45,8 +45,8 @@ Result<void> save_telegram_settings(const TelegramSettings& settings) {
     out.begin_object().member("token", settings.token).member("owner", settings.owner);
     out.member("models", settings.models).member("allow_all", settings.allow_all);
     out.member("all_models", settings.all_models).member("enabled", settings.enabled).end_object();
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    return replace_file(state.folder, kFile, text);
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    return replace_file(state, kFile, text);
 }
 
 }  // namespace zelk::background

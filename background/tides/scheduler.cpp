@@ -20,9 +20,9 @@ constexpr int64_t kLookMs = 20'000;
 // Another window's scheduler ends with that window, so ours waits for its place. The service doesn't: systemd
 // starts it again.
 Result<FileLock> become_scheduler(bool with_window, const Cancel& stop) {
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
+    const Folder state = TRY(open_state_folder(StateUse::write));
     for (int64_t wait = 250;; wait = std::min(2 * wait, kLookMs)) {
-        auto lock = FileLock::take(state.folder, "tides.lock", Deadline::in_ms(0), stop);
+        auto lock = FileLock::take(state, "tides.lock", Deadline::in_ms(0), stop);
         if (lock || !with_window || lock.error() != "LockBusy") return lock;
         (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in_ms(wait), Cancel::never());
     }

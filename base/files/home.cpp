@@ -50,35 +50,29 @@ Result<void> check_state_folder() {
     return {};
 }
 
-Result<StateFolder> open_state_folder(StateUse use) {
+Result<Folder> open_state_folder(StateUse use) {
     std::string path = state_folder();
-    if (path.empty())
-        return use == StateUse::write ? Result<StateFolder>(fail("FileNotFound")) : StateFolder();
+    if (path.empty()) return use == StateUse::write ? Result<Folder>(fail("FileNotFound")) : Folder();
     // The folder above is the user's and may be a link.
     Fd parent(::open(std::string(parent_path(path)).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!parent) {
-        if (errno == ENOENT && use != StateUse::write) return StateFolder();
+        if (errno == ENOENT && use != StateUse::write) return Folder();
         return fail_errno(errno);
     }
     Folder above(std::move(parent));
-    if (use == StateUse::write) {
-        Folder folder = TRY(above.folder(file_name(path), Folder::Mode::repair_private, true));
-        return StateFolder{std::move(folder)};
-    }
+    if (use == StateUse::write) return above.folder(file_name(path), Folder::Mode::repair_private, true);
     auto found = above.folder(file_name(path));
     if (!found) {
-        if (found.error() == "FileNotFound") return StateFolder();
+        if (found.error() == "FileNotFound") return Folder();
         if (found.error() == "SymLinkLoop" || found.error() == "NotDir") return fail("DurablePathUnsafe");
         return std::unexpected(found.error());
     }
-    StateFolder state{std::move(*found)};
     struct stat status;
-    if (::fstat(state.folder.fd(), &status) != 0) return fail_errno(errno);
-    if ((status.st_mode & 022) == 0) return state;
-    if (use != StateUse::repair || ::fchmod(state.folder.fd(), status.st_mode & 0755) != 0)
+    if (::fstat(found->fd(), &status) != 0) return fail_errno(errno);
+    if ((status.st_mode & 022) != 0 &&
+        (use != StateUse::repair || ::fchmod(found->fd(), status.st_mode & 0755) != 0))
         return fail("PrivateStatePermissionsUnsupported");
-    state.repaired = true;
-    return state;
+    return found;
 }
 
 }  // namespace zelk

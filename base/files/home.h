@@ -24,14 +24,10 @@ std::string_view state_folder_label();
 Result<void> check_state_folder();
 
 enum class StateUse {
-    read,    // nothing is made; refused when others can write to it
+    read,    // nothing is made: closed when there is none; refused when others can write to it
     repair,  // the same, but that right is taken away from them
     write,   // made when missing, and private from then on
 };
-struct StateFolder {
-    Folder folder;  // closed when there is none and nothing was to be made
-    bool repaired = false;
-};
-Result<StateFolder> open_state_folder(StateUse use);
+Result<Folder> open_state_folder(StateUse use);
 
 }  // namespace zelk

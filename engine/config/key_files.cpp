@@ -35,8 +35,8 @@ std::string_view file_of(PastedKey key) { return key == PastedKey::sorvane ? "ap
 
 Result<Secret> read_gateway_key(const std::string& file_name) {
     auto state = open_state_folder(StateUse::read);
-    if (!state || !state->folder) return fail("GatewayEndpointKeyFileUnreadable");
-    auto file = state->folder.file(file_name, O_RDONLY);
+    if (!state || !*state) return fail("GatewayEndpointKeyFileUnreadable");
+    auto file = state->file(file_name, O_RDONLY);
     if (!file) {
         if (file.error() == "FileNotFound") return fail("GatewayEndpointKeyFileMissing");
         const bool other_kind = is_one_of(file.error().name, {"SymLinkLoop", "DurablePathUnsafe", "IsDir"});
@@ -65,8 +65,8 @@ Result<std::optional<Secret>> read_pasted_key(PastedKey key) {
     if (state_folder().empty()) return fail("HomeNotSet");
     auto state = open_state_folder(StateUse::read);
     if (!state) return unreadable(state.error());
-    if (!state->folder) return std::nullopt;
-    auto file = state->folder.file(name, O_RDONLY);
+    if (!*state) return std::nullopt;
+    auto file = state->file(name, O_RDONLY);
     if (!file && file.error() == "FileNotFound") return std::nullopt;
     if (!file && (file.error() == "SymLinkLoop" || file.error() == "DurablePathUnsafe"))
         return fail("StoredKeyInsecure");
@@ -84,7 +84,7 @@ Result<std::optional<Secret>> read_pasted_key(PastedKey key) {
 Result<void> save_pasted_key(PastedKey key, const Secret& secret) {
     if (secret.empty() || secret.reveal().size() > kMostKeyBytes) return fail("StoredKeyWriteFailed");
     auto state = open_state_folder(StateUse::write);
-    auto saved = state ? replace_file(state->folder, file_of(key), secret.reveal())
+    auto saved = state ? replace_file(*state, file_of(key), secret.reveal())
                        : std::unexpected(std::move(state).error());
     if (saved) return {};
     trace("auth", "{} not saved: {}", file_of(key), saved.error().name);
@@ -92,11 +92,11 @@ Result<void> save_pasted_key(PastedKey key, const Secret& secret) {
 }
 
 Result<void> remove_pasted_key(PastedKey key) {
-    StateFolder state = TRY(open_state_folder(StateUse::read));
-    if (!state.folder) return {};
-    auto removed = state.folder.remove_file(file_of(key));
+    Folder state = TRY(open_state_folder(StateUse::read));
+    if (!state) return {};
+    auto removed = state.remove_file(file_of(key));
     if (!removed && removed.error() != "FileNotFound") return removed;
-    return state.folder.sync();
+    return state.sync();
 }
 
 bool is_key(std::string_view text) {

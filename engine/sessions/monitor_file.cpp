@@ -125,9 +125,9 @@ uint64_t monitor_number(std::string_view id) {
 }
 
 Result<Folder> monitor_folder(bool create) {
-    StateFolder state = TRY(open_state_folder(create ? StateUse::write : StateUse::read));
-    if (!state.folder) return fail("FileNotFound");
-    return state.folder.folder("monitors", create ? Folder::Mode::repair_private : Folder::Mode::any, create);
+    Folder state = TRY(open_state_folder(create ? StateUse::write : StateUse::read));
+    if (!state) return fail("FileNotFound");
+    return state.folder("monitors", create ? Folder::Mode::repair_private : Folder::Mode::any, create);
 }
 
 Result<MonitorFile> load_monitor_file(std::string_view key) {

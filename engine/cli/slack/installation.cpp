@@ -115,9 +115,9 @@ Result<void> check_members(json::Value object, std::initializer_list<std::string
 
 Result<std::optional<Installation>> read_installation() {
     if (state_folder().empty()) return fail("HomeNotSet");
-    const StateFolder state = TRY(open_state_folder(StateUse::read));
-    if (!state.folder) return std::nullopt;
-    const auto folder = state.folder.folder(kFolder);
+    const Folder state = TRY(open_state_folder(StateUse::read));
+    if (!state) return std::nullopt;
+    const auto folder = state.folder(kFolder);
     if (!folder && folder.error() == "FileNotFound") return std::nullopt;
     if (!folder) return fail("UnsafeSlackCredentialFile");
     return read_from(*folder);
@@ -125,8 +125,8 @@ Result<std::optional<Installation>> read_installation() {
 
 Result<InstallationFile> InstallationFile::open(const Cancel& cancel) {
     if (state_folder().empty()) return fail("HomeNotSet");
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    Folder folder = TRY(state.folder.folder(kFolder, Folder::Mode::repair_private, true));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    Folder folder = TRY(state.folder(kFolder, Folder::Mode::repair_private, true));
     FileLock lock = TRY(FileLock::take(folder, kLock, Deadline::in_ms(kLockMs), cancel));
     auto installation = TRY(read_from(folder));
     return InstallationFile(std::move(folder), std::move(lock), std::move(installation));

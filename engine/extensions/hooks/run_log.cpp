@@ -44,8 +44,8 @@ std::string log_line(const HookEventRecord& record, const HookRunResult& result)
 }
 
 Result<void> append_line(std::string_view line) {
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    const Folder logs = TRY(state.folder.folder("logs", Folder::Mode::any, true));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    const Folder logs = TRY(state.folder("logs", Folder::Mode::any, true));
     const FileLock lock = TRY(FileLock::take(logs, std::string(kLog) + ".lock", Deadline::in_ms(0)));
     if (const auto status = logs.status(kLog); status && status->st_size > kLargest)
         TRY(logs.rename(kLog, kOlderLog));

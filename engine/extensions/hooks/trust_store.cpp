@@ -191,9 +191,8 @@ Result<HookTrustStore> read_trust_store() {
 Result<TrustEdit> TrustEdit::open() {
     constexpr int64_t kWaitMs = 3000;
     auto state = open_state_folder(StateUse::write);
-    auto lock =
-        state ? FileLock::take(state->folder, std::string(kTrustFile) + ".lock", Deadline::in_ms(kWaitMs))
-              : std::unexpected(state.error());
+    auto lock = state ? FileLock::take(*state, std::string(kTrustFile) + ".lock", Deadline::in_ms(kWaitMs))
+                      : std::unexpected(state.error());
     if (!lock && lock.error() == "LockBusy") return fail("TrustFileBusy");
     if (!lock) {
         trace("hooks", "lock {}", lock.error().name);
@@ -201,7 +200,7 @@ Result<TrustEdit> TrustEdit::open() {
     }
     auto store = read_trust_store();
     if (!store) return fail("TrustRefused");
-    return TrustEdit(std::move(state->folder), *std::move(lock), *std::move(store));
+    return TrustEdit(*std::move(state), *std::move(lock), *std::move(store));
 }
 
 Result<void> TrustEdit::save() {

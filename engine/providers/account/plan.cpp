@@ -65,8 +65,8 @@ Saved saved_state(json::Value file, const std::string& account) {
 
 Saved read_state(const std::string& account) {
     auto state = open_state_folder(StateUse::read);
-    if (!state || !state->folder) return {};
-    auto text = read_file(state->folder, kFile, kMostBytes, true);
+    if (!state || !*state) return {};
+    auto text = read_file(*state, kFile, kMostBytes, true);
     if (!text) return {};
     auto file = json::Document::parse(std::move(*text));
     return file ? saved_state(file->root(), account) : Saved();
@@ -74,8 +74,8 @@ Saved read_state(const std::string& account) {
 
 // The other accounts stay, up to a number that nobody has.
 Result<void> save_state(const std::string& account, PlanState plan) {
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    SharedFile file = TRY(SharedFile::open(state.folder, kFile, kMostBytes));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    SharedFile file = TRY(SharedFile::open(state, kFile, kMostBytes));
     auto old = json::Document::parse(file.text());
     if (old)
         if (const Saved saved = saved_state(old->root(), account); saved.state == plan && saved.fresh)

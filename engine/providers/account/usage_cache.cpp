@@ -47,8 +47,8 @@ void write_kept(json::Writer& out, const KeptUsage& usage) {
 
 std::optional<KeptUsage> read_kept_usage(const std::string& account) {
     const auto state = open_state_folder(StateUse::read);
-    if (!state || !state->folder) return {};
-    auto text = read_file(state->folder, kName, kMostFileBytes, true);
+    if (!state || !*state) return {};
+    auto text = read_file(*state, kName, kMostFileBytes, true);
     if (!text) return {};
     const auto file = json::Document::parse(std::move(*text));
     const json::Value kept = file ? (*file)["accounts"][account] : json::Value();
@@ -58,8 +58,8 @@ std::optional<KeptUsage> read_kept_usage(const std::string& account) {
 
 // The newest stands first, so that the oldest account is the one that goes.
 Result<void> keep_usage(const std::string& account, const KeptUsage& usage, const Cancel& cancel) {
-    const StateFolder state = TRY(open_state_folder(StateUse::write));
-    SharedFile file = TRY(SharedFile::open(state.folder, kName, kMostFileBytes, cancel));
+    const Folder state = TRY(open_state_folder(StateUse::write));
+    SharedFile file = TRY(SharedFile::open(state, kName, kMostFileBytes, cancel));
     const auto old = json::Document::parse(file.text());
     std::string text;
     json::Writer out(text);

@@ -31,8 +31,8 @@ Result<KeptTeam> read_team(const Folder& state) {
 
 KeptTeam read_kept_team() {
     auto state = open_state_folder(StateUse::read);
-    if (state && !state->folder) return {};
-    auto team = state ? read_team(state->folder) : std::unexpected(std::move(state).error());
+    if (state && !*state) return {};
+    auto team = state ? read_team(*state) : std::unexpected(std::move(state).error());
     if (team) return *std::move(team);
     if (team.error() != "FileNotFound") trace("auth", "{}: {}", kTeamFile, team.error().name);
     return {};

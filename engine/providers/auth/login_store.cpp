@@ -323,8 +323,8 @@ Result<std::optional<Login>> read_login(Account account) {
     const LoginFile& row = file_of(account);
     auto state = open_state_folder(StateUse::read);
     if (!state) return unavailable(row, state.error());
-    if (!state->folder) return std::nullopt;
-    return active_of(TRY(read_logins(row, state->folder)));
+    if (!*state) return std::nullopt;
+    return active_of(TRY(read_logins(row, *state)));
 }
 
 Result<std::optional<LoginStore>> LoginStore::lock(Account account, Open open, const Cancel& cancel) {
@@ -333,14 +333,13 @@ Result<std::optional<LoginStore>> LoginStore::lock(Account account, Open open, c
     if (open == Open::existing) {
         auto found = open_state_folder(StateUse::repair);
         if (!found) return unavailable(row, found.error());
-        if (!found->folder) return std::nullopt;
+        if (!*found) return std::nullopt;
     }
     auto state = open_state_folder(StateUse::write);
     if (!state) return unavailable(row, state.error());
-    auto lock =
-        StampedLock::take(state->folder, row.lock, kLoginLockMs, "auth", std::string(row.label), cancel);
+    auto lock = StampedLock::take(*state, row.lock, kLoginLockMs, "auth", std::string(row.label), cancel);
     if (!lock) return unavailable(row, lock.error());
-    return LoginStore(account, std::move(state->folder), std::move(*lock));
+    return LoginStore(account, *std::move(state), std::move(*lock));
 }
 
 Result<std::optional<Login>> LoginStore::read() const {
@@ -396,15 +395,15 @@ Result<void> check_login_can_be_saved(Account account) {
     if (path.empty()) return fail("CredentialStorageUnavailable");
     auto state = open_state_folder(StateUse::repair);
     if (!state) return fail("CredentialStorageUnavailable");
-    if (!state->folder) {  // it will be made
+    if (!*state) {  // it will be made
         struct stat above;
         bool writable =
             ::stat(std::string(parent_path(path)).c_str(), &above) == 0 && above.st_mode & S_IWUSR;
         return writable ? Result<void>() : fail("CredentialStorageUnavailable");
     }
-    TRY(check_private(state->folder, row.file));
-    TRY(check_private(state->folder, row.lock));
-    return check_room(state->folder);
+    TRY(check_private(*state, row.file));
+    TRY(check_private(*state, row.lock));
+    return check_room(*state);
 }
 
 }  // namespace zelk::providers

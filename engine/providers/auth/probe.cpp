@@ -23,8 +23,8 @@ Presence in_environment(const char* variable) {
 Presence sign_in_file(std::string_view name, off_t max_bytes) {
     auto state = open_state_folder(StateUse::read);
     if (!state || state_folder().empty()) return Presence::unusable;
-    if (!state->folder) return Presence::absent;
-    auto status = state->folder.status(name);
+    if (!*state) return Presence::absent;
+    auto status = state->status(name);
     if (!status) return status.error() == "FileNotFound" ? Presence::absent : Presence::unusable;
     bool good = S_ISREG(status->st_mode) && status->st_nlink == 1 && (status->st_mode & 077) == 0 &&
                 status->st_size >= 1 && status->st_size <= max_bytes;

@@ -212,12 +212,12 @@ Result<void> write_list(const ListFile& row, const Folder& folder, List& list) {
 // Reads the list under its lock, lets `change` have it, and saves it when that says so. Without a state
 // folder there is nothing to change, unless it is to be made.
 Result<void> change_list(const ListFile& row, StateUse use, const std::function<bool(List&)>& change) {
-    StateFolder state = TRY(open_state_folder(use));
-    if (!state.folder) return use == StateUse::write ? fail("KeptSignOutsUnavailable") : Result<void>();
-    auto lock = TRY(StampedLock::take(state.folder, row.lock, kListLockMs, "auth", std::string(row.label)));
-    List list = TRY(read_list(row, state.folder));
+    Folder state = TRY(open_state_folder(use));
+    if (!state) return use == StateUse::write ? fail("KeptSignOutsUnavailable") : Result<void>();
+    auto lock = TRY(StampedLock::take(state, row.lock, kListLockMs, "auth", std::string(row.label)));
+    List list = TRY(read_list(row, state));
     if (!change(list) && !list.reset) return {};
-    return write_list(row, state.folder, list);
+    return write_list(row, state, list);
 }
 
 void trace_failure(const ListFile& row, const Result<void>& done) {
@@ -295,7 +295,7 @@ void finish_sign_out(SignOutKind kind, const KeptSignOut& tokens, const SendingC
 void drop_sign_outs(SignOutKind kind) {
     const ListFile& row = list_of(kind);
     auto state = open_state_folder(StateUse::read);
-    if (!state || !state->folder || !state->folder.exists(row.file).value_or(true)) return;
+    if (!state || !*state || !state->exists(row.file).value_or(true)) return;
     trace_failure(row, change_list(row, StateUse::read, [](List& list) {
                       const bool any = !list.entries.empty();
                       while (!list.entries.empty()) list.drop_oldest();
@@ -313,7 +313,7 @@ SignOutSweep sweep_sign_outs(SignOutKind kind, const Revoke& revoke, const std::
     const ListFile& row = list_of(kind);
     SignOutSweep sweep;
     auto state = open_state_folder(StateUse::read);
-    if (!state || !state->folder || !state->folder.exists(row.file).value_or(true)) return sweep;
+    if (!state || !*state || !state->exists(row.file).value_or(true)) return sweep;
 
     const SendingClaim claim = new_claim(row);
     std::vector<KeptSignOut> ours;

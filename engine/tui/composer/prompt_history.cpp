@@ -152,9 +152,9 @@ std::string compacted(string_view bytes) {
 }  // namespace
 
 Result<std::vector<std::string>> read_prompts(string_view workspace) {
-    StateFolder state = TRY(open_state_folder(StateUse::read));
-    if (!state.folder) return {};
-    auto file = state.folder.file(kFile, O_RDONLY, 0600, true);
+    Folder state = TRY(open_state_folder(StateUse::read));
+    if (!state) return {};
+    auto file = state.file(kFile, O_RDONLY, 0600, true);
     if (!file && file.error() == "FileNotFound") return {};
     if (!file) return std::unexpected(file.error());
     Tail tail = TRY(read_tail(file->get()));
@@ -164,12 +164,12 @@ Result<std::vector<std::string>> read_prompts(string_view workspace) {
 Result<void> save_prompt(string_view workspace, string_view text) {
     std::string line = write_entry(workspace, text);
     if (line.size() > kLongestLine) return {};
-    StateFolder state = TRY(open_state_folder(StateUse::write));
-    auto lock = FileLock::take(state.folder, "history.lock", Deadline::in_ms(2000));
+    Folder state = TRY(open_state_folder(StateUse::write));
+    auto lock = FileLock::take(state, "history.lock", Deadline::in_ms(2000));
     if (!lock && lock.error() == "LockBusy") return fail("PromptHistoryLockBusy");
     if (!lock) return std::unexpected(lock.error());
     before_durable_change();
-    Fd file = TRY(open_to_write(state.folder));
+    Fd file = TRY(open_to_write(state));
     Tail tail = TRY(read_tail(file.get()));
     // A writer that was killed leaves half a line.
     tail.bytes.resize(tail.bytes.rfind('\n') + 1);
@@ -180,7 +180,7 @@ Result<void> save_prompt(string_view workspace, string_view text) {
     TRY(write_all_at(file.get(), line, size));
     if (fsync(file.get()) != 0) return fail("PromptHistoryWriteFailed");
     if (size + line.size() <= kLargestFile) return {};
-    if (auto replaced = replace_file(state.folder, kFile, compacted(tail.bytes + line)); !replaced) {
+    if (auto replaced = replace_file(state, kFile, compacted(tail.bytes + line)); !replaced) {
         trace("history", "not compacted: {}", replaced.error().name);  // the prompt itself is safe
     }
     return {};

@@ -43,8 +43,8 @@ void ExitTimes::save() {
             .end_object();
     out.end_array().end_object();
     const auto saved = [&]() -> Result<void> {
-        const StateFolder home = TRY(open_state_folder(StateUse::write));
-        const Folder folder = TRY(home.folder.folder("diagnostics", Folder::Mode::repair_private, true));
+        const Folder home = TRY(open_state_folder(StateUse::write));
+        const Folder folder = TRY(home.folder("diagnostics", Folder::Mode::repair_private, true));
         remove_unfinished(folder, "last-shutdown.json");  // who ends at this moment has no times: no harm
         return replace_file(folder, "last-shutdown.json", text, {.sync = false});
     }();

@@ -29,9 +29,9 @@ constexpr size_t kMostScopes = 31;
 constexpr int64_t kStoreLockMs = 2000, kRenewalLockMs = 32'000;
 
 Result<Folder> open_store() {
-    StateFolder home = TRY(open_state_folder(StateUse::write));
-    if (!home.folder) return fail("HomeNotSet");
-    return home.folder.folder(kStoreFolder, Folder::Mode::require_private, true);
+    Folder home = TRY(open_state_folder(StateUse::write));
+    if (!home) return fail("HomeNotSet");
+    return home.folder(kStoreFolder, Folder::Mode::require_private, true);
 }
 
 Result<json::Editor> read_entries(const Folder& folder) {
@@ -143,9 +143,9 @@ void SavedSignIn::take(const oauth::Tokens& tokens, int64_t now_ms) {
 
 Result<std::optional<SavedSignIn>> load_sign_in(const SignInKey& key) {
     // Nobody makes folders only to find that nothing is in them.
-    StateFolder home = TRY(open_state_folder(StateUse::read));
-    if (!home.folder) return std::nullopt;
-    auto folder = home.folder.folder(kStoreFolder, Folder::Mode::require_private, false);
+    Folder home = TRY(open_state_folder(StateUse::read));
+    if (!home) return std::nullopt;
+    auto folder = home.folder(kStoreFolder, Folder::Mode::require_private, false);
     if (!folder && folder.error() == "FileNotFound") return std::nullopt;
     if (!folder) return std::unexpected(std::move(folder).error());
     const json::Editor entries = TRY(read_entries(*folder));
@@ -216,8 +216,8 @@ void change_lost(const Folder& folder, const SignInKey& key, const std::optional
 
 std::optional<LostSignIn> lost_sign_in(const SignInKey& key) {
     const auto home = open_state_folder(StateUse::read);
-    if (!home || !home->folder) return std::nullopt;
-    const auto folder = home->folder.folder(kStoreFolder, Folder::Mode::require_private, false);
+    if (!home || !*home) return std::nullopt;
+    const auto folder = home->folder(kStoreFolder, Folder::Mode::require_private, false);
     const auto text = folder ? read_file(*folder, kLostFile, kMostLostBytes, true) : fail("FileNotFound");
     const auto document = text ? json::Document::parse(*text) : fail("FileNotFound");
     if (!document) return std::nullopt;

@@ -26,16 +26,16 @@ std::string digest_of(const json::Document& project, std::string_view name) {
 constexpr std::string_view kShown = "shown";
 
 Result<void> change_notes(const std::function<Result<void>(json::Editor& noted)>& change) {
-    StateFolder home = TRY(open_state_folder(StateUse::write));
-    if (!home.folder) return fail("HomeNotSet");
-    const FileLock lock = TRY(FileLock::take(home.folder, kLock, Deadline::in_ms(kLockMs)));
-    auto text = read_file(home.folder, kFile, kMostBytes, true);
+    Folder home = TRY(open_state_folder(StateUse::write));
+    if (!home) return fail("HomeNotSet");
+    const FileLock lock = TRY(FileLock::take(home, kLock, Deadline::in_ms(kLockMs)));
+    auto text = read_file(home, kFile, kMostBytes, true);
     // What was noted for other projects must not go: without it their servers may change unseen.
     if (!text && text.error() != "FileNotFound") return fail("ApprovalsUnreadable");
     auto noted = json::Editor::open(text ? *std::move(text) : "{}");
     if (!noted || !noted->root().is(json::Kind::object)) return fail("ApprovalsUnreadable");
     TRY(change(*noted));
-    return replace_file(home.folder, kFile, noted->text());
+    return replace_file(home, kFile, noted->text());
 }
 
 }  // namespace

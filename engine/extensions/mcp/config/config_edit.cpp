@@ -83,8 +83,8 @@ std::string finished(const std::string& before, const json::Editor& editor) {
 
 Result<void> write_config(const ConfigFile& file, std::string_view text) {
     if (!file.project) {
-        StateFolder home = TRY(open_state_folder(StateUse::write));
-        return replace_file(home.folder, "mcp.json", text);
+        Folder home = TRY(open_state_folder(StateUse::write));
+        return replace_file(home, "mcp.json", text);
     }
     struct stat status;
     if (::lstat(file.path.c_str(), &status) == 0 &&
@@ -94,9 +94,9 @@ Result<void> write_config(const ConfigFile& file, std::string_view text) {
 }
 
 Result<FileLock> lock_configs() {
-    StateFolder home = TRY(open_state_folder(StateUse::write));
-    if (!home.folder) return fail("HomeNotSet");
-    return FileLock::take(home.folder, "mcp.lock", Deadline::in_ms(kEditLockMs));
+    Folder home = TRY(open_state_folder(StateUse::write));
+    if (!home) return fail("HomeNotSet");
+    return FileLock::take(home, "mcp.lock", Deadline::in_ms(kEditLockMs));
 }
 
 // What the readers make of the new text: an entry that would not load is never written.
