@@ -69,11 +69,7 @@ struct Animation {
 // the window. A higher priority lies over a lower one.
 struct Overlay {
     enum Corner : uint8_t { top_left, top_right, bottom_left, bottom_right, centre };
-    enum Blocks : uint8_t {
-        nothing,
-        all_but_scrolling,
-        all
-    };  // of the pointer's events below it, where it lies
+    enum Blocks : uint8_t { nothing, all };  // of the pointer's events below it, where it lies
     Corner of = bottom_left, own = top_left;
     Point shift;
     int priority = 1;

@@ -33,11 +33,9 @@ constexpr std::string_view kPage =
 }  // namespace
 
 std::string film_page(std::string_view address) {
-    const Digest digest = sha256(kScript);
-    return fmt::format(
-        kPage, fmt::arg("scope", address.starts_with("file:") ? "file:" : "https: http:"),
-        fmt::arg("digest", base64({reinterpret_cast<const char*>(digest.data()), digest.size()})),
-        fmt::arg("address", escape_markup(address)), fmt::arg("script", kScript));
+    return fmt::format(kPage, fmt::arg("scope", address.starts_with("file:") ? "file:" : "https: http:"),
+                       fmt::arg("digest", base64(bytes_of(sha256(kScript)))),
+                       fmt::arg("address", escape_markup(address)), fmt::arg("script", kScript));
 }
 
 std::string file_address(std::string_view path) { return "file://" + percent_encode(path, "-._~/"); }

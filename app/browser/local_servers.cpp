@@ -5,6 +5,7 @@
 
 #include "base/contains.h"
 #include "base/json/json.h"
+#include "base/text/replace_all.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
@@ -57,9 +58,7 @@ std::string find_server_address(std::string_view text) {
         std::string address(text.substr(begin, end - begin));
         while (address.ends_with('.')) address.pop_back();
         if (address.size() <= start.size() || address.size() > kLongestAddress) continue;
-        constexpr std::string_view kEverywhere = "0.0.0.0";
-        for (size_t at; (at = address.find(kEverywhere)) != address.npos;)
-            address.replace(at, kEverywhere.size(), "localhost");
+        replace_all(address, "0.0.0.0", "localhost");
         return address;
     }
     return {};

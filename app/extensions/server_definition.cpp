@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files/path.h"
 #include "base/json/members.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
@@ -13,8 +14,6 @@ namespace zelk::app {
 namespace {
 
 constexpr size_t kMostName = 40;
-
-std::string_view last_part(std::string_view text) { return text.substr(text.rfind('/') + 1); }
 
 std::string name_from(std::string_view source) {
     const std::string name = normalized_name(source).substr(0, kMostName);
@@ -41,7 +40,7 @@ Result<NamedServer> repository_server(std::string_view path) {
     while (path.ends_with('/')) path.remove_suffix(1);
     while (path.ends_with(".git")) path.remove_suffix(4);
     if (path.empty()) return fail("BadServer", translate("Enter a valid GitHub repository path."));
-    return NamedServer{name_from(last_part(path)),
+    return NamedServer{name_from(file_name(path)),
                        {.url = {}, .command = {"npx", "-y", "github:" + std::string(path)}}};
 }
 
@@ -127,10 +126,10 @@ Result<NamedServer> read_typed_server(std::string_view text) {
     if (text.starts_with(repositories))
         return repository_server(std::string_view(words[0]).substr(repositories.size()));
     if (words.size() == 1)
-        return NamedServer{name_from(last_part(text)), {.url = {}, .command = {"npx", "-y", words[0]}}};
+        return NamedServer{name_from(file_name(text)), {.url = {}, .command = {"npx", "-y", words[0]}}};
     const auto named = std::find_if(words.rbegin(), words.rend() - 1,
                                     [](const std::string& word) { return !word.starts_with('-'); });
-    return NamedServer{name_from(last_part(named == words.rend() - 1 ? words[0] : *named)),
+    return NamedServer{name_from(file_name(named == words.rend() - 1 ? words[0] : *named)),
                        {.url = {}, .command = words}};
 }
 

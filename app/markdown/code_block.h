@@ -18,6 +18,6 @@ struct CodePiece {
 
 // A card with the language's name, a button that copies the code, and the code in colours.
 ui::Element code_block(std::string_view language, const std::string& code, const ui::Theme& theme,
-                       std::string copy_label, const CodePiece* piece = nullptr);
+                       std::string copy_label, const CodePiece* piece);
 
 }  // namespace zelk::app

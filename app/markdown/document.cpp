@@ -17,6 +17,7 @@
 #include "base/text/named_character.h"
 #include "base/text/number.h"
 #include "base/text/punctuation.h"
+#include "base/text/replace_all.h"
 #include "base/text/script.h"
 #include "base/text/utf8.h"
 
@@ -86,9 +87,7 @@ std::string disguise(std::string_view text) {
 
 std::string undisguise(std::string text, std::string_view Disguise::* as) {
     if (!text.contains(kDisguised)) return text;
-    for (const Disguise& sign : kDisguises)
-        for (size_t at = 0; (at = text.find(sign.shown, at)) != text.npos; at += (sign.*as).size())
-            text.replace(at, sign.shown.size(), sign.*as);
+    for (const Disguise& sign : kDisguises) replace_all(text, sign.shown, sign.*as);
     return text;
 }
 

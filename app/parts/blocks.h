@@ -59,7 +59,7 @@ struct PreferenceRow {
 ui::Element preference_row(MainWindow& window, Cx& cx, PreferenceRow row, ui::Element control);
 // Its switch alone, and a row with it. `then`: what else a click does.
 ui::Element preference_switch(MainWindow& window, Cx& cx, std::string_view key, std::string id,
-                              void (*then)(MainWindow&, bool on) = nullptr);
+                              void (*then)(MainWindow&, bool on));
 ui::Element switch_row(MainWindow& window, Cx& cx, PreferenceRow row, std::string id,
                        void (*then)(MainWindow&, bool on) = nullptr);
 

@@ -8,6 +8,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
+#include "base/text/replace_all.h"
 #include "base/text/utf8.h"
 
 namespace zelk::app {
@@ -23,10 +24,6 @@ constexpr Phrase kLines[][4] = {
     {"Hi there!"_t, "That is nice."_t, "Again? Fine."_t, "Hm?"_t},
     {"More please!"_t, "I am here."_t, "I charge for that."_t, "Yes?"_t},
     {"I am up!"_t, "Good to see you."_t, "I was only resting my eyes."_t, "Awake."_t}};
-
-void replace_all(std::string& text, std::string_view what) {
-    for (size_t at; (at = text.find(what)) != text.npos;) text.erase(at, what.size());
-}
 
 // "[words](address)" reads "words".
 std::string without_links(std::string_view line) {
@@ -44,8 +41,8 @@ std::string plain_line(std::string_view line) {
     line.remove_prefix(std::min(line.find_first_not_of("#> "), line.size()));
     if (line.starts_with("- ") || line.starts_with("* ")) line.remove_prefix(2);
     std::string plain(line);
-    replace_all(plain, "**");
-    replace_all(plain, "`");
+    replace_all(plain, "**", "");
+    replace_all(plain, "`", "");
     return without_links(plain);
 }
 

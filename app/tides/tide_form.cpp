@@ -5,6 +5,7 @@
 #include "app/parts/open_menu.h"
 #include "app/tides/tide_words.h"
 #include "app/tides/tides_page.h"
+#include "background/store/project_folder.h"
 #include "background/tides/schedule.h"
 #include "base/text/characters.h"
 #include "base/text/cut.h"
@@ -55,7 +56,7 @@ auto setter(Cx& cx, T TidesMemory::* member, T value) {
 Element folder_row(MainWindow& window, Cx& cx) {
     const Theme& theme = cx.theme();
     const std::string& folder = window.memory.of<TidesMemory>().folder;
-    const std::string_view name = folder_label(folder);
+    const std::string_view name = background::folder_name(folder);
     return ui::row()
         .gap(8)
         .align(ui::Align::center)

@@ -5,6 +5,7 @@
 #include "app/state/threads.h"
 #include "app/tides/tide_words.h"
 #include "app/tides/tides_page.h"
+#include "background/store/project_folder.h"
 #include "background/tides/run.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
@@ -61,7 +62,7 @@ Element details(MainWindow& window, Cx& cx, const Tide& tide) {
     const Theme& theme = cx.theme();
     Element line =
         ui::row().gap(8).wrap().align(ui::Align::center).text_size(12, 18).colour(theme.text_faint);
-    if (const std::string_view folder = folder_label(tide.workspace); !folder.empty())
+    if (const std::string_view folder = background::folder_name(tide.workspace); !folder.empty())
         line.add(ui::text(printable(folder)).ellipsis());
     line.add(
         tide_chip("tide-acc-" + tide.id, tide_access_label(tide.access), theme.text_muted, theme.text)

@@ -59,12 +59,6 @@ std::string tide_last_run_text(const Tide& tide, int64_t now_ms) {
                      {{"time", duration_text(passed)}});
 }
 
-std::string_view folder_label(std::string_view path) {
-    while (path.ends_with('/') || path.ends_with("/.")) path.remove_suffix(1);
-    const std::string_view name = path.substr(path.rfind('/') + 1);
-    return name == "." || name == ".." ? std::string_view() : name;
-}
-
 std::string tide_access_label(std::string_view access) {
     return translate(access == "full"   ? "Full access"_t
                      : access == "edit" ? "Can edit files"_t

@@ -13,6 +13,5 @@ std::string schedule_description(std::string_view schedule);  // "Every 2 hours"
 std::string tide_status_text(const background::Tide& tide, int64_t now_ms);
 std::string tide_last_run_text(const background::Tide& tide, int64_t now_ms);  // empty: none has ended
 std::string tide_access_label(std::string_view access);
-std::string_view folder_label(std::string_view path);  // its last name; empty for "/" and ".."
 
 }  // namespace zelk::app

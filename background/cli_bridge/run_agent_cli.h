@@ -12,6 +12,6 @@ struct CliPatience {
 
 // Runs the program in its folder and answers with what it says. It ends with its whole group when the answer
 // is complete, the client has gone, or the bridge stops.
-void run_agent_cli(const CliBridgeRequest& request, ChatReply& reply, const CliPatience& patience = {});
+void run_agent_cli(const CliBridgeRequest& request, ChatReply& reply, const CliPatience& patience);
 
 }  // namespace zelk::background

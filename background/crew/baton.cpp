@@ -83,12 +83,10 @@ void add_files(Baton& baton, std::string_view list) {
     }
 }
 
-std::string shortened(std::string_view text, size_t most) { return clip_chars(flatten_to_line(text), most); }
-
 Baton from_object(const json::Document& object) {
     Baton baton{.status = status_of(object["status"].text()),
-                .note = shortened(object["note"].text(), kNote),
-                .problem = shortened(object["problem"].text(), kProblem),
+                .note = clip_line(object["note"].text(), kNote),
+                .problem = clip_line(object["problem"].text(), kProblem),
                 .rest = {},
                 .files = {}};
     if (object["files"].string()) add_files(baton, object["files"].text());
@@ -116,9 +114,9 @@ std::optional<Baton> from_lines(std::string_view body) {
             baton.status = status_of(value);
             has_status = true;
         } else if (key == "note") {
-            baton.note = shortened(value, kNote);
+            baton.note = clip_line(value, kNote);
         } else if (key == "problem") {
-            baton.problem = shortened(value, kProblem);
+            baton.problem = clip_line(value, kProblem);
         } else if (key == "files") {
             baton.files.clear();
             add_files(baton, value);

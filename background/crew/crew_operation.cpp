@@ -44,10 +44,10 @@ Result<CrewTeammate> find(std::string_view target) {
     return *mate;
 }
 
-std::string answer_of(std::string_view key, const CrewTeammate& mate) {
+std::string answer_of(const CrewTeammate& mate) {
     std::string text;
     json::Writer out(text);
-    write_mate(out.begin_object().key(key), mate);
+    write_mate(out.begin_object().key("bot"), mate);
     out.end_object();
     return text;
 }
@@ -97,7 +97,7 @@ Result<std::string> create(const CrewRequest& request) {
         id = TRY(add_teammate(name, fields));
     }
     const CrewTeammate made = TRY(find(id));
-    return answer_of("bot", made);
+    return answer_of(made);
 }
 
 // What is said to one mate from a shell lies in a file of its own.
@@ -177,7 +177,7 @@ Result<std::string> run(const CrewRequest& request, int64_t now_ms) {
     if (request.op == "pin") {
         TRY(change_teammate(mate.id, {{"pinned", mate.pinned ? "false" : "true"}}));
         const CrewTeammate now = TRY(find(mate.id));
-        return answer_of("bot", now);
+        return answer_of(now);
     }
     TRY(remove_teammate(mate.id));
     if (auto folder = crew_folder({}, false)) (void)folder->remove_file(history_name(mate.id));

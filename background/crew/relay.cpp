@@ -35,7 +35,7 @@ std::vector<std::string> trail_of(const CrewRelay& relay, size_t mate) {
         const bool later = std::any_of(relay.legs.begin() + static_cast<ptrdiff_t>(i) + 1, relay.legs.end(),
                                        [&](const RelayLeg& other) { return other.mate == leg.mate; });
         if (leg.mate == mate || later || leg.note.empty()) continue;
-        trail.push_back(clip_chars(flatten_to_line(relay.mates[leg.mate].name), 40) + ": " + leg.note);
+        trail.push_back(clip_line(relay.mates[leg.mate].name, 40) + ": " + leg.note);
     }
     return trail;
 }
@@ -181,7 +181,7 @@ void apply_leg(CrewRelay& relay, RelayLeg leg) {
     if (baton.files.empty()) baton.files = last.files;
     switch (last.state) {
         case LegVerdict::no_verdict: {
-            baton.note = clip_chars(flatten_to_line(baton.from), 60) + " gave no clear verdict. " + last.note;
+            baton.note = clip_line(baton.from, 60) + " gave no clear verdict. " + last.note;
             while (baton.note.ends_with(' ')) baton.note.pop_back();
             return hand_on(relay, std::move(baton));
         }

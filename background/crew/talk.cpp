@@ -19,11 +19,9 @@
 namespace zelk::background {
 namespace {
 
-std::string flat(std::string_view text, size_t most) { return clip_chars(flatten_to_line(text), most); }
-
 std::string name_of(const std::vector<CrewTeammate>& teammates, std::string_view id) {
     const auto teammate = std::ranges::find(teammates, id, &CrewTeammate::id);
-    return flat(teammate == teammates.end() ? id : std::string_view(teammate->name), 40);
+    return clip_line(teammate == teammates.end() ? id : std::string_view(teammate->name), 40);
 }
 
 std::string author_of(const CrewMessage& message, const std::vector<CrewTeammate>& teammates) {
@@ -32,7 +30,7 @@ std::string author_of(const CrewMessage& message, const std::vector<CrewTeammate
 }
 
 std::string chat_line(const CrewMessage& message, const std::vector<CrewTeammate>& teammates) {
-    std::string line = author_of(message, teammates) + ": " + flat(shown_text(message), 320);
+    std::string line = author_of(message, teammates) + ": " + clip_line(shown_text(message), 320);
     for (const CrewReaction& reaction : message.reactions)
         line += fmt::format(" ({} reacted: {})",
                             reaction.by == kPerson ? "the user" : name_of(teammates, reaction.by),
@@ -67,23 +65,23 @@ std::string describe_relay(const CrewRelay& relay) {
                                               "was stopped"};
     std::string state = relay.state == CrewRelay::State::running ? "running" : "finished";
     if (relay.state == CrewRelay::State::stopped)
-        state =
-            fmt::format("stopped at {}: {}", relay.step ? flat(relay.mates[relay.step->mate].name, 40) : "",
-                        flat(relay.reason, 200));
-    std::string text = fmt::format("goal \"{}\", {}.", flat(relay.goal, 200), state);
+        state = fmt::format("stopped at {}: {}",
+                            relay.step ? clip_line(relay.mates[relay.step->mate].name, 40) : "",
+                            clip_line(relay.reason, 200));
+    std::string text = fmt::format("goal \"{}\", {}.", clip_line(relay.goal, 200), state);
     const size_t first = relay.legs.size() > 6 ? relay.legs.size() - 6 : 0;
     for (const RelayLeg& leg : std::span(relay.legs).subspan(first))
-        text += fmt::format(" {} {}: {}", flat(relay.mates[leg.mate].name, 40),
+        text += fmt::format(" {} {}: {}", clip_line(relay.mates[leg.mate].name, 40),
                             kOutcomes[static_cast<size_t>(leg.state)],
-                            flat(leg.problem.empty() ? leg.note : leg.problem, 140));
+                            clip_line(leg.problem.empty() ? leg.note : leg.problem, 140));
     if (const auto files = relay_changed_files(relay); !files.empty())
-        text += " Changed files: " + flat(join(files, ", "), 240) + ".";
+        text += " Changed files: " + clip_line(join(files, ", "), 240) + ".";
     return text;
 }
 
 std::string facts_of(const TalkJob& job) {
     std::string facts = job.folder.empty() ? "The user has not chosen a project folder."
-                                           : "Project folder: " + flat(job.folder, 300);
+                                           : "Project folder: " + clip_line(job.folder, 300);
     if (job.running) facts += "\nRunning now: " + describe_relay(*job.running);
     if (job.folder.empty()) return facts;
     const std::vector<CrewRelay> relays = load_relays();
@@ -95,7 +93,7 @@ std::string facts_of(const TalkJob& job) {
     if (edits && !edits->files.empty())
         facts +=
             fmt::format("\nUncommitted edits: {} files, {} lines added, {} removed: {}", edits->files.size(),
-                        edits->added, edits->removed, flat(join(edits->files, ", "), 300));
+                        edits->added, edits->removed, clip_line(join(edits->files, ", "), 300));
     return facts;
 }
 
@@ -105,7 +103,7 @@ std::string chat_part(const std::string& chat) {
 
 std::string notice_prompt(const TalkJob& job) {
     return "What is known:\n" + facts_of(job) + chat_part(chat_so_far(job, "")) +
-           "\n\nThis just happened: " + flat(job.notice->text, 900) +
+           "\n\nThis just happened: " + clip_line(job.notice->text, 900) +
            "\nTell the user in your own words, in one or two short sentences. Keep every fact and number as "
            "it is, and add none. Use no [[react]] line.";
 }
@@ -118,7 +116,7 @@ std::string message_prompt(const TalkJob& job) {
         const auto replied = std::ranges::find(messages, *message.reply_to, &CrewMessage::id);
         if (replied != messages.end())
             text += fmt::format("\n\nThe user is replying to this message from {}: \"{}\"",
-                                author_of(*replied, job.teammates), flat(shown_text(*replied), 600));
+                                author_of(*replied, job.teammates), clip_line(shown_text(*replied), 600));
     }
     if (!message.files.empty()) text += "\n\nAttached files: " + clip_chars(join(message.files, ", "), 800);
     text += "\n\nNew message from the user:\n" + clip_chars(trim_white_space(message.text), 6000);
@@ -129,7 +127,7 @@ std::string message_prompt(const TalkJob& job) {
     for (; after != messages.end() && count < 6; ++after) {
         if (!after->from_bot) continue;
         ++count;
-        answers += "\n" + author_of(*after, job.teammates) + ": " + flat(after->text, 320);
+        answers += "\n" + author_of(*after, job.teammates) + ": " + clip_line(after->text, 320);
     }
     if (count > 0)
         text +=
@@ -166,12 +164,12 @@ std::string system_text(const TalkJob& job) {
         "You are {}, one teammate in a small group chat about the user's software project. Your job in the "
         "crew: {}. ",
         name_of(job.teammates, speaker.id),
-        character ? std::string(role.line.english) : flat(speaker.role, 120));
+        character ? std::string(role.line.english) : clip_line(speaker.role, 120));
     if (character) text += fmt::format("Your voice: {} ", kVoices[static_cast<size_t>(role.kind)]);
     std::vector<std::string> others;
     for (const CrewTeammate& other : job.teammates)
         if (other.id != speaker.id && others.size() < 10)
-            others.push_back(fmt::format("{} ({})", flat(other.name, 40), flat(other.role, 60)));
+            others.push_back(fmt::format("{} ({})", clip_line(other.name, 40), clip_line(other.role, 60)));
     text += "The others: " + join(others, ", ") + ".\n";
     if (const auto wish = trim_white_space(speaker.personality); !wish.empty())
         text += "The user asked this of you: " + clip_chars(wish, 600) + "\n";
@@ -340,7 +338,7 @@ std::string take_actions(std::string_view text, ChatAnswer& answer) {
         const bool nothing_else = without_ticks(visible).empty();
         for (const Directive& directive : directives) {
             if (directive.is_task && !directive.argument.empty() && nothing_else)
-                answer.task = flat(directive.argument, 500);
+                answer.task = clip_line(directive.argument, 500);
             if (!directive.is_task && blank_so_far && !answer.reaction && directive.alone)
                 answer.reaction = reaction_named(directive.argument);
         }
@@ -408,7 +406,7 @@ std::optional<CrewNotice> relay_ending(const CrewRelay& relay) {
     if (relay.legs.empty() || relay.legs.back().state == LegVerdict::stopped) return std::nullopt;
     const RelayLeg& last = relay.legs.back();
     const RelayMate& mate = relay.mates[last.mate];
-    const std::string goal = flat(relay.goal, 80), problem = clip_chars(relay.reason, 300);
+    const std::string goal = clip_line(relay.goal, 80), problem = clip_chars(relay.reason, 300);
     std::string text;
     if (relay.state == CrewRelay::State::done) {
         text = translate("We finished \"{goal}\".", {{"goal", goal}}) + " " +
@@ -516,7 +514,7 @@ std::vector<CrewNotice> first_words(const std::string& running_relay, const std:
         notices.push_back({relays[0].mates[relays[0].step->mate].id,
                            translate("Zelk closed while I was working on \"{goal}\". Open the relay and I "
                                      "can run that part again.",
-                                     {{"goal", flat(relays[0].goal, 80)}}),
+                                     {{"goal", clip_line(relays[0].goal, 80)}}),
                            relays[0].id});
     if (project.empty()) return notices;
     const auto edits = uncommitted_changes(project, stop);

@@ -205,7 +205,6 @@ std::optional<CrewTeammate> teammate_from_json(json::Value value) {
     if (std::string_view mood = value["mood"].text(); !mood.empty()) mate.mood = mood;
     for (json::Value tag : value["tags"].items())
         if (tag.string()) mate.tags.emplace_back(tag.text());
-    mate.thinking = value["thinking"].boolean().value_or(false);
     mate.last_message = or_else(value["last_message"], "");
     mate.last_time = or_else(value["last_time"], "");
     return mate;
@@ -250,8 +249,8 @@ CrewFiles read_crew() {
             !contains(files.roster, teammate->id, &CrewTeammate::id))
             files.roster.push_back(*std::move(teammate));
     for (CrewTeammate& teammate : files.roster) {  // whatever stands in the file: a page has a line for it
-        teammate.name = clip_chars(flatten_to_line(teammate.name), kMostName);
-        if (teammate.name.empty()) teammate.name = clip_chars(flatten_to_line(teammate.id), kMostName);
+        teammate.name = clip_line(teammate.name, kMostName);
+        if (teammate.name.empty()) teammate.name = clip_line(teammate.id, kMostName);
     }
     std::ranges::stable_sort(files.roster, {}, role_kind);
     for (json::Value id : settings.document["lineup"].items())

@@ -25,7 +25,6 @@ struct CrewTeammate {
     uint64_t avatar_idx{};
     std::string mood = "idle";
     std::vector<std::string> tags{};
-    bool thinking{};
     std::string last_message{}, last_time{};
 };
 std::optional<CrewTeammate> teammate_from_json(json::Value value);

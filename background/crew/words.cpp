@@ -54,4 +54,6 @@ std::string flatten_to_line(std::string_view text) {
     return line;
 }
 
+std::string clip_line(std::string_view text, size_t most) { return clip_chars(flatten_to_line(text), most); }
+
 }  // namespace zelk::background

@@ -9,5 +9,6 @@ std::string clip_chars(std::string_view text, size_t most);  // with "…" as th
 std::string clip_tail(std::string_view text);                // its last 600, from a word's begin on
 // One line without what nobody sees; it can end no fenced block.
 std::string flatten_to_line(std::string_view text);
+std::string clip_line(std::string_view text, size_t most);  // both
 
 }  // namespace zelk::background

@@ -16,6 +16,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/take_start.h"
+#include "engine/conversation/tool_facts.h"
 
 namespace zelk::background {
 namespace {
@@ -50,7 +51,7 @@ Command command_of(const RunOrder& order, const AppStore& store) {
     if (!mode.empty()) set.emplace_back("ZELK_PERMISSION_MODE", mode);
     if (order.read_only) set.emplace_back("ZELK_READ_ONLY", "1");
     if (!order.helps.empty()) set.emplace_back("ZELK_HELPS_SESSION", order.helps);
-    if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", join(order.readable, "\n"));
+    if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", lines_of(order.readable));
     if (order.persons_words) set.emplace_back("ZELK_PERSONS_WORDS", *order.persons_words);
     if (!order.unseen.empty()) set.emplace_back("ZELK_UNSEEN_FILES", lines_of(order.unseen));
     if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
@@ -194,6 +195,11 @@ private:
 
 }  // namespace
 
+bool RunToolStep::changed_file() const {
+    const auto* facts = conversation::facts_of(name);
+    return ok && !detail.empty() && facts && facts->kind == conversation::CallKind::change;
+}
+
 RunEnd run_unattended(const RunOrder& order, const AppStore& store, const Cancel& stop,
                       const std::function<void(const ToolActivity&)>& on_activity) {
     if (stop.requested()) return {.how = RunEnd::How::stopped};
@@ -217,8 +223,7 @@ RunEnd run_unattended(const RunOrder& order, const AppStore& store, const Cancel
     RunEnd run = listener.take(stopped);
     if (stopped && order.persons_words)  // it could tell no more
         for (const RunToolStep& step : run.tools)
-            if (step.ok && is_one_of(step.name, {"write_file", "edit_file"}))
-                run.changed.push_back(normal_path(order.folder, step.detail));
+            if (step.changed_file()) run.changed.push_back(normal_path(order.folder, step.detail));
     return run;
 }
 

@@ -35,6 +35,7 @@ struct ToolActivity {
 struct RunToolStep {
     std::string name, detail;
     bool ok{};
+    bool changed_file() const;  // `detail` says which
 };
 
 struct RunEnd {

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <functional>
 
+#include "base/crypto/hash.h"
 #include "base/crypto/hmac.h"
 #include "base/crypto/random.h"
 #include "base/crypto/secret.h"
@@ -22,10 +23,6 @@ namespace {
 constexpr std::string_view kFile = "remote.json";
 constexpr size_t kLongestFile = 4 << 20, kSaltBytes = 16, kKeyBytes = 32;
 constexpr int kRounds = 100'000;
-
-std::string_view bytes_of(const Digest& digest) {
-    return {reinterpret_cast<const char*>(digest.data()), digest.size()};
-}
 
 json::Document read_settings() {
     auto file =

@@ -31,7 +31,7 @@ Secret shared_key(EVP_PKEY* ours, EVP_PKEY* theirs) {
                       EVP_PKEY_derive_set_peer(work.get(), theirs) == 1 &&
                       EVP_PKEY_derive(work.get(), bytes_of(secret), &size) == 1;
     Digest digest = done ? sha256(secret) : Digest();
-    Secret key(done ? std::string_view(reinterpret_cast<const char*>(digest.data()), digest.size()) : "");
+    Secret key(done ? zelk::bytes_of(digest) : "");
     wipe(secret);
     wipe(digest.data(), digest.size());
     return key;

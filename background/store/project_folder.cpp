@@ -8,16 +8,12 @@
 #include "base/text/letters.h"
 
 namespace zelk::background {
-namespace {
 
-// The last part of a path that is a name; empty for "/", "..", and such.
-std::string_view last_name(std::string_view path) {
+std::string_view folder_name(std::string_view path) {
     while (path.ends_with('/') || path.ends_with("/.")) path.remove_suffix(1);
-    std::string_view name = path.substr(path.rfind('/') + 1);
+    const std::string_view name = path.substr(path.rfind('/') + 1);
     return name == "." || name == ".." ? std::string_view() : name;
 }
-
-}  // namespace
 
 std::string project_key(std::string_view path) {
     std::string text(trim(path));
@@ -74,7 +70,7 @@ std::string project_display_name(const AppStore& store, std::string_view path) {
         }
     }
     if (given && !trim(*given).empty()) return std::string(*given);
-    std::string_view name = last_name(path);
+    std::string_view name = folder_name(path);
     return std::string(name.empty() ? path : name);
 }
 

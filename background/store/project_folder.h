@@ -6,6 +6,8 @@
 
 namespace zelk::background {
 
+std::string_view folder_name(std::string_view path);  // the last one in it; empty for "/" and ".."
+
 // The one form by which two folders are the same project; never shown. Empty: no project.
 std::string project_key(std::string_view path);
 

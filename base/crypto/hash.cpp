@@ -32,7 +32,8 @@ uint64_t eight_bytes(const char* at) {
     return word;
 }
 
-uint32_t crc_by_table(const char* at, size_t size, uint32_t crc) {
+uint32_t crc_by_table(const char* at, size_t size) {
+    uint32_t crc = ~0u;
     for (; size >= 8; at += 8, size -= 8) {
         uint64_t word = eight_bytes(at) ^ crc;
         crc = 0;
@@ -43,10 +44,10 @@ uint32_t crc_by_table(const char* at, size_t size, uint32_t crc) {
 }
 
 #ifdef __x86_64__
-__attribute__((target("sse4.2"))) uint32_t crc_by_processor(const char* at, size_t size, uint32_t crc) {
-    uint64_t wide = crc;
+__attribute__((target("sse4.2"))) uint32_t crc_by_processor(const char* at, size_t size) {
+    uint64_t wide = ~0u;
     for (; size >= 8; at += 8, size -= 8) wide = __builtin_ia32_crc32di(wide, eight_bytes(at));
-    crc = static_cast<uint32_t>(wide);
+    auto crc = static_cast<uint32_t>(wide);
     for (; size > 0; ++at, --size) crc = __builtin_ia32_crc32qi(crc, static_cast<uint8_t>(*at));
     return crc;
 }
@@ -102,12 +103,12 @@ std::optional<Digest> digest_from_hex(std::string_view text) {
     return digest;
 }
 
-uint32_t crc32c(std::string_view bytes, uint32_t so_far) {
+uint32_t crc32c(std::string_view bytes) {
 #ifdef __x86_64__
     static const bool fast = __builtin_cpu_supports("sse4.2");
-    if (fast) return ~crc_by_processor(bytes.data(), bytes.size(), ~so_far);
+    if (fast) return ~crc_by_processor(bytes.data(), bytes.size());
 #endif
-    return ~crc_by_table(bytes.data(), bytes.size(), ~so_far);
+    return ~crc_by_table(bytes.data(), bytes.size());
 }
 
 uint64_t stable_hash(std::string_view bytes) {

@@ -11,10 +11,11 @@ namespace zelk {
 using Digest = std::array<uint8_t, 32>;  // SHA-256
 
 Digest sha256(std::string_view bytes);
-std::string hex(std::string_view bytes);  // lowercase
-inline std::string hex(const Digest& digest) {
-    return hex({reinterpret_cast<const char*>(digest.data()), digest.size()});
+inline std::string_view bytes_of(const Digest& digest) {
+    return {reinterpret_cast<const char*>(digest.data()), digest.size()};
 }
+std::string hex(std::string_view bytes);  // lowercase
+inline std::string hex(const Digest& digest) { return hex(bytes_of(digest)); }
 std::optional<Digest> digest_from_hex(std::string_view text);  // 64 digits, lowercase
 inline std::string sha256_hex(std::string_view bytes) { return hex(sha256(bytes)); }
 
@@ -33,8 +34,7 @@ private:
     std::unique_ptr<State> state_;
 };
 
-// Castagnoli polynomial, as the session log uses it; `so_far` continues an earlier sum.
-uint32_t crc32c(std::string_view bytes, uint32_t so_far = 0);
+uint32_t crc32c(std::string_view bytes);  // Castagnoli polynomial, as the session log uses it
 
 // A 64-bit hash that stays the same across versions and machines (FNV-1a): it may be stored.
 uint64_t stable_hash(std::string_view bytes);

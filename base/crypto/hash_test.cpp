@@ -14,7 +14,6 @@ TEST(Hash, GivesTheKnownSums) {
     pieces.add("bc");
     EXPECT_EQ(pieces.finish(), sha256("abc"));
     EXPECT_EQ(crc32c("123456789"), 0xe3069283u);
-    EXPECT_EQ(crc32c("56789", crc32c("1234")), 0xe3069283u);
     EXPECT_EQ(crc32c(std::string(32, '\0')), 0x8a9136aau);
     EXPECT_EQ(stable_hash("a"), 0xaf63dc4c8601ec8cu);
 }

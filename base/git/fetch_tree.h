@@ -14,7 +14,7 @@ namespace zelk::git {
 // GitSignalled, GitOutputTooLarge (also for files of more than a gigabyte), GitBadCommit; GitFailed, with the
 // first line that git said.
 Result<std::string> fetch_tree(const std::string& address, const std::optional<std::string>& ref,
-                               const std::string& target, const Cancel& cancel = Cancel::never(),
+                               const std::string& target, const Cancel& cancel,
                                std::chrono::milliseconds time = std::chrono::seconds(60));
 
 }  // namespace zelk::git

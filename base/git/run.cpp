@@ -11,7 +11,6 @@
 #include <span>
 
 #include "base/contains.h"
-#include "base/files/folder.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/config.h"
@@ -277,7 +276,7 @@ Result<Words> names_off(const std::vector<string>& keys) {
     return off;
 }
 
-// What git, run by anybody else, might start something for. The first are those of a fetch.
+// What a fetch might start something for.
 constexpr string_view kOfFetches[]{"core.alternaterefscommand",
                                    "core.askpass",
                                    "core.gitproxy",
@@ -288,51 +287,6 @@ constexpr string_view kOfFetches[]{"core.alternaterefscommand",
                                    "remote.uploadpack",
                                    "remote.vcs",
                                    "url.insteadof"};
-constexpr string_view kOfOthers[]{"alias.",
-                                  "browser.",
-                                  "core.editor",
-                                  "core.fsmonitor",
-                                  "core.hookspath",
-                                  "core.pager",
-                                  "diff.command",
-                                  "diff.external",
-                                  "diff.textconv",
-                                  "difftool.",
-                                  "filter.clean",
-                                  "filter.process",
-                                  "filter.smudge",
-                                  "gpg.defaultkeycommand",
-                                  "gpg.program",
-                                  "interactive.difffilter",
-                                  "man.",
-                                  "merge.driver",
-                                  "mergetool.",
-                                  "pager.",
-                                  "remote.proxy",
-                                  "sequence.editor",
-                                  "submodule.update",
-                                  "tar.command",
-                                  "trailer.",
-                                  "uploadpack.packobjectshook",
-                                  "url.pushinsteadof"};
-
-bool is_among(const GitConfigEntry& entry, std::span<const string_view> names) {
-    if (entry.layer < GitConfigEntry::Layer::local) return false;
-    const string key = entry.section + "." + entry.name;
-    return std::ranges::any_of(
-        names, [&](string_view name) { return name.ends_with('.') ? key.starts_with(name) : key == name; });
-}
-
-// A hook that would run: git leaves those alone that nobody may execute.
-bool has_hooks(const Repository& repository) {
-    auto hooks = Folder::open(repository.common_dir + "/hooks");
-    auto names = hooks ? hooks->names() : Result<Words>();
-    return std::ranges::any_of(names.value_or(Words()), [&](const string& name) {
-        struct stat status;
-        return !name.ends_with(".sample") && ::fstatat(hooks->fd(), name.c_str(), &status, 0) == 0 &&
-               S_ISREG(status.st_mode) && (status.st_mode & 0111);
-    });
-}
 
 // Anybody who may write here could name another project's git folder as this one's.
 bool is_own(const Repository& repository, const GitConfig& config) {
@@ -354,7 +308,6 @@ Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository f
     for (const char* file : {"/HEAD", "/commondir", "/config.worktree"})
         answer.stamps.push_back(Stamp::of(found.git_dir + file));
     answer.stamps.push_back(Stamp::of(found.work_tree + "/.git"));
-    answer.stamps.push_back(Stamp::of(found.common_dir + "/hooks"));
     const GitConfig config = read_git_config(found, Includes::any);
     for (const string& file : config.files) answer.stamps.push_back(Stamp::of(file));
     for (const GitConfigProblem& problem : config.problems)
@@ -384,12 +337,11 @@ Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository f
     KnownRepository& known = answer.known;
     known.is_own = is_own(found, config);
     for (const GitConfigEntry& entry : config.entries) {
-        known.fetch_starts_programs |= is_among(entry, kOfFetches);
-        known.starts_programs |= is_among(entry, kOfOthers);
+        known.fetch_starts_programs |= entry.layer >= GitConfigEntry::Layer::local &&
+                                       contains(kOfFetches, entry.section + "." + entry.name);
         if (entry.section == "remote" && entry.name == "url" && entry.subsection)
             known.remotes.push_back(*entry.subsection);
     }
-    known.starts_programs |= known.fetch_starts_programs || has_hooks(found);
     known.is_moved = tree != found.work_tree;
     known.repository = std::move(found);
     known.repository.work_tree = tree;

@@ -25,7 +25,7 @@ bool only_reads(const std::vector<std::string>& words);
 // Each file that is tracked there, as `git ls-files --stage -z` says it: for an index that our readers
 // refuse.
 Result<std::string> ask_tracked(const std::string& work_tree, Deadline deadline, const Cancel& cancel,
-                                std::string_view program = kGit);
+                                std::string_view program);
 
 // The git on the PATH, with the person's hooks, filters and signing: only for what a person asked for, or to
 // finish that. They have no terminal to ask on, where nobody would answer.
@@ -40,8 +40,7 @@ struct KnownRepository {
     Repository repository;  // with the work tree that git sees: core.worktree may lead elsewhere. None: empty
     bool is_own{};          // its git folder lies in the work tree, or knows it
     bool is_moved{};        // by core.worktree: what git sees isn't the folder that holds `.git`
-    bool starts_programs{};            // by what it names itself, under any other git
-    bool fetch_starts_programs{};      // under fetching_git, too
+    bool fetch_starts_programs{};      // by what it names itself, under fetching_git
     std::vector<std::string> remotes;  // that have an address
 };
 // Asks git once, and again when a file has changed that the answer came from. The same errors.

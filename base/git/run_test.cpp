@@ -175,7 +175,6 @@ TEST_F(ClosedGit, NeedsAGitThatItKnows) {
 TEST_F(ClosedGit, LearnsWhatHasChanged) {
     const std::string folder = repository("work"), sprung = tree_ / "sprung";
     EXPECT_TRUE(closed(folder, {"diff"}).out.contains("+two"));
-    EXPECT_FALSE(know_repository(folder, Cancel::never())->starts_programs);
     // The file that is included comes last, and counts on one branch only.
     plain(folder, {"config", "includeIf.onbranch:other.path", "more"});
     EXPECT_TRUE(closed(folder, {"diff"}).out.contains("+two"));
@@ -186,7 +185,6 @@ TEST_F(ClosedGit, LearnsWhatHasChanged) {
     plain(folder, {"symbolic-ref", "HEAD", "refs/heads/other"});
     run(*std::move(command), {});
     EXPECT_FALSE(is_there(sprung));
-    EXPECT_TRUE(know_repository(folder, Cancel::never())->starts_programs);
 }
 
 TEST_F(ClosedGit, KnowsWhereTheWorkTreeIs) {

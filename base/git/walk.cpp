@@ -161,7 +161,6 @@ Result<WalkResult> Walk::run() {
     collect(top, result);
     if (stopped_ || cancel_.requested() || options_.deadline.passed()) return fail("Cancelled");
 
-    result.in_repository = project_.in_repository();
     result.incomplete = incomplete_ || project_.incomplete();
     for (Worker& worker : workers_) {
         result.skipped.insert(result.skipped.end(), worker.skipped.begin(), worker.skipped.end());

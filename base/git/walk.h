@@ -59,7 +59,6 @@ struct WalkResult {
     std::vector<std::string_view> ignored;       // also other repositories, and folders that can't be read
     std::vector<std::string_view> repositories;  // the other ones: they have files of their own
     size_t too_long = 0;
-    bool in_repository{};
     bool incomplete{};                     // folders or files of git's could not be read
     bool truncated{};                      // there are more than max_files
     std::vector<std::string_view> beyond;  // folders that hold the others, those nearest to the root first

@@ -83,11 +83,9 @@ TEST_F(WalkTest, IgnoresWhatGitIgnores) {
     git({"add", "-f", "case1/a.log", "case2/foo"});
     EXPECT_EQ(walked(), what_git_lists());
     EXPECT_TRUE(std::ranges::is_sorted(walked()));
-    EXPECT_TRUE(result_.in_repository);
     EXPECT_FALSE(result_.incomplete);
     // A folder that its repository ignores is a project of its own when it is asked for.
     EXPECT_EQ(walked("case1/x"), (std::vector<std::string>{"b.log", "important.log"}));
-    EXPECT_FALSE(result_.in_repository);
 }
 
 TEST_F(WalkTest, KnowsTrackedFilesFromEveryKindOfIndex) {

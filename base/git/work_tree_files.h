@@ -19,7 +19,7 @@ public:
     // `below`: only this folder; empty: all. `excludes`: more ignore rules, for tracked files too; `refuses`
     // says the same of a path.
     WorkTreeFiles(std::string work_tree, std::string below, const std::vector<std::string>& excludes,
-                  bool (*refuses)(std::string_view path) = nullptr);
+                  bool (*refuses)(std::string_view path));
 
     struct File {
         std::string path;

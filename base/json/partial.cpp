@@ -4,8 +4,7 @@
 
 namespace zelk::json {
 
-std::optional<std::string_view> partial_string(std::string_view text, std::string_view key,
-                                               size_t max_depth) {
+std::optional<std::string_view> partial_string(std::string_view text, std::string_view key) {
     constexpr size_t kMostOpen = 8;
     std::array<char, kMostOpen> open{};
     size_t depth = 0;
@@ -24,7 +23,7 @@ std::optional<std::string_view> partial_string(std::string_view text, std::strin
             if (i >= text.size()) return {};
             const std::string_view string = text.substr(start, i - start);
             if (at_key) {
-                wanted = string == key && !escaped && depth <= max_depth;
+                wanted = string == key && !escaped && depth == 1;
                 at_key = false;
             } else if (wanted) {
                 return string.empty() || escaped ? std::nullopt : std::optional(string);

@@ -74,10 +74,7 @@ std::string random_token() {
     return token;
 }
 
-std::string pkce_challenge(std::string_view verifier) {
-    Digest digest = sha256(verifier);
-    return base64url({reinterpret_cast<const char*>(digest.data()), digest.size()});
-}
+std::string pkce_challenge(std::string_view verifier) { return base64url(bytes_of(sha256(verifier))); }
 
 Secret form(std::span<const Field> fields, const Client& client) {
     std::vector<Field> all(fields.begin(), fields.end());

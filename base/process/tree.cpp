@@ -174,13 +174,14 @@ ProcessTree::Tally ProcessTree::signal(int signal, pid_t spared_group) {
 
 ProcessTree::Tally ProcessTree::kill_in_session(pid_t session) { return kill_all(0, session); }
 
-void ProcessTree::freeze(std::string_view what, int passes, int wait_ms) {
-    for (int pass = 0; pass < passes; ++pass) {
+void ProcessTree::freeze(std::string_view what) {
+    constexpr int kPasses = 8, kWaitMs = 100;
+    for (int pass = 0; pass < kPasses; ++pass) {
         Tally ignored;
         if (root_found_) send(root_, SIGSTOP, 0, 0, ignored);
         for (Member& member : members_) send(member, SIGSTOP, 0, 0, ignored);
         // Nothing tells when the process of another has stopped: a short while of looking again.
-        for (Deadline deadline = Deadline::in_ms(wait_ms);;) {
+        for (Deadline deadline = Deadline::in_ms(kWaitMs);;) {
             auto running = std::ranges::count_if(members_, [](auto& m) { return !has_stopped(m.pid); }) +
                            (root_found_ && !has_stopped(root_.pid));
             if (running == 0) break;
@@ -188,7 +189,7 @@ void ProcessTree::freeze(std::string_view what, int passes, int wait_ms) {
                 trace("terminal_host",
                       "{}: {} of the processes it started had not stopped after {} ms; listing them again "
                       "anyway",
-                      what, running, wait_ms);
+                      what, running, kWaitMs);
                 break;
             }
             poll(nullptr, 0, 1);
@@ -202,7 +203,7 @@ void ProcessTree::freeze(std::string_view what, int passes, int wait_ms) {
     }
     trace("terminal_host",
           "{}: what it started still started more after {} stops; killing what the listings found", what,
-          passes);
+          kPasses);
 }
 
 bool ProcessTree::alive() const {

@@ -35,7 +35,7 @@ public:
 
     // Stops the tree, and looks again, until nothing new turns up: a KILL after this reaches also what was
     // just being started. `what` begins the lines of the trace.
-    void freeze(std::string_view what, int passes = 8, int wait_ms = 100);
+    void freeze(std::string_view what);
 
     bool alive() const;
 

@@ -14,6 +14,11 @@ std::string_view trim(std::string_view text, std::string_view characters) {
     return text.substr(first, text.find_last_not_of(characters) - first + 1);
 }
 
+std::string_view without_return(std::string_view line) {
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    return line;
+}
+
 std::string_view take_word(std::string_view& text) {
     text = trim(text);
     const std::string_view word = text.substr(0, text.find_first_of(" \t\r\n"));

@@ -8,6 +8,7 @@
 namespace zelk {
 
 std::string_view trim(std::string_view text, std::string_view characters = " \t\r\n");
+std::string_view without_return(std::string_view line);  // without a carriage return at its end
 std::string_view take_word(std::string_view& text);  // the first one; the text loses it and the blanks around
 std::vector<std::string_view> split(std::string_view text, char separator);
 template <std::same_as<std::string> Text>  // the parts would outlive it

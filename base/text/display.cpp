@@ -91,6 +91,10 @@ std::string whole_line(std::string_view text) {
     return line;
 }
 
+std::string short_line(std::string_view text, size_t bytes) {
+    return cut_printable(collapse_white_space(text), bytes);
+}
+
 std::string cut_printable(std::string_view text, size_t bytes, bool* was_cut) {
     std::string_view dots = std::string_view("...").substr(0, bytes);
     std::string out;

@@ -23,6 +23,9 @@ std::string whole_line(std::string_view text);
 // printable(), in at most `bytes` bytes: the last three are "..." where it was cut, never inside an escape.
 std::string cut_printable(std::string_view text, size_t bytes, bool* was_cut = nullptr);
 
+// The same on one line, with one blank for each run of white space.
+std::string short_line(std::string_view text, size_t bytes);
+
 // A line of a file as a tool shows it: printable but for its tabs, "..." after `bytes`
 // bytes when it is longer.
 std::string capped_line(std::string_view line, size_t bytes);

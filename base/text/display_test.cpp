@@ -109,7 +109,6 @@ TEST(Width, CutsByColumns) {
     EXPECT_EQ(fit_columns("ae\u0301b", 2), "ae\u0301");
     EXPECT_EQ(fit_columns("ab", 0), "");
     EXPECT_EQ(fit_columns("ab\x1b[0m", 2), "ab\x1b[0m");
-    EXPECT_EQ(fit_columns("ab\x1b[0m", 2, LastEscapes::drop), "ab");
     EXPECT_EQ(fit_columns("ab\x1b[0mc", 2), "ab");
 
     EXPECT_EQ(fit_words("hello world", 8), "hello");

@@ -60,7 +60,6 @@ std::optional<FlagReader::Item> FlagReader::next() {
     }
     if (only_words_ || !looks_like_flag(word)) return Item{{}, word};
     const FlagSpec* flag = find(name);
-    if (!flag && mode_ == Mode::dash_words && word[1] != '-') return Item{{}, word};
     if (!flag) {
         std::vector<std::string_view> names;
         for (const FlagSpec& other : flags_) {

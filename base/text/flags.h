@@ -30,8 +30,7 @@ class FlagReader {
 public:
     enum class Mode {
         all,
-        leading,    // ends quietly before the first word that is none of the flags
-        dash_words  // "-5" is a plain word unless there is such a flag
+        leading  // ends quietly before the first word that is none of the flags
     };
     FlagReader(std::span<const FlagSpec> flags, std::span<const std::string> words, Mode mode = Mode::all)
         : flags_(flags), words_(words), mode_(mode) {}

@@ -46,7 +46,6 @@ TEST(Flags, AreReadInEveryForm) {
              {{"--polo"}, "unknown flag --polo"},  // nothing that switches checks off
              {{"--\x1b[2J"}, "unknown flag --\\x1b[2J"},
              {{"-5"}, "unknown flag -5 (did you mean -r?)"},
-             {{"-5", "-r"}, "(-5) -r() 0 left", Mode::dash_words},
              {{"--fast", "ask", "--json"}, "--fast() 2 left", Mode::leading},
              {{"--fast", "--json"}, "--fast() 1 left", Mode::leading}}) {
         EXPECT_EQ(read(c.words, c.mode), c.seen);

@@ -9,8 +9,6 @@
 namespace zelk {
 namespace {
 
-bool in_name(char c) { return is_letter_or_digit(c) || c == '_'; }
-
 // The pattern has been accepted, so brackets are balanced here.
 std::vector<std::string> spelled_out(std::string_view pattern) {
     std::vector<std::string> names;
@@ -32,7 +30,7 @@ std::vector<std::string> spelled_out(std::string_view pattern) {
             depth--;
         } else if (c == '|' && depth == 0) {
             std::string_view name = pattern.substr(start, at - start);
-            bool plain = std::ranges::all_of(name, [](char one) { return in_name(one) || one == '-'; });
+            bool plain = std::ranges::all_of(name, [](char one) { return is_word_byte(one) || one == '-'; });
             if (plain && !name.empty()) names.emplace_back(name);
             start = at + 1;
         }
@@ -46,7 +44,7 @@ Result<NameMatcher> NameMatcher::compile(std::string_view text) {
     if (text.size() > 1024) return fail("MatcherTooLong");
     NameMatcher matcher;
     if (text.empty() || text == "*") return matcher;
-    if (std::ranges::all_of(text, [](char c) { return in_name(c) || c == '|'; })) {
+    if (std::ranges::all_of(text, [](char c) { return is_word_byte(c) || c == '|'; })) {
         matcher.kind_ = Kind::names;
         for (std::string_view name : split(text, '|')) {
             if (!name.empty()) matcher.names_.emplace_back(name);

@@ -23,7 +23,7 @@ bool is_blank(char32_t c) {
 
 bool ends_word(char32_t c) {
     if (c < 0x80) {
-        return !(is_letter_or_digit(c) || c == '_');
+        return !is_word_byte(c);
     }
     if (c < 0xa0 || is_blank(c)) return true;
     const CharacterRange* range = std::ranges::lower_bound(kPunctuation, c, {}, &CharacterRange::last);

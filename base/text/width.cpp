@@ -117,7 +117,7 @@ int display_width(std::string_view text) {
     return static_cast<int>(std::min<size_t>(width, INT32_MAX));
 }
 
-std::string_view fit_columns(std::string_view text, int columns, LastEscapes last) {
+std::string_view fit_columns(std::string_view text, int columns) {
     if (columns <= 0) return {};
     size_t fits = 0;
     bool escaped = false;
@@ -134,7 +134,7 @@ std::string_view fit_columns(std::string_view text, int columns, LastEscapes las
         if (step.columns > 0) escaped = false;
         if (!escaped) fits = at;
     }
-    return last == LastEscapes::keep ? text : text.substr(0, fits);
+    return text;
 }
 
 std::string_view fit_words(std::string_view text, int columns) {

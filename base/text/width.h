@@ -18,9 +18,8 @@ WidthStep width_step(std::string_view text, size_t at);
 size_t skip_escape(std::string_view text, size_t at);
 
 // The longest start of the text that fits, with the marks that belong to its last character. Escape sequences
-// after that are kept while nothing is cut off, unless told otherwise: they may switch a colour off again.
-enum class LastEscapes { keep, drop };
-std::string_view fit_columns(std::string_view text, int columns, LastEscapes last = LastEscapes::keep);
+// after that are kept while nothing is cut off: they may switch a colour off again.
+std::string_view fit_columns(std::string_view text, int columns);
 
 // The same, cut at the last blank where there is one, without the blanks before the cut.
 std::string_view fit_words(std::string_view text, int columns);

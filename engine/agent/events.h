@@ -27,7 +27,7 @@ enum class TurnFailureKind : int {
     refused
 };
 struct PromptBegun {
-    enum class How { typed, with_skills, presented, resumed, continued } how{};
+    bool resumes{};  // a turn that was interrupted
     UserContent prompt;
     Texts skills;
     std::string ref{};  // of the mail that it was
@@ -40,9 +40,7 @@ struct SessionText {
         answer,
         answer_withdrawn,
         answer_ended,
-        saved_reply,
         user_feedback,
-        agent_message,
         notice,
         aside,  // a notice that the terminal shows only in the whole conversation
         attention,

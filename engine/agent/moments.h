@@ -58,6 +58,6 @@ struct Moment {
 
 // First TurnHost::hear, then the hooks that listen: the caller follows their answer. Any thread.
 extensions::HookRunResult tell(const AgentSession& session, TurnHost& host, const Moment& moment,
-                               const Cancel& cancel, uint64_t turn = 0);
+                               const Cancel& cancel, uint64_t turn);
 
 }  // namespace zelk::agent

@@ -44,7 +44,8 @@ struct Choice {
 
 // What `--model` and `--provider` leave behind for the session's later runs.
 config::LaunchChoice launch_choice(const config::LoadedSettings& loaded, const config::Settings& settings,
-                                   const config::RunOverrides& overrides, const ModelChoice& choice) {
+                                   const config::RunOverrides& overrides, const ModelChoice& choice,
+                                   const ProfileRef& profile) {
     config::LaunchRequest request;
     request.provider = choice.provider;
     request.provider_source = overrides.provider ? ChoiceSource::flag
@@ -54,6 +55,9 @@ config::LaunchChoice launch_choice(const config::LoadedSettings& loaded, const c
     if (overrides.model) {
         request.model = *overrides.model;
         request.model_source = ChoiceSource::flag;
+    } else if (profile && !profile->model.empty()) {
+        request.model = profile->model;
+        request.model_source = ChoiceSource::profile;
     } else if (!settings.environment_model.empty()) {
         request.model = settings.environment_model;
         request.model_source = ChoiceSource::environment;
@@ -99,7 +103,7 @@ Result<Choice> choose(const config::LoadedSettings& loaded, const config::Settin
 
     choice.kept = now;
     if (overrides.model || overrides.provider) {
-        config::LaunchChoice launch = launch_choice(loaded, settings, overrides, now);
+        config::LaunchChoice launch = launch_choice(loaded, settings, overrides, now, profile);
         choice.note = config::not_kept_text(launch);
         if (launch.kept)
             choice.kept->model = launch.kept->model;

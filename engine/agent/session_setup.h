@@ -19,7 +19,7 @@ struct StoredSession {
 };
 // One of an earlier version becomes one of today first. `tell`: should that take long, a person may read so.
 using Tell = std::function<void(std::string_view text)>;
-Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector, const Tell& tell = {});
+Result<StoredSession> open_stored_session(const sessions::SessionSelector& selector, const Tell& tell);
 // The same without reading it.
 Result<std::shared_ptr<sessions::OpenSession>> open_saved(sessions::SessionSelector selector,
                                                           const Tell& tell = {});

@@ -47,9 +47,7 @@ void Worker::publish() {
 }
 
 Result<void> Worker::begin(PromptBegun prompt) { return add({.what = std::move(prompt), .cancel = {}}); }
-Result<void> Worker::compact(std::string instructions) {
-    return add({.what = std::move(instructions), .cancel = {}});
-}
+Result<void> Worker::compact() { return add({.what = Compaction{}, .cancel = {}}); }
 
 void Worker::put_aside() { (void)add({.what = PutAside{}, .cancel = {}}); }
 
@@ -193,9 +191,7 @@ std::optional<Worker::Order> Worker::next() {
         order = std::move(orders_.front());
         orders_.pop_front();
     } else if (auto mail = resting_ ? std::nullopt : session_.inbox->take_next()) {
-        using How = PromptBegun::How;
-        order = Order{.what = PromptBegun{.how = mail->skills.empty() ? How::typed : How::with_skills,
-                                          .prompt = std::move(mail->content),
+        order = Order{.what = PromptBegun{.prompt = std::move(mail->content),
                                           .skills = std::move(mail->skills),
                                           .ref = std::move(mail->ref)},
                       .cancel = {}};
@@ -220,7 +216,7 @@ void Worker::carry_out(const Order& order) {
         run_prompt(session_, *prompt, host_, order.cancel);
         session_.dialogue.crashes = 0;  // this process outlived it
     } else {
-        (void)compact_session(session_, host_, std::get<std::string>(order.what), order.cancel);
+        (void)compact_session(session_, host_, order.cancel);
     }
 }
 

@@ -28,7 +28,7 @@ public:
     Result<void> begin(PromptBegun prompt);
     // The same on the caller's own thread, for who only waits: ends when nothing is left.
     Result<void> work_off(PromptBegun prompt, Cancel cancel);
-    Result<void> compact(std::string instructions);  // the conversation
+    Result<void> compact();  // the conversation
     // The conversation leaves memory until the next turn, if it is on disk as it is here.
     void put_aside();
 
@@ -42,9 +42,10 @@ public:
         const Cancel& cancel) const;  // until nothing is left, in its team too: Timeout, Cancelled
 
 private:
+    struct Compaction {};
     struct PutAside {};
     struct Order {
-        std::variant<PromptBegun, std::string, PutAside> what;  // the text: a compaction's instructions
+        std::variant<PromptBegun, Compaction, PutAside> what;
         Cancel cancel;
     };
     Result<void> add(Order order);

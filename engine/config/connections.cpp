@@ -85,7 +85,7 @@ public:
         auto name = value.string();
         if (!name) return fail_at(at, "InvalidEnvironmentName");
         if (name->size() > 128) return fail_at(at, "LimitExceeded");
-        bool plain = std::ranges::all_of(*name, [](char c) { return is_letter_or_digit(c) || c == '_'; });
+        bool plain = std::ranges::all_of(*name, is_word_byte);
         if (name->empty() || !plain || (name->front() >= '0' && name->front() <= '9'))
             return fail_at(at, "InvalidEnvironmentName");
         return std::string(*name);

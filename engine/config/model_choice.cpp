@@ -48,8 +48,6 @@ LaunchChoice resolve_launch_choice(const LaunchRequest& request) {
             choice.model_not_kept = {request.model, {}, Reason::no_provider};
         else if (request.provider_source == ChoiceSource::environment)
             choice.model_not_kept = {request.model, request.provider, Reason::provider_from_environment};
-        else if (request.provider_source == ChoiceSource::profile)
-            choice.model_not_kept = {request.model, request.provider, Reason::provider_from_profile};
         else
             choice.kept = {request.model, *request.provider};
     } else if (request.provider && request.provider_source == ChoiceSource::flag) {
@@ -67,10 +65,8 @@ std::string not_kept_text(const LaunchChoice& choice) {
         using Reason = LaunchChoice::ModelNotKept::Reason;
         std::string text = "--model " + printable(model->model) + " is not kept for this session";
         if (model->reason == Reason::no_provider) return text;
-        text += ": it ran on " + printable(provider_word(model->provider.value_or(ProviderRef{})));
-        return text + (model->reason == Reason::provider_from_environment
-                           ? " from ZELK_PROVIDER, which applies to this run only"
-                           : " from the launch profile, which applies while the profile is active");
+        return text + ": it ran on " + printable(provider_word(model->provider.value_or(ProviderRef{}))) +
+               " from ZELK_PROVIDER, which applies to this run only";
     }
     if (const auto& provider = choice.provider_not_kept) {
         std::string name = printable(provider_word(provider->provider));

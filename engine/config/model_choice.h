@@ -41,7 +41,7 @@ struct LaunchChoice {
     struct ModelNotKept {
         std::string model;
         std::optional<ProviderRef> provider;
-        enum class Reason { provider_from_environment, provider_from_profile, no_provider } reason{};
+        enum class Reason { provider_from_environment, no_provider } reason{};
     };
     std::optional<ModelNotKept> model_not_kept;
     struct ProviderNotKept {

@@ -356,10 +356,6 @@ Result<void> apply(json::Editor& file, const McpChange& change, AppliedChange& o
             next.enable_all = false;
             out.approval_withdrawn = now.enable_all;
             break;
-        case Action::reset:
-            next = {};
-            out.approval_withdrawn = now.enable_all || !now.enabled.empty();
-            break;
     }
     auto store = [&](std::string_view key, const std::vector<std::string>& names) -> Result<void> {
         if (!names.empty()) return entry.set(key, list_json(names));

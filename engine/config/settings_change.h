@@ -64,7 +64,7 @@ struct RuleChange {
 // Which servers of a project's MCP file the user trusts.
 struct McpChange {
     std::string workspace;
-    enum class Action { approve, reject, approve_all, revoke_all, reset } action{};
+    enum class Action { approve, reject, approve_all, revoke_all } action{};
     std::string server;
 };
 

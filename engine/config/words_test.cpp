@@ -87,7 +87,7 @@ TEST(ModelChoice, ASessionKeepsOnlyWhatWasChosenTogether) {
     };
     using enum ChoiceSource;
     EXPECT_EQ(with(flag, grok, environment).model_not_kept->reason, Reason::provider_from_environment);
-    EXPECT_EQ(with(flag, grok, profile).model_not_kept->reason, Reason::provider_from_profile);
+    EXPECT_EQ(with(profile, grok, flag).provider_not_kept->model_source, profile);
     EXPECT_EQ(with(flag, {}, flag).model_not_kept->reason, Reason::no_provider);
     EXPECT_EQ(with(flag, grok, other, "saved").kept->model, "m");
     EXPECT_EQ(with(environment, grok, flag, "saved").kept->model, "saved");

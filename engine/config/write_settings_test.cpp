@@ -186,7 +186,6 @@ TEST_F(WriteSettings, WorkspacesHaveDirectoriesRulesAndServers) {
             Case{
                 McpChange{"/w", Mcp::reject, "s"},
                 R"({"permission":{"bash":{"*":"ask"}},"workspaces":{"/w":{"disabledMcpjsonServers":["s"]}}})"},
-            Case{McpChange{"/w", Mcp::reset}, R"({"permission":{"bash":{"*":"ask"}}})"},
         }) {
         auto written = write_settings(c.change);
         ASSERT_TRUE(written) << written.error().name << " before " << c.after;

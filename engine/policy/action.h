@@ -155,6 +155,6 @@ Result<Verdict> judge(const Action&, const Permissions&, const Hearing&, const C
 
 // What follows from the answer to the question that `asked` was. After "always" the caller gives the
 // grants_for_session() to the agent's Access.
-Verdict settle(const ApprovalAnswer&, const Verdict& asked = {});
+Verdict settle(const ApprovalAnswer&, const Verdict& asked);
 
 }  // namespace zelk::policy

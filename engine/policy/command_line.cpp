@@ -511,7 +511,7 @@ bool is_assignment(std::string_view word) {
     if (end == std::string_view::npos || end == 0 || (word[0] >= '0' && word[0] <= '9')) return false;
     std::string_view name = word.substr(0, end);
     if (name.size() > 1 && name.ends_with('+')) name.remove_suffix(1);  // NAME+=value
-    return std::ranges::all_of(name, [](char c) { return is_letter_or_digit(c) || c == '_'; });
+    return std::ranges::all_of(name, is_word_byte);
 }
 
 }  // namespace zelk::policy

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "base/crypto/hash.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/base64.h"
@@ -56,10 +57,6 @@ std::optional<Texts> read_fields(std::string_view text) {
     return fields;
 }
 
-std::string_view digest_bytes(const Digest& digest) {
-    return {reinterpret_cast<const char*>(digest.data()), digest.size()};
-}
-
 std::string run_mode(const CommandAction& run) {
     switch (run.run) {
         case CommandAction::Run::foreground: return "foreground";
@@ -86,12 +83,12 @@ std::string_view file_kind(uint32_t kind) {
 std::string canonical_change(const Action& action, const FileMutation& change) {
     Fields fields{kFileState,
                   action.tool,
-                  digest_bytes(change.content),
+                  bytes_of(change.content),
                   change.workspace_root,
                   change.edit ? "edit" : "write",
                   change.preimage ? "preimage-present" : "preimage-absent"};
-    if (change.preimage) fields.add(digest_bytes(*change.preimage));
-    fields.add(digest_bytes(change.content));
+    if (change.preimage) fields.add(bytes_of(*change.preimage));
+    fields.add(bytes_of(change.content));
     for (const ScopeEntry& entry : change.entries) {
         using Relation = ScopeEntry::Relation;
         const bool target = entry.prefix_length == change.path.size();

@@ -119,9 +119,8 @@ struct ModelInfo {  // absent: not known
 };
 struct ProviderIdentity {
     ProviderRef provider;
-    std::string id, display_name, product_name, requirement, title_model, vision_model;
+    std::string title_model, vision_model;
     std::string reviewer_model;  // judges risky calls; empty: none named
-    Texts aliases;
 };
 struct ResolvedCredential {
     CredentialSource source{};

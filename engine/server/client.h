@@ -28,7 +28,7 @@ public:
     Result<rpc::Frame> ask(std::string_view method, const Params& params, const Cancel& cancel,
                            Deadline until = {}, Late late = {});
     Result<rpc::Frame> ask(std::string_view method, std::string_view params, const Cancel& cancel,
-                           Late late = {}) {
+                           Late late) {
         return ask(method, [&](int64_t) { return std::string(params); }, cancel, {}, std::move(late));
     }
     void deliver(rpc::Frame answer);

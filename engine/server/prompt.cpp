@@ -150,7 +150,7 @@ Prompt::Outcome Prompt::run_turn() {
                                : std::get_if<Turn>(agent->dialogue.history.back().get());
         if (!session_.broken_off || !last)
             return refuse({rpc::kInvalidParams, "No interrupted turn to resume"});
-        begun.how = agent::PromptBegun::How::resumed;
+        begun.resumes = true;
         begun.prompt = last->user;
     } else if (trim(begun.prompt.text).empty()) {
         return refuse({rpc::kInvalidParams, "Empty prompt"});
@@ -199,7 +199,7 @@ Prompt::Outcome Prompt::compact() {
 }
 
 Prompt::Outcome Prompt::run_compaction() {
-    if (auto done = work_off(session_.worker.compact({})); !done) return {.error = describe(done.error())};
+    if (auto done = work_off(session_.worker.compact()); !done) return {.error = describe(done.error())};
     const agent::ContextCompaction& compaction = session_.host.compaction;
     if (cancel_.requested()) return {.stop_reason = kCancelled, .result = prompt_result(kCancelled, {})};
     if (compaction.changed)

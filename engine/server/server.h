@@ -13,6 +13,6 @@ namespace zelk::server {
 // must end without destructors. `commands`: whether our command line has one of that name, for those that
 // people type there after a "/". Where `stop` is requested, the client counts as gone.
 Result<int> serve(const config::LaunchFlags& flags, std::function<bool(std::string_view name)> commands,
-                  int input, int output, const Cancel& stop = Cancel::never());
+                  int input, int output, const Cancel& stop);
 
 }  // namespace zelk::server

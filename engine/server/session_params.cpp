@@ -82,11 +82,10 @@ using extensions::mcp::ServerConfig;
 using extensions::mcp::Transport;
 using Fault = std::optional<std::string_view>;  // a sentence
 
-Fault read_pairs(json::Value list, std::vector<NameValue>& into, bool needs_name, std::string_view fault) {
+Fault read_pairs(json::Value list, std::vector<NameValue>& into, std::string_view fault) {
     if (!list.is(json::Kind::array)) return fault;
     for (json::Value pair : list.items()) {
-        if (!pair["name"].string() || !pair["value"].string()) return fault;
-        if (needs_name && pair["name"].text().empty()) return fault;
+        if (pair["name"].text().empty() || !pair["value"].string()) return fault;
         into.push_back({std::string(pair["name"].text()), std::string(pair["value"].text())});
     }
     return std::nullopt;
@@ -106,7 +105,7 @@ Fault read_child(json::Value entry, ServerConfig& server) {
         if (!argument.string()) return kArguments;
         server.command.emplace_back(argument.text());
     }
-    return read_pairs(environment, server.environment, true,
+    return read_pairs(environment, server.environment,
                       "MCP server env must be an array of name/value string entries");
 }
 
@@ -117,7 +116,7 @@ Fault read_remote(json::Value entry, ServerConfig& server) {
     if (server.url.empty() || !extensions::mcp::check_endpoint_url(server.url))
         return "MCP server url must be a valid HTTPS or explicit loopback HTTP endpoint";
     if (!entry["headers"]) return "Each HTTP MCP server requires headers";
-    if (Fault fault = read_pairs(entry["headers"], server.headers, true, kHeaders)) return fault;
+    if (Fault fault = read_pairs(entry["headers"], server.headers, kHeaders)) return fault;
     return extensions::mcp::check_headers(server.headers) ? Fault() : kHeaders;
 }
 

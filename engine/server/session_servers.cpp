@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/server/open_sessions.h"
 #include "engine/tools/mcp/folder_servers.h"
@@ -18,7 +17,7 @@ constexpr size_t kNameBytes = 160;
 std::string why_not(const mcp::ServerState& state) {
     const mcp::ServerEntry& entry = state.entry;
     const mcp::ServerStatus& status = state.status;
-    const std::string name = cut_printable(collapse_white_space(entry.name), kNameBytes);
+    const std::string name = short_line(entry.name, kNameBytes);
     if (entry.held == mcp::Held::not_supported)
         return fmt::format("MCP server '{}' is unavailable: {}", name, mcp::words_for_held(entry));
     if (entry.held == mcp::Held::waiting_for_approval)

@@ -288,8 +288,7 @@ void ClientHost::take(const SessionText& text) {
             if (!text.text.empty()) (void)client_.update(session_id_, thought_chunk(text.text));
             return;
         case Kind::answer_started: return words_->begin_answer();
-        case Kind::answer:
-        case Kind::saved_reply: return words_->answer(text.text);
+        case Kind::answer: return words_->answer(text.text);
         case Kind::answer_withdrawn:
         case Kind::notice:
         case Kind::aside: return words_->remark(text.text);
@@ -298,7 +297,6 @@ void ClientHost::take(const SessionText& text) {
         case Kind::answer_continued:
         case Kind::answer_ended:
         case Kind::user_feedback:
-        case Kind::agent_message:
         case Kind::returned_prompt: return;
     }
 }

@@ -288,14 +288,10 @@ Result<LoadedSession> LoggedSession::load() {
     SessionState state = session_->state();
     LoadedSession loaded;
     loaded.workspace = current_workspace(session_->identity(), state);
-    std::string language = string_setting(state, SessionSettingKey::language);
-    if (std::string_view tag = trim(language); !tag.empty()) loaded.language = tag;
     if (const auto& prefs = state.setting(SessionSettingKey::prefs)) {
         ModelChoice choice = TRY(read_model_choice(*prefs));
         if (choice.model != kImportedModel) loaded.model_choice = std::move(choice);
     }
-    if (const auto& usage = state.setting(SessionSettingKey::usage))
-        if (auto read = read_usage(*usage)) loaded.usage = *read;
     if (state.inputs)
         for (const OpenInput& open : state.inputs->open) {
             if (auto input = read_input(*session_, open.offset)) {

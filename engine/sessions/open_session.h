@@ -25,9 +25,8 @@ struct ChildEntry {
 };  // no outcome: open
 struct LoadedSession {
     std::string workspace;  // where it works now
-    std::string title, language = "und";
+    std::string title;
     std::optional<ModelChoice> model_choice;
-    UsageRecord usage;
     History history;                       // from the last compaction on
     std::vector<UserContent> open_inputs;  // never delivered
     std::vector<uint64_t> lost_inputs;     // nor can these be read any more

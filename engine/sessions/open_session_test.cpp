@@ -15,6 +15,7 @@
 #include "engine/sessions/load/history.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/log/summary.h"
+#include "engine/sessions/store/usage.h"
 #include "tests/sample_session.h"
 #include "tests/temp_folder.h"
 
@@ -279,7 +280,6 @@ TEST_F(OpenSessionTest, RemembersSettingsInputsAndChildren) {
     ASSERT_TRUE(session->set(
         SessionSettingKey::prefs,
         R"({"provider":"codex","model":"m","effort":"high","fast_mode":true,"instructions":"x"})"));
-    ASSERT_TRUE(session->set(SessionSettingKey::language, R"(" en ")"));
     EXPECT_EQ(session->accept_input({.text = "one"}), 1u);
     EXPECT_EQ(session->accept_input({.text = "two"}), 2u);
     EXPECT_EQ(session->accept_input({.text = "three"}), 3u);
@@ -306,8 +306,7 @@ TEST_F(OpenSessionTest, RemembersSettingsInputsAndChildren) {
     ASSERT_EQ(session->id(), id);
     LoadedSession loaded = load(*session);
     EXPECT_EQ(loaded.model_choice, (ModelChoice{{ProviderKind::codex}, "m", "high", true}));
-    EXPECT_EQ(loaded.language, "en");
-    EXPECT_EQ(loaded.usage, (UsageRecord{.input = 7, .output = 1}));
+    EXPECT_EQ(read_usage(*session->get(SessionSettingKey::usage)), (UsageRecord{.input = 7, .output = 1}));
     ASSERT_EQ(loaded.open_inputs.size(), 2u);
     EXPECT_EQ(loaded.open_inputs[0].text, "two");
     EXPECT_EQ(*loaded.open_inputs[1].images.at(0).bytes, picture);

@@ -38,8 +38,6 @@ constexpr Prefix kPrefixes[]{{"sk-"},
                              {"AROA", "key_id", 12},
                              {"ANPA", "key_id", 12}};
 
-bool is_word_byte(char c) { return is_letter_or_digit(c) || c == '_'; }
-
 // What a token may be made of: no white space, quote, bracket or separator.
 bool is_token_byte(char c) {
     return static_cast<unsigned char>(c) < 0x80 &&

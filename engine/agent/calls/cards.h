@@ -26,12 +26,12 @@ public:
     void add_arguments(std::string_view call_id, std::string_view piece);
     // `tool`: the one that runs, where the step didn't offer it.
     using Placement = policy::CommandAction::Placement;
-    void start(const ToolCall& call, tools::ToolRef tool = {}, Placement placement = {});
+    void start(const ToolCall& call, tools::ToolRef tool, Placement placement);
 
     // How it ended. `text` is a word or a sentence where there is one: "Denied", "Cancelled". A card that is
     // closed stays as it is.
-    void close(const ToolCall& call, ToolActivity::Stage stage, std::string text = {},
-               std::shared_ptr<const ToolResult> result = nullptr);
+    void close(const ToolCall& call, ToolActivity::Stage stage, std::string text,
+               std::shared_ptr<const ToolResult> result);
 
     // The calls that are open will not run any more.
     void close_open(ToolActivity::Stage stage, std::string_view text);

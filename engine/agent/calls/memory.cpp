@@ -20,10 +20,6 @@ Digest digest_of(std::initializer_list<std::string_view> pieces) {
     return hash.finish();
 }
 
-std::string_view bytes_of(const Digest& digest) {
-    return {reinterpret_cast<const char*>(digest.data()), digest.size()};
-}
-
 // A change of a file is the same when it leaves the same file behind, however the model asked for it.
 Digest digest_of(const policy::Action& action) {
     if (const auto* change = std::get_if<policy::FileMutation>(&action.detail))

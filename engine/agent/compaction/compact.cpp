@@ -481,8 +481,7 @@ Result<bool> compact_turn(RunningTurn& turn, const CompactionOrder& order) {
     return true;
 }
 
-Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::string& instructions,
-                             const Cancel& cancel) {
+Result<bool> compact_session(AgentSession& session, TurnHost& host, const Cancel& cancel) {
     RunningTurn turn{.session = session, .host = host, .cancel = cancel};
     meet_hooks(session, host, cancel);
     auto refuse = [&](Error error) -> Result<bool> {
@@ -515,7 +514,7 @@ Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::s
     for (;;) {
         // As the next turn would ask: that is what the provider has in its cache.
         if (auto ready = renew_request(turn); !ready) return refuse(std::move(ready).error());
-        CompactionOrder order{.why = Why::asked, .instructions = instructions, .wait = wait};
+        CompactionOrder order{.why = Why::asked, .wait = wait};
         if (auto body = turn.model.provider->request_body(turn.draft.request)) {
             turn.draft.request.body = std::move(*body);
             if (auto accounting = account_for_request(turn)) {

@@ -15,7 +15,7 @@ struct CompactionOrder {
         automatic,
         overflow
     } why{};                   // overflow: the provider refused the request as too long
-    std::string instructions;  // for the notes, besides the usual ones
+    std::string instructions;  // of hooks, for the notes
     // Of the next request; of its part that always goes along.
     std::optional<uint64_t> request_tokens, fixed_tokens;
     WaitForModel wait;  // for the end of what keeps the notes' model from answering
@@ -31,7 +31,6 @@ Result<bool> compact_turn(RunningTurn& turn, const CompactionOrder& order);
 
 // Between two turns, because the person asked for it. Tells the host how it went, also when it fails; takes
 // none of its messages.
-Result<bool> compact_session(AgentSession& session, TurnHost& host, const std::string& instructions,
-                             const Cancel& cancel);
+Result<bool> compact_session(AgentSession& session, TurnHost& host, const Cancel& cancel);
 
 }  // namespace zelk::agent

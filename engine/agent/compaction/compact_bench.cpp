@@ -110,7 +110,7 @@ void BM_Compact100Calls(benchmark::State& state) {
         project->run(first);
         project->session.route.provider = std::make_shared<LongWork>(0);
         state.ResumeTiming();
-        auto done = compact_session(project->session, project->host, "", project->cancel);
+        auto done = compact_session(project->session, project->host, project->cancel);
         if (!done || !*done) state.SkipWithError("nothing was compacted");
         state.PauseTiming();  // while the project goes
         project.reset();

@@ -606,7 +606,7 @@ TEST_F(CompactionTest, FailingNotesCostNothingWhileThereIsRoom) {
 
     host.heard.clear();
     model->requests.clear();
-    EXPECT_EQ(compact_session(session, host, "", cancel).error(), "ModelFailed") << "nobody answers";
+    EXPECT_EQ(compact_session(session, host, cancel).error(), "ModelFailed") << "nobody answers";
     EXPECT_EQ(session.dialogue.history.size(), 3u);
 }
 

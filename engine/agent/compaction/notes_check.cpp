@@ -23,12 +23,10 @@ struct Reference {
     uint64_t first{}, last{};
 };
 
-bool in_word(char c) { return is_letter_or_digit(c) || c == '_'; }
-
 std::optional<uint64_t> whole_number(std::string_view& text) {
     std::string_view rest = text;
     const auto number = take_number<uint64_t>(rest);
-    if (!number || (!rest.empty() && in_word(rest[0]))) return {};
+    if (!number || (!rest.empty() && is_word_byte(rest[0]))) return {};
     text = rest;
     return number;
 }
@@ -39,7 +37,7 @@ std::vector<Reference> references(std::string_view text) {
     for (size_t i = 0; i < text.size();) {
         std::string_view rest = text.substr(i);
         ++i;
-        if (i > 1 && in_word(text[i - 2])) continue;
+        if (i > 1 && is_word_byte(text[i - 2])) continue;
         if (rest.size() > 5 && equal_ignoring_case(rest.substr(0, 5), "turn ")) {
             rest.remove_prefix(5);
             if (const auto number = is_digit(rest[0]) ? whole_number(rest) : std::nullopt) {
@@ -191,7 +189,7 @@ private:
         std::string_view file = word.substr(word.rfind('/') + 1);
         file = file.substr(0, file.find(':'));
         const size_t dot = file.rfind('.');
-        if (dot == file.npos || dot == 0 || !in_word(file[0])) return false;
+        if (dot == file.npos || dot == 0 || !is_word_byte(file[0])) return false;
         const std::string_view ending = file.substr(dot + 1);
         return ending.size() >= 2 && ending.size() <= 6 && std::ranges::all_of(ending, is_letter_or_digit);
     }
@@ -273,7 +271,7 @@ private:
         bool any = false;
         for (size_t from = 0; from < claim.size();) {
             size_t to = from;
-            while (to < claim.size() && in_word(claim[to])) ++to;
+            while (to < claim.size() && is_word_byte(claim[to])) ++to;
             if (to - from >= 3) {
                 any = true;
                 if (!holds(claim.substr(from, to - from))) return false;

@@ -36,7 +36,7 @@ struct InstructionRead {  // neither: there is no such file, or it is blank
 };
 // A link is followed where its target lies in the link's own folder, or in `also_in`.
 InstructionRead read_instruction_file(const std::string& path, config::ContextLimit limit,
-                                      std::string_view also_in = {});
+                                      std::string_view also_in);
 
 // Changes when the file does; 0 when there is none. Fits into 53 bits, so that JSON keeps it.
 uint64_t instruction_stamp(const std::string& path);

@@ -16,7 +16,6 @@
 // What agents ask of their team with the tool `subagent`.
 namespace zelk::agent {
 
-using tools::Delivery;
 using tools::subagent_answer;
 using tools::subagent_failure;
 using tools::SubagentRefusal;
@@ -268,8 +267,7 @@ Result<ToolOutput> Team::send(Entry& entry, const SubagentRequest& request, cons
              "status, then send it again."});
     if (!request.images.empty()) return subagent_answer(busy_text(request.agent));
     return subagent_answer(
-        "Sent into the subagent's running turn. Its report arrives on its own when its work ends.",
-        Delivery::queued);
+        "Sent into the subagent's running turn. Its report arrives on its own when its work ends.", true);
 }
 
 Result<ToolOutput> Team::wait_for_news(const RunningTurn& turn) {

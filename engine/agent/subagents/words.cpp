@@ -92,12 +92,12 @@ std::string status_line(const MemberInfo& member) {
     return line;
 }
 
-std::string sent_text(std::string_view name, bool by_subagent) {
+std::string sent_text(std::string_view name) {
     return fmt::format(
-        "Sent to {}, which works on it now. {}", name,
-        by_subagent ? "Its report arrives on its own when the work ends; keep working or end your turn."
-                    : "Do not call wait. Do any other work you have, then end your turn with a short "
-                      "status. Its report starts your next turn when the work ends.");
+        "Sent to {}, which works on it now. Do not call wait. Do any other work you have, then end your turn "
+        "with "
+        "a short status. Its report starts your next turn when the work ends.",
+        name);
 }
 
 std::string busy_text(std::string_view name) {

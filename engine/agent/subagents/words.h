@@ -31,7 +31,7 @@ std::string team_note(const std::vector<MemberInfo>& members);  // for a turn; e
 std::string status_line(const MemberInfo& member);
 
 // Answers to a call:
-std::string sent_text(std::string_view name, bool by_subagent = false);
+std::string sent_text(std::string_view name);
 std::string busy_text(std::string_view name);
 std::string unread_limit_text(std::string_view name);
 std::string did_not_start_text(std::string_view name, std::string_view reason);

@@ -13,7 +13,7 @@ public:
     AnswerOutput(TurnHost& host, CallCards& cards) : host_(host), cards_(cards) {}
 
     // Ahead of each request. `continues`: its answer goes on where the last one was cut, perhaps amid a word.
-    void begin(bool continues = false);
+    void begin(bool continues);
     void take(const providers::StreamEvent& event);
     void end();       // the answer stands
     void withdraw();  // what came since begin() is thrown away: the model is asked again

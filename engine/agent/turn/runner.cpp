@@ -316,7 +316,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
     host.hear({.kind = Moment::Kind::turn_begins,
                .text = begun.prompt.text,
                .work = begun.prompt.work_id,
-               .again = begun.how == PromptBegun::How::resumed});
+               .again = begun.resumes});
     auto ran = refused ? Result<Ending>(std::move(*refused)) : run(turn, begun);
     Ending ending;
     if (ran) {

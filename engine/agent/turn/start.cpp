@@ -151,7 +151,7 @@ Result<void> choose_model(RunningTurn& turn) {
 Result<std::optional<Ending>> start_turn(RunningTurn& turn, const PromptBegun& begun) {
     AgentSession& session = turn.session;
     const SkillLook skills(session);
-    if (begun.how == PromptBegun::How::resumed) turn.order.resumed = broken_off(turn);
+    if (begun.resumes) turn.order.resumed = broken_off(turn);
     const bool resumes = turn.order.resumed != nullptr;
     if (resumes && session.dialogue.crashes >= 3) {
         Ending ending{

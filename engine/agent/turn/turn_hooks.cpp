@@ -81,7 +81,7 @@ std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun) {
     const bool is_prompt =
         begun.prompt.by == UserContent::By::user ||
         (begun.prompt.by == UserContent::By::parent && turn.session.setup.surface != Surface::subagent);
-    if (is_prompt && begun.how != PromptBegun::How::resumed) {
+    if (is_prompt && !begun.resumes) {
         WordsHeard heard = hear_words(turn.session, turn.host, begun.prompt.text, turn.cancel);
         if (!heard.refusal.empty())
             return Ending{.outcome = TurnEnd::Outcome::completed,

@@ -78,8 +78,7 @@ protected:
         host.heard.clear();
         model = std::make_shared<test::ScriptedProvider>(std::vector<ModelStep>{{.text = "Back."}});
         session.route.provider = model;
-        run_prompt(session, {.how = PromptBegun::How::resumed, .prompt = {.text = "go"}, .skills = {}}, host,
-                   cancel);
+        run_prompt(session, {.resumes = true, .prompt = {.text = "go"}, .skills = {}}, host, cancel);
     }
     // The last thing that the model read in its n-th request.
     std::string last_read(size_t request) const { return text_of(model->requests.at(request).back()); }

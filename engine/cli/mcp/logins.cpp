@@ -6,7 +6,6 @@
 
 #include "base/files/home.h"
 #include "base/process/opener.h"
-#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/mcp/context.h"
@@ -22,10 +21,6 @@ using namespace extensions::mcp;
 constexpr int64_t kCheckMs = 15'000;
 constexpr size_t kShownNameBytes = 240, kShownAddressBytes = 16'384, kShownWhyBytes = 600;
 
-std::string in_short(std::string_view text, size_t most = kShownNameBytes) {
-    return cut_printable(collapse_white_space(text), most);
-}
-
 Result<int> refuse(const std::string& text) {
     TRY(write_err(text + "\n"));
     return 1;
@@ -35,10 +30,10 @@ Result<int> refuse(const std::string& text) {
 Result<const ServerEntry*> find_remote(const Context& context, const std::string& name) {
     const ServerEntry* entry = context.find(name);
     if (!entry)
-        TRY(refuse(
-            fmt::format("No MCP server named {}. {} list shows them.", in_short(name), context.prefix())));
+        TRY(refuse(fmt::format("No MCP server named {}. {} list shows them.",
+                               short_line(name, kShownNameBytes), context.prefix())));
     else if (entry->transport == Transport::stdio)
-        TRY(refuse(in_short(name) + " runs a command, so it has no login."));
+        TRY(refuse(short_line(name, kShownNameBytes) + " runs a command, so it has no login."));
     return entry && entry->transport != Transport::stdio ? entry : nullptr;
 }
 
@@ -62,7 +57,7 @@ Result<SignIn::State> wait_for_person(SignIn& sign_in, bool browser) {
         using Stage = SignIn::State::Stage;
         if (state.stage == Stage::signed_in || state.stage == Stage::failed) return state;
         if (state.stage == Stage::waiting && !std::exchange(told, true)) {
-            const std::string address = in_short(state.address, kShownAddressBytes);
+            const std::string address = short_line(state.address, kShownAddressBytes);
             TRY(write_out(
                 browser ? fmt::format("Approve in your browser. If it didn't open, go to:\n  {}\n", address)
                         : fmt::format("Open this address in a browser and approve:\n  {}\nThen paste the "
@@ -100,7 +95,7 @@ bool may_open_browser() {
 Result<int> run_login(const Context& context, const std::string& name, bool open_browser) {
     const ServerEntry* entry = TRY(find_remote(context, name));
     if (!entry) return 1;
-    const std::string shown_name = in_short(name);
+    const std::string shown_name = short_line(name, kShownNameBytes);
     if (entry->held != Held::no) {
         std::string text = shown_name + " is " + status_phrase({.entry = *entry, .status = {}, .key = {}});
         if (entry->held == Held::waiting_for_approval)
@@ -132,7 +127,7 @@ Result<int> run_login(const Context& context, const std::string& name, bool open
     }
     if (state.stage == SignIn::State::Stage::failed)
         return refuse(
-            fmt::format("Couldn't sign in to {}: {}.", shown_name, in_short(state.why, kShownWhyBytes)));
+            fmt::format("Couldn't sign in to {}: {}.", shown_name, short_line(state.why, kShownWhyBytes)));
     if (!state.unsaved.empty())
         return refuse(
             fmt::format("Signed in to {}, but couldn't save the login: {}. Sign in again once that's fixed.",
@@ -147,7 +142,8 @@ Result<int> run_login(const Context& context, const std::string& name, bool open
             why.replace(at, kSaved.size(), " refused the new login");
             forget_refused_sign_in(key);
         }
-        return refuse(fmt::format("Couldn't sign in to {}: {}.", shown_name, in_short(why, kShownWhyBytes)));
+        return refuse(
+            fmt::format("Couldn't sign in to {}: {}.", shown_name, short_line(why, kShownWhyBytes)));
     }
     const bool checked = tools && tools->list;
     TRY(write_out(fmt::format("Signed in to {}{}.\n", shown_name,
@@ -159,7 +155,7 @@ Result<int> run_login(const Context& context, const std::string& name, bool open
 Result<int> run_logout(const Context& context, const std::string& name) {
     const ServerEntry* entry = TRY(find_remote(context, name));
     if (!entry) return 1;
-    const std::string shown_name = in_short(name);
+    const std::string shown_name = short_line(name, kShownNameBytes);
     // Also of a server that isn't started now.
     const SignInKey key{.name = entry->name,
                         .url = entry->target,

@@ -36,7 +36,7 @@ Deadline listing_deadline(const ServerEntry& entry) {  // some take minutes to s
     return Deadline::in_ms(entry.launch.start_ms + kListMs);
 }
 
-std::string shown(std::string_view text) { return cut_printable(collapse_white_space(text), kShownBytes); }
+std::string shown(std::string_view text) { return short_line(text, kShownBytes); }
 
 std::string source_text(const ServerEntry& entry) {
     if (entry.source == Source::mod) return "mod " + (entry.mod.empty() ? "unknown" : shown(entry.mod));

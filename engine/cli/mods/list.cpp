@@ -17,7 +17,6 @@ namespace {
 
 using namespace config::mods;
 using extensions::mods::shown_source;
-using extensions::mods::shown_text;
 
 // --- what both commands show ---
 
@@ -68,8 +67,8 @@ std::string list_as_table(const InstalledMods& found) {
     for (const InstalledMod& mod : found.mods) {
         const auto record = source_of(mod.link);
         rows.push_back(
-            {{shown_text(mod.name, 128), mod.manifest ? shown_text(mod.manifest->version, 64) : "-",
-              std::string(status_word(mod)), record ? shown_text(shown_source(record->source), 240) : "-"},
+            {{short_line(mod.name, 128), mod.manifest ? short_line(mod.manifest->version, 64) : "-",
+              std::string(status_word(mod)), record ? short_line(shown_source(record->source), 240) : "-"},
              mod.fault ? fmt::format("  error: {}\n", fault_text(mod.fault->name)) : ""});
     }
     std::string text;
@@ -157,9 +156,9 @@ std::string show_as_json(const Shown& shown) {
 }
 
 std::string show_as_text(const Shown& shown) {
-    std::string text = fmt::format("{}\n  status       {}\n", shown_text(shown.name, 128), shown.status);
+    std::string text = fmt::format("{}\n  status       {}\n", short_line(shown.name, 128), shown.status);
     auto row = [&](std::string_view label, std::string_view value, size_t bytes) {
-        const std::string cell = shown_text(value, bytes);
+        const std::string cell = short_line(value, bytes);
         if (!cell.empty()) text += fmt::format("  {:<13}{}\n", label, cell);
     };
     const auto& mod = shown.parts.mod;

@@ -263,7 +263,7 @@ Digest digest_of_hooks(const std::vector<HookDefinition>& hooks, HookSource sour
         for (size_t i = 0; i < 8; ++i) size[i] = static_cast<char>(uint64_t(hook.id.size()) >> (8 * i));
         hash.add(size);
         hash.add(hook.id);
-        hash.add({reinterpret_cast<const char*>(hook.digest.data()), hook.digest.size()});
+        hash.add(bytes_of(hook.digest));
     }
     return hash.finish();
 }

@@ -107,7 +107,7 @@ public:
     bool on() const;                      // the setting
     bool listens(HookEvent event) const;  // cheap: whether some hook is for it, whatever it matches
     bool listens(const HookEventRecord& record) const;  // by all names of its target
-    HookEventRecord record(HookEvent event, std::string target = {}) const;
+    HookEventRecord record(HookEvent event, std::string target) const;
     HookRunResult run(const HookEventRecord& record, const Cancel& cancel, Deadline until = {});
 
     // The same beside everything else, one event after the other; nobody reads the answers.

@@ -39,7 +39,7 @@ struct HookTrustStore {
     // Each answers whether anything changed.
     bool approve(const Approval& approval);
     bool trust_folder(const std::string& folder);
-    bool disable(const Disabled& hook, bool off = true);
+    bool disable(const Disabled& hook, bool off);
 };
 
 // As it is now; a missing file is an empty store. TrustFileUnsafe when others can write it,

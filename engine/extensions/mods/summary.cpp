@@ -21,8 +21,8 @@ using config::mods::Contents;
 
 constexpr size_t kMostRows = 32, kNameBytes = 128, kTextBytes = 1024;
 
-std::string name_text(std::string_view name) { return shown_text(name, kNameBytes); }
-std::string long_text(std::string_view text) { return shown_text(text, kTextBytes); }
+std::string name_text(std::string_view name) { return short_line(name, kNameBytes); }
+std::string long_text(std::string_view text) { return short_line(text, kTextBytes); }
 
 // A version's own folder says nothing to people, and differs in the next one.
 std::vector<std::string> without_folder(std::vector<std::string> command, const std::string& folder) {
@@ -104,9 +104,6 @@ bool differs(const mcp::ServerConfig& a, const mcp::ServerConfig& b) {
 
 }  // namespace
 
-std::string shown_text(std::string_view text, size_t bytes) {
-    return cut_printable(collapse_white_space(text), bytes);
-}
 std::string shown_source(std::string_view source) { return redact_secrets(source); }
 
 std::vector<ConnectionSummary> summaries(const std::vector<config::Connection>& connections) {
@@ -193,10 +190,10 @@ std::string describe_new(const Contents& before, Contents after) {
 std::string describe(const ModParts& parts, const config::mods::SourceRecord& source) {
     const config::mods::Manifest& manifest = parts.mod->manifest;
     std::string out = fmt::format("Mod: {} ({})\n  source       {}\n", name_text(manifest.name),
-                                  shown_text(manifest.version, 64), long_text(shown_source(source.source)));
-    if (source.commit) add(out, "  commit       ", shown_text(*source.commit, 64), "\n");
+                                  short_line(manifest.version, 64), long_text(shown_source(source.source)));
+    if (source.commit) add(out, "  commit       ", short_line(*source.commit, 64), "\n");
     if (!trim(manifest.description).empty())
-        add(out, "  description  ", shown_text(manifest.description, 512), "\n");
+        add(out, "  description  ", short_line(manifest.description, 512), "\n");
     return out + describe_parts(parts);
 }
 

@@ -35,8 +35,6 @@ struct ServerSummary {
 };
 std::vector<ServerSummary> summaries(const std::vector<mcp::ServerConfig>& servers);
 
-// White space in one, cut, and safe for a terminal.
-std::string shown_text(std::string_view text, size_t bytes);
 std::string shown_source(std::string_view source);  // without a password
 
 std::string describe(const ModParts& parts, const config::mods::SourceRecord& source);

@@ -31,11 +31,6 @@ constexpr auto kFaultWords =
                              {HeaderFault::invalid_utf8, "invalid_utf8"},
                              {HeaderFault::control_byte, "control_byte"}});
 
-string_view without_return(string_view line) {
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    return line;
-}
-
 bool is_fence(string_view line) {
     line = without_return(line);
     return line.starts_with(kFence) && line.find_first_not_of(kBlanks, kFence.size()) == line.npos;

@@ -66,7 +66,6 @@ public:
     explicit ConnectionProvider(const Connection& connection) : connection_(connection) {
         identity_.provider = {ProviderKind::connection, connection.id,
                               config::connection_fingerprint(connection)};
-        identity_.id = identity_.display_name = identity_.product_name = connection.id;
         identity_.title_model = connection.title_model;
         identity_.vision_model = connection.vision_model;
         identity_.reviewer_model = connection.reviewer_model;

@@ -22,10 +22,6 @@ using std::chrono::milliseconds;
 
 const ProviderIdentity& google_identity() {
     static const ProviderIdentity identity{.provider = {.kind = ProviderKind::google},
-                                           .id = "google",
-                                           .display_name = "Google",
-                                           .product_name = "Google",
-                                           .requirement = "Google AI Ultra plan or Gemini API key",
                                            .title_model = "gemini-3.5-flash-lite",
                                            .reviewer_model = std::string(config::kGoogleModel)};
     return identity;

@@ -20,6 +20,7 @@ using std::chrono::milliseconds;
 
 // All in which the two differ.
 struct Subscription {
+    std::string name;
     ProviderIdentity identity;
     CredentialSource credential{};
     TestSwitch test_url{};
@@ -57,11 +58,8 @@ http::Headers grok_headers(const ModelRequest& request, const std::string& accou
 
 const Subscription& codex() {
     static const Subscription subscription{
+        .name = "codex",
         .identity = {.provider = {.kind = ProviderKind::codex},
-                     .id = "codex",
-                     .display_name = "Codex",
-                     .product_name = "Codex subscription",
-                     .requirement = "ChatGPT Plus, Pro, Business, Enterprise, or Edu subscription",
                      .title_model = std::string(kCodexTitleModel),
                      .reviewer_model = "gpt-5.6-luna"},
         .credential = CredentialSource::chatgpt_subscription,
@@ -92,11 +90,8 @@ const Subscription& codex() {
 
 const Subscription& grok() {
     static const Subscription subscription{
+        .name = "grok",
         .identity = {.provider = {.kind = ProviderKind::grok},
-                     .id = "grok",
-                     .display_name = "Grok",
-                     .product_name = "Grok subscription",
-                     .requirement = "SuperGrok or X Premium subscription",
                      .title_model = std::string(kGrokTitleModel),
                      .reviewer_model = "grok-4.5"},
         .credential = CredentialSource::grok_subscription,
@@ -140,7 +135,7 @@ public:
         auto fetch = [&plan = plan_, token = credential.token, account] {
             return plan.fetch_models(token, account, Cancel::never());
         };
-        return listed_models(plan_.identity.id, credential, fetch, cancel, deadline);
+        return listed_models(plan_.name, credential, fetch, cancel, deadline);
     }
 
     Result<std::string> request_body(const ModelRequest& request) const override {
@@ -156,7 +151,7 @@ public:
         const std::span secrets(&credential.token, 1);
         auto decoder = wire::make_responses_decoder({request, plan_.identity.provider, sink, cancel, secrets},
                                                     plan_.limits, plan_.words);
-        return exchange(plan_.identity.id, *prepared, secrets, *decoder, cancel,
+        return exchange(plan_.name, *prepared, secrets, *decoder, cancel,
                         {.most_refusal_bytes = 256 << 10, .refusal_too_long = plan_.refusal_too_long});
     }
 

@@ -58,8 +58,7 @@ std::string_view word_after(std::string_view message, std::string_view marker) {
     if (at == message.npos) return {};
     message.remove_prefix(at + marker.size());
     message.remove_prefix(std::min(message.find_first_not_of(" \"'`"), message.size()));
-    auto end = std::ranges::find_if_not(message,
-                                        [](char c) { return is_letter_or_digit(c) || c == '_' || c == '-'; });
+    auto end = std::ranges::find_if_not(message, [](char c) { return is_word_byte(c) || c == '-'; });
     return message.substr(0, static_cast<size_t>(end - message.begin()));
 }
 

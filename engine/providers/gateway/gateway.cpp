@@ -19,13 +19,8 @@ namespace zelk::providers {
 namespace {
 
 const ProviderIdentity& gateway_identity() {
-    static const ProviderIdentity identity{.id = "brantel",
-                                           .display_name = "Brantel Sorvane",
-                                           .product_name = "Brantel Sorvane",
-                                           .requirement = "Brantel account or Sorvane billing",
-                                           .title_model = "openai/gpt-5.6-luna",
-                                           .reviewer_model = "typesafeai/jev",
-                                           .aliases = {"gateway", "sorvane"}};
+    static const ProviderIdentity identity{.title_model = "openai/gpt-5.6-luna",
+                                           .reviewer_model = "typesafeai/jev"};
     return identity;
 }
 

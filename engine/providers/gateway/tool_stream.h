@@ -18,7 +18,7 @@ public:
     using Sink = std::function<void(const StreamEvent&)>;
     // `provider_tool`: the one that the gateway runs itself in this request, if any. Not all of its events
     // say so.
-    ToolStream(wire::ReceivedIds& ids, const Sink& sink, std::string_view provider_tool = {})
+    ToolStream(wire::ReceivedIds& ids, const Sink& sink, std::string_view provider_tool)
         : ids_(ids), sink_(sink), provider_tool_(provider_tool) {}
 
     // The id by which the call of a tool event is known here. Nothing for an id that is no text.

@@ -13,9 +13,8 @@ namespace zelk::providers::wire {
 namespace {
 
 bool is_sendable(std::string_view id) {
-    return !id.empty() && id.size() <= 64 && std::all_of(id.begin(), id.end(), [](char c) {
-        return is_letter_or_digit(c) || c == '_' || c == '-';
-    });
+    return !id.empty() && id.size() <= 64 &&
+           std::all_of(id.begin(), id.end(), [](char c) { return is_word_byte(c) || c == '-'; });
 }
 
 // Finds stand-ins for the ids of one conversation.

@@ -88,7 +88,7 @@ Result<void> check_request(const ModelRequest& request, bool knows_effort) {
 
 bool is_tool_name(std::string_view name) {
     return !name.empty() && name.size() <= 128 && std::all_of(name.begin(), name.end(), [](char c) {
-        return is_letter_or_digit(c) || c == '_' || c == '-' || c == '.';
+        return is_word_byte(c) || c == '-' || c == '.';
     });
 }
 

@@ -124,7 +124,6 @@ TEST_F(OldSessions, GoOnAsSessionsOfToday) {
         ASSERT_TRUE(loaded) << loaded.error().name << " " << loaded.error().text;
         EXPECT_EQ(text_of(loaded->history), text_of(turns)) << id;
         EXPECT_EQ(loaded->workspace, "/work");
-        EXPECT_EQ(loaded->language, "en");
         EXPECT_EQ(loaded->title, single ? "look" : "Old days");
         EXPECT_EQ(loaded->model_choice.value_or(ModelChoice()).effort, single ? "auto" : "high");
         const auto page = list_sessions_page(store, {}, {}, 10);

@@ -33,11 +33,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const Place place;
     const std::string_view text(reinterpret_cast<const char*>(data) + 1, size - 1);
     if (data[0] % 2) {
-        const Digest sum = sha256(text);
         put(place.folder, ".resume-catalog",
-            std::string("zelk-resume-catalog-v6\n")
-                .append(reinterpret_cast<const char*>(sum.data()), sum.size())
-                .append(text));
+            std::string("zelk-resume-catalog-v6\n").append(bytes_of(sha256(text))).append(text));
         const ResumeCatalog catalog = read_resume_catalog(place.folder);
         write_resume_catalog(place.folder, catalog);
         if (read_resume_catalog(place.folder).size() != catalog.size()) std::abort();

@@ -125,9 +125,7 @@ void write_resume_catalog(const Folder& sessions, const ResumeCatalog& catalog) 
         put_text(body, summary.language);
     }
     std::string file(kMagic);
-    const Digest digest = sha256(body);
-    file.append(reinterpret_cast<const char*>(digest.data()), kDigest);
-    file += body;
+    file.append(bytes_of(sha256(body))).append(body);
     auto written = catalog.size() > kMaxRows || file.size() > kMaxCatalog
                        ? fail("InvalidCatalogCache")
                        : replace_file(sessions, kName, file);
@@ -152,8 +150,7 @@ std::string fingerprint_of_folder(const Folder& sessions, const std::string& id)
         hash.add(there ? "\1" : std::string_view("\0", 1));
         if (there) add_status(hash, status);
     }
-    const Digest digest = hash.finish();
-    return {reinterpret_cast<const char*>(digest.data()), digest.size()};
+    return std::string(bytes_of(hash.finish()));
 }
 
 }  // namespace zelk::sessions

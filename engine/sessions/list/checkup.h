@@ -15,7 +15,7 @@ struct Checkup {
     bool cut_short{};     // by `stop`: nothing was wrong until there
     size_t lost_parts{};  // pictures and long texts that it names and that aren't there
 };
-Checkup check_session(SessionStore& store, const std::string& id, const CheckupOptions& options = {});
+Checkup check_session(SessionStore& store, const std::string& id, const CheckupOptions& options);
 
 // Whether sessions can be saved now: it writes a small file beside them. Where there are none yet, nothing is
 // made, and nothing is wrong.

@@ -21,7 +21,7 @@ constexpr std::string_view kEnding = ".json";
 
 bool is_name(std::string_view text) {
     return !text.empty() && text.size() <= 128 &&
-           std::ranges::all_of(text, [](char c) { return is_letter_or_digit(c) || c == '_' || c == '-'; });
+           std::ranges::all_of(text, [](char c) { return is_word_byte(c) || c == '-'; });
 }
 
 std::optional<std::vector<NotedSession>> read_sessions(json::Value record) {

@@ -27,6 +27,6 @@ Result<std::string> fork_titled(std::shared_ptr<SessionStore> store, const ForkR
                                 std::string title);
 Result<std::string> fork_before(std::shared_ptr<SessionStore> store, std::string_view id,
                                 const ForkPoint& point, std::string workspace, std::string title,
-                                std::vector<ForkChild> children = {});
+                                std::vector<ForkChild> children);
 
 }  // namespace zelk::sessions

@@ -54,11 +54,6 @@ std::string own_file(const RuleJob& job) {
     return text;
 }
 
-std::string_view without_return(std::string_view line) {
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    return line;
-}
-
 bool is_own(std::string_view file) { return without_return(file.substr(0, file.find('\n'))) == kOwn; }
 
 enum class Taken { none, ours, foreign };

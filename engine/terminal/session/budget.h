@@ -13,8 +13,7 @@ inline constexpr uint64_t kMostOfAll = 512ull << 20;  // bytes on disk, of all t
 class Budget {
 public:
     // `owners`: the folder with one of each session's own. Empty: nothing is watched.
-    explicit Budget(std::string owners, uint64_t most = kMostOfAll)
-        : owners_(std::move(owners)), most_(most) {}
+    explicit Budget(std::string owners, uint64_t most) : owners_(std::move(owners)), most_(most) {}
 
     // As much more, or less, than before. Where it is too much, the oldest terminals that have ended lose
     // their output, then their screens. Those that run are their own process's affair.

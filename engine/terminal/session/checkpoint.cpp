@@ -33,7 +33,7 @@ std::string head_of(const ScreenRecovery& screen) {
     append_number(head, screen.applied_cursor.segment, 8);
     append_number(head, screen.applied_cursor.offset, 8);
     append_number(head, screen.payload_len, 4);
-    head.append(reinterpret_cast<const char*>(screen.checksum.data()), screen.checksum.size());
+    head.append(bytes_of(screen.checksum));
     return head;
 }
 

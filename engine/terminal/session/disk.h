@@ -32,7 +32,7 @@ public:
         std::string checkpoint{};             // the file that the record tells of; empty: as before
         std::vector<TerminalEvent> events{};
     };
-    void save(Group group, bool soon = false);
+    void save(Group group, bool soon);
     // All terminals together hold more than they may.
     bool is_tight() const { return tight_; }
     // Until all that was saved so far is on the disk.

@@ -53,7 +53,7 @@ public:
         }
     }
     void write(const std::string& text) { bytes(text); }
-    void write(const Digest& digest) { bytes({reinterpret_cast<const char*>(digest.data()), digest.size()}); }
+    void write(const Digest& digest) { bytes(bytes_of(digest)); }
     template <typename T>
     void write(const std::optional<T>& item) {
         if (item)

@@ -41,12 +41,12 @@ std::string journal_name(std::string_view id, uint64_t file) {
     return fmt::format("journal-{}-{}.bin", id, file);
 }
 
-std::optional<uint64_t> number_in(std::string_view name, std::string_view prefix, std::string_view id,
-                                  std::string_view suffix) {
+std::optional<uint64_t> number_in(std::string_view name, std::string_view prefix, std::string_view id) {
+    constexpr std::string_view kEnd = ".bin";
     const std::string head = fmt::format("{}-{}-", prefix, id);
-    if (name.size() <= head.size() + suffix.size() || !name.starts_with(head) || !name.ends_with(suffix))
+    if (name.size() <= head.size() + kEnd.size() || !name.starts_with(head) || !name.ends_with(kEnd))
         return {};
-    return read_number<uint64_t>(name.substr(head.size(), name.size() - head.size() - suffix.size()));
+    return read_number<uint64_t>(name.substr(head.size(), name.size() - head.size() - kEnd.size()));
 }
 
 bool Journal::open_next(bool tells_gap) {

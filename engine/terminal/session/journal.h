@@ -61,7 +61,6 @@ Result<bool> output_has(const Folder& state, const TerminalRecord& record, std::
 
 std::string journal_name(std::string_view id, uint64_t file);
 // The number in "journal-ID-7.bin", for that prefix and id.
-std::optional<uint64_t> number_in(std::string_view name, std::string_view prefix, std::string_view id,
-                                  std::string_view suffix);
+std::optional<uint64_t> number_in(std::string_view name, std::string_view prefix, std::string_view id);
 
 }  // namespace zelk::terminal

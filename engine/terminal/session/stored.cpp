@@ -154,8 +154,8 @@ private:
         if (!names) return;
         bool any = false;
         for (const std::string& name : *names) {
-            const auto journal = number_in(name, "journal", r_.session_id, ".bin");
-            const auto checkpoint = number_in(name, "checkpoint", r_.session_id, ".bin");
+            const auto journal = number_in(name, "journal", r_.session_id);
+            const auto checkpoint = number_in(name, "checkpoint", r_.session_id);
             const bool stays =
                 (!journal && !checkpoint) ||
                 (journal && std::ranges::find(r_.journal_files, *journal, &JournalFile::file_id) !=

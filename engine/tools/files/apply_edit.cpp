@@ -34,11 +34,6 @@ size_t line_feeds(std::string_view text) {
     return static_cast<size_t>(std::count(text.begin(), text.end(), '\n'));
 }
 
-std::string_view without_last_cr(std::string_view text) {
-    if (text.ends_with('\r')) text.remove_suffix(1);
-    return text;
-}
-
 EditMiss too_many(std::string_view text, size_t old_size, bool ends_line, const std::vector<size_t>& found) {
     std::string numbers;
     size_t listed = 0, last = 0, line = 1, counted = 0;
@@ -78,7 +73,7 @@ EditMiss too_many(std::string_view text, size_t old_size, bool ends_line, const 
         if (shown) begin = std::min(std::max(begin, end + 1), at);
         end = at + old_size;
         end = ends_line ? end - 1 : std::min(text.find('\n', end), text.size());
-        std::string_view excerpt = without_last_cr(text.substr(begin, end - begin));
+        std::string_view excerpt = without_return(text.substr(begin, end - begin));
         bytes += excerpt.size();
         if (bytes > kMaxExcerptBytes) break;
         size_t first = 1 + line_feeds(text.substr(0, begin)), more = line_feeds(excerpt);
@@ -154,7 +149,7 @@ EditMiss not_found(std::string_view text, std::string_view old_string) {
     for (;; --end) {
         if (end <= *start) return miss;
         const char* from = lines[*start].data();
-        quoted = without_last_cr({from, lines[end - 1].data() + lines[end - 1].size()});
+        quoted = without_return({from, lines[end - 1].data() + lines[end - 1].size()});
         if (quoted.size() <= kMaxQuotedBytes) break;
     }
     std::string where = end - *start == 1

@@ -21,7 +21,7 @@ struct JsonStart {
     std::string text;  // at most `most` bytes, whole characters
     uint64_t size{};   // of all of it
 };
-JsonStart show_json(json::Value value, size_t most, bool has_doubled_names = true);
+JsonStart show_json(json::Value value, size_t most, bool has_doubled_names);
 
 // The members, each name once, where it stands first and with the value that it has last.
 std::vector<json::Member> distinct_members(json::Value object);

@@ -148,17 +148,13 @@ struct Reply {
 Reply refused(std::string_view reason, std::string body) { return {"refused", std::move(body), reason}; }
 Reply failed(std::string body) { return {"failed", std::move(body)}; }
 
-std::string shown(std::string_view text, size_t bytes) {
-    return cut_printable(collapse_white_space(text), bytes);
-}
-
 // Line by line, as far as there is room.
 std::string description_lines(std::string_view description) {
     std::string text;
     size_t left = kHelpBytes;
     for (const std::string_view line : split(trim(description), '\n')) {
         if (!left) return text + "...\n";
-        const std::string some = shown(line, left);
+        const std::string some = short_line(line, left);
         text += some + "\n";
         if (some.size() < collapse_white_space(line).size()) return text;  // it was cut
         left -= std::min(left, some.size() + 1);
@@ -169,7 +165,7 @@ std::string description_lines(std::string_view description) {
 std::string help_text(const CatalogTool& tool, std::string_view instructions) {
     std::string description = tool.entry.description;
     if (!instructions.empty()) description.append("\n\nServer instructions: ").append(instructions);
-    std::string text = shown(tool.name, kNameBytes) + "\n" + description_lines(description);
+    std::string text = short_line(tool.name, kNameBytes) + "\n" + description_lines(description);
     auto schema = json::Document::parse(tool.entry.input_schema);
     const json::Value properties = schema ? (*schema)["properties"] : json::Value();
     if (properties.size() == 0) return text + "\nArguments: none; pass {} or nothing.\n";
@@ -181,7 +177,7 @@ std::string help_text(const CatalogTool& tool, std::string_view instructions) {
         arguments.emplace_back(property_name(member.key) +
                                    (is_required(schema->root(), member.key) ? ": " : "?: ") +
                                    schema_summary(member.value),
-                               shown(member.value["description"].text(), kArgumentBytes));
+                               short_line(member.value["description"].text(), kArgumentBytes));
         width = std::max(width, std::min(arguments.back().first.size(), kColumnBytes));
     }
     for (const auto& [argument, about] : arguments)
@@ -392,8 +388,8 @@ Reply CommandBridge::State::look(Catalog& catalog, json::Value request, const Gr
     if (found->tools.empty() && !found->unavailable.empty()) return failed(join(found->unavailable, " "));
     Reply reply;
     for (const CatalogToolRef& tool : found->tools)
-        reply.body +=
-            shown(tool->name, kNameBytes) + "\t" + shown(tool->entry.description, kLineBytes) + "\n";
+        reply.body += short_line(tool->name, kNameBytes) + "\t" +
+                      short_line(tool->entry.description, kLineBytes) + "\n";
     return reply;
 }
 

@@ -13,7 +13,7 @@ namespace zelk::tools {
 // A server's tool as one of ours. What the model read of it is what runs: if the server has changed it since,
 // the call is refused. `selected_by`: the tool through which the model chose it. `with_instructions`: those
 // of its server stand with it.
-Tool mcp_tool(extensions::mcp::CatalogToolRef tool, const Workshop& workshop, std::string selected_by = {},
+Tool mcp_tool(extensions::mcp::CatalogToolRef tool, const Workshop& workshop, std::string selected_by,
               bool with_instructions = true);
 
 // For a call of one whose arguments the model can only have guessed.

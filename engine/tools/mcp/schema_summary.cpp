@@ -52,9 +52,7 @@ std::string of_type(json::Value schema, std::string_view type, int depth) {
 }
 
 std::string summary(json::Value schema, int depth) {
-    auto literal = [](json::Value value) {
-        return cut_printable(collapse_white_space(value.raw()), kMostLiteralBytes);
-    };
+    auto literal = [](json::Value value) { return short_line(value.raw(), kMostLiteralBytes); };
     if (!schema.is(json::Kind::object)) return "any";
     if (const json::Value value = schema["const"]) return literal(value);
     if (schema["enum"].size() > 0) return alternatives(schema["enum"], literal);
@@ -86,7 +84,7 @@ std::string property_name(std::string_view name) {
     });
     if (plain) return std::string(name);
     std::string text;
-    json::Writer(text).value(cut_printable(collapse_white_space(name), kMostNameBytes));
+    json::Writer(text).value(short_line(name, kMostNameBytes));
     return text;
 }
 

@@ -263,8 +263,6 @@ string_view next_text(string_view text, size_t start) {
     return {};
 }
 
-bool is_identifier_byte(char c) {
-    return is_letter_or_digit(c) || c == '_' || c == '$' || static_cast<signed char>(c) < 0;
-}
+bool is_identifier_byte(char c) { return is_word_byte(c) || c == '$' || static_cast<signed char>(c) < 0; }
 
 }  // namespace zelk::tools

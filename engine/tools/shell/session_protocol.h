@@ -31,7 +31,7 @@ inline constexpr size_t kTokenSize = 32, kOrderSize = 41;
 inline constexpr char kOrderKind = 6, kTerminalOrder = 7;
 inline constexpr int kScriptFile = 8;
 
-inline std::string make_order(std::string_view token, std::string_view script, char kind = kOrderKind) {
+inline std::string make_order(std::string_view token, std::string_view script, char kind) {
     std::string order(token);
     order += kind;
     for (int i = 0; i < 8; ++i) order += static_cast<char>(uint64_t{script.size()} >> (8 * i) & 0xff);

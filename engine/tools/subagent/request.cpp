@@ -259,16 +259,13 @@ private:
     std::optional<SubagentRefusal> refusal_;
 };
 
-constexpr auto kDeliveries = enum_words<Delivery>(
-    {{Delivery::queued, "queued"}, {Delivery::applied, "applied"}, {Delivery::not_applied, "not_applied"}});
-
-std::string answer_json(bool ok, std::string_view result, std::string_view code,
-                        std::optional<Delivery> delivery, const Texts& about = {}) {
+std::string answer_json(bool ok, std::string_view result, std::string_view code, bool queued = false,
+                        const Texts& about = {}) {
     std::string out;
     json::Writer writer(out, json::Writer::Style::store);
     writer.begin_object().member("ok", ok).member("result", result).key("error_code");
     code.empty() ? writer.null() : writer.value(code);
-    if (delivery) writer.member("delivery", kDeliveries[*delivery]);
+    if (queued) writer.member("delivery", "queued");
     if (!about.empty()) {
         writer.key("subagents").begin_array();
         for (const std::string& name : about) writer.value(name);
@@ -308,11 +305,11 @@ SubagentRequest message_to_parent(std::string text) {
     return request;
 }
 
-ToolOutput subagent_answer(std::string_view result, std::optional<Delivery> delivery) {
-    return answer(answer_json(true, result, {}, delivery));
+ToolOutput subagent_answer(std::string_view result, bool queued) {
+    return answer(answer_json(true, result, {}, queued));
 }
 ToolOutput subagent_answer(std::string_view result, const Texts& about) {
-    return answer(answer_json(true, result, {}, {}, about));
+    return answer(answer_json(true, result, {}, false, about));
 }
 Texts answered_about(std::string_view answer) {
     Texts names;
@@ -322,8 +319,8 @@ Texts answered_about(std::string_view answer) {
     }
     return names;
 }
-ToolOutput subagent_failure(const SubagentRefusal& refusal, std::optional<Delivery> delivery) {
-    return failure(answer_json(false, refusal.text, refusal.code, delivery));
+ToolOutput subagent_failure(const SubagentRefusal& refusal) {
+    return failure(answer_json(false, refusal.text, refusal.code));
 }
 
 }  // namespace zelk::tools

@@ -41,10 +41,9 @@ std::variant<SubagentRequest, SubagentRefusal> read_subagent_request(const std::
 SubagentRequest message_to_parent(std::string text);
 
 // What the model reads of a call: one JSON object.
-enum class Delivery { queued, applied, not_applied };  // of a message to a turn that runs
-ToolOutput subagent_answer(std::string_view result, std::optional<Delivery> delivery = {});
-ToolOutput subagent_answer(std::string_view result, const Texts& about);  // whom a call without a name means
-Texts answered_about(std::string_view answer);                            // of such an answer: them
-ToolOutput subagent_failure(const SubagentRefusal& refusal, std::optional<Delivery> delivery = {});
+ToolOutput subagent_answer(std::string_view result, bool queued = false);  // queued: for a turn that runs
+ToolOutput subagent_answer(std::string_view result, const Texts& about);   // whom a call without a name means
+Texts answered_about(std::string_view answer);                             // of such an answer: them
+ToolOutput subagent_failure(const SubagentRefusal& refusal);
 
 }  // namespace zelk::tools

@@ -91,7 +91,7 @@ string plain_text(string_view text) {
 
 // Of the text behind a tag's name.
 std::optional<string> attribute(string_view tag, string_view wanted) {
-    const auto is_name = [](char c) { return is_letter_or_digit(c) || c == '_' || c == '-'; };
+    const auto is_name = [](char c) { return is_word_byte(c) || c == '-'; };
     const auto skip_white = [&] { tag.remove_prefix(std::min(tag.find_first_not_of(kWhite), tag.size())); };
     while (!tag.empty()) {
         const string_view name = tag.substr(0, std::ranges::find_if_not(tag, is_name) - tag.begin());

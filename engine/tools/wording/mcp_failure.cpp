@@ -9,6 +9,7 @@
 #include "base/json/values.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/secrets.h"
+#include "base/text/replace_all.h"
 #include "base/text/utf8.h"
 
 namespace zelk::tools {
@@ -98,7 +99,7 @@ std::vector<std::string> faults_by_line(std::string_view body) {
             wanted = wanted.substr(0, wanted.find_first_of("\t\r ,;"));
         if (wanted.empty()) continue;
         std::string path(line.substr(0, colon));
-        for (size_t level; (level = path.find(kLevel)) != path.npos;) path.replace(level, kLevel.size(), ".");
+        replace_all(path, kLevel, ".");
         faults.push_back(path + mismatch(received, wanted));
     }
     return faults;

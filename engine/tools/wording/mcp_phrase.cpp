@@ -29,7 +29,7 @@ std::string as_words(std::string_view name) {
 std::string_view without_server(std::string_view tool, std::string_view server) {
     auto same = [](char a, char b) {
         const auto plain = [](char c) {
-            return is_letter_or_digit(c) || c == '_' || c == '-' ? static_cast<char>(c | 0x20) : '_';
+            return is_word_byte(c) || c == '-' ? static_cast<char>(c | 0x20) : '_';
         };
         return plain(a) == plain(b);
     };

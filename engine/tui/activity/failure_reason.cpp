@@ -50,8 +50,6 @@ std::string code_reason(std::string_view code) {
     return terminal ? std::string(kTerminalReasons[*terminal]) : error_notice(code);
 }
 
-bool in_word(char c) { return is_letter_or_digit(c) || c == '_'; }
-
 // How much a line speaks of an error: 2 when it begins so or says "error: …", 1 when it has the word.
 int error_weight(std::string_view line) {
     const std::string lower = lower_ascii(line);
@@ -59,7 +57,7 @@ int error_weight(std::string_view line) {
     for (std::string_view word : {"error", "fail"}) {
         for (size_t at = 0; (at = lower.find(word, at)) != std::string::npos; ++at) {
             const bool starts =
-                at == 0 || !in_word(line[at - 1]) || (is_upper(line[at]) && !is_upper(line[at - 1]));
+                at == 0 || !is_word_byte(line[at - 1]) || (is_upper(line[at]) && !is_upper(line[at - 1]));
             if (!starts) continue;
             std::string_view rest = std::string_view(lower).substr(at + word.size());
             for (std::string_view ending : {"ures", "ing", "ure", "ed", "s"})
@@ -67,8 +65,8 @@ int error_weight(std::string_view line) {
                     rest.remove_prefix(ending.size());
                     break;
                 }
-            if (!rest.empty() && in_word(rest[0])) continue;
-            if (rest.size() > 1 && rest[0] == '.' && in_word(rest[1])) continue;  // a file's name
+            if (!rest.empty() && is_word_byte(rest[0])) continue;
+            if (rest.size() > 1 && rest[0] == '.' && is_word_byte(rest[1])) continue;  // a file's name
             if (at == 0 || rest.starts_with(':')) return 2;
             weight = 1;
         }

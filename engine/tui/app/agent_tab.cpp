@@ -283,13 +283,11 @@ void AgentTab::make_way(std::function<void()> f) {
     way_.at(Deadline::in_ms(0));  // once that was painted
 }
 
-void AgentTab::resume() {
-    start({.how = agent::PromptBegun::How::resumed, .prompt = std::move(broken_prompt_), .skills = {}});
-}
+void AgentTab::resume() { start({.resumes = true, .prompt = std::move(broken_prompt_), .skills = {}}); }
 
 void AgentTab::compact() {
     if (!work_ || running_) return;
-    if (!work_->worker().compact({}))
+    if (!work_->worker().compact())
         return transcript_.add_notice("Compaction was not started. Try /compact again.");
     running_ = true;
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
@@ -306,9 +304,7 @@ void AgentTab::submit(UserContent prompt) {
         return;
     }
     Texts skills = prompt_.skills().chosen(prompt.text);
-    start({.how = skills.empty() ? agent::PromptBegun::How::typed : agent::PromptBegun::How::with_skills,
-           .prompt = std::move(prompt),
-           .skills = std::move(skills)});
+    start({.prompt = std::move(prompt), .skills = std::move(skills)});
 }
 
 UnsentPrompts AgentTab::leave() {

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/files/path.h"
 #include "base/text/display.h"
 #include "engine/conversation/attach_image.h"
 #include "engine/tui/app/agent_tab.h"
@@ -15,8 +16,6 @@ namespace zelk::tui {
 namespace {
 
 using conversation::ImageAttachment;
-
-std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
 void attach(AgentTab& tab, Result<ImageAttachment> image, const std::string& note) {
     auto tell = [&](std::string_view text) { say(tab, Notice::Tone::info, "images", text); };

@@ -21,7 +21,7 @@ std::string written_path(std::string_view text);
 
 // The image at a path that a person wrote, as conversation::attach_image has it.
 Result<conversation::ImageAttachment> open_image(const std::string& workspace, std::string_view path,
-                                                 std::string* note = nullptr);
+                                                 std::string* note);
 
 // The prompt as it is sent: pastes in full, and the images that the person named in it by their paths. A name
 // that leads to none stays text. Where an image's number was sent before, or stands in the text for something

@@ -45,7 +45,7 @@ Result<ControlKey> parse_control_key(std::string_view text) {
     wipe(digits);
     if (!bytes) return invalid();
     ControlKey key;
-    key.key = Secret(std::string_view(reinterpret_cast<const char*>(bytes->data()), bytes->size()));
+    key.key = Secret(bytes_of(*bytes));
     wipe(bytes->data(), bytes->size());
     text.remove_prefix(std::min(end + 1, text.size()));
     if (text.empty()) return key;

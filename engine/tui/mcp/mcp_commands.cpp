@@ -25,8 +25,7 @@ using Tone = Notice::Tone;
 
 // A name that needs no quotes.
 bool is_plain_name(std::string_view name) {
-    return !name.empty() &&
-           std::ranges::all_of(name, [](char c) { return is_letter_or_digit(c) || c == '_' || c == '-'; });
+    return !name.empty() && std::ranges::all_of(name, [](char c) { return is_word_byte(c) || c == '-'; });
 }
 
 }  // namespace

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "base/sync/deadline.h"
-#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/extensions/folder_trust.h"
 #include "engine/extensions/mcp/runtime/servers.h"
@@ -136,7 +135,7 @@ private:
     void tell_of_logins(const std::vector<ServerState>& now) {
         std::set<std::string> refused;
         for (const ServerState& server : now) {
-            const std::string name = cut_printable(collapse_white_space(server.entry.name), kNameBytes);
+            const std::string name = short_line(server.entry.name, kNameBytes);
             if (!server.status.unsaved.empty() && unsaved_.insert(server.entry.name).second)
                 say(face_.agents.shown(), Tone::warning, "mcp",
                     fmt::format("Couldn't save {0}'s new login: {1}. It keeps working here, but after a "

@@ -12,7 +12,7 @@ struct Theme;
 
 // The code in its language's colours, with its line feeds; without a language as it is. Safe to print.
 Line coloured_code(std::string_view code, const CodeLanguage* language, const Theme& theme,
-                   const Style& plain = {});
+                   const Style& plain);
 
 // A code block between two rules, the upper one with the language that the fence named. Without one, the code
 // may give its language away. While a block grows, the rows of its finished lines are kept.

@@ -101,14 +101,14 @@ const Theme& built_in_theme(bool dark) {
     return themes[dark];
 }
 
-Theme theme_of_setting(std::string_view setting, bool dark, Colour background) {
+Theme theme_of_setting(std::string_view setting, bool dark) {
     const std::string_view word = reserved_word(setting);
-    if (word == "off") return make_theme(terminal_colours(!dark), background);
+    if (word == "off") return make_theme(terminal_colours(!dark));
     if (word == "light" || word == "dark") dark = word == "dark";
     if (word.empty() && !setting.empty())
         if (const NamedTheme theme = config::themes::find_theme(setting, !dark); theme.colours)
-            return make_theme(*theme.colours, background);
-    return make_theme(own_colours(!dark), background);
+            return make_theme(*theme.colours);
+    return make_theme(own_colours(!dark));
 }
 
 }  // namespace zelk::tui

@@ -40,6 +40,6 @@ Theme make_theme(const config::themes::Colours& colours, Colour background = {})
 const Theme& built_in_theme(bool dark);
 
 // The theme that a setting names, as far as it can be used; else the program's own.
-Theme theme_of_setting(std::string_view setting, bool dark, Colour background = {});
+Theme theme_of_setting(std::string_view setting, bool dark);
 
 }  // namespace zelk::tui

@@ -20,8 +20,9 @@ TEST(Theme, IsWhatTheSettingNames) {
 }
 
 TEST(Theme, ShadesTheBandBehindPrompts) {
-    EXPECT_EQ(theme_of_setting("", true, rgb(0, 0, 0)).card.background, rgb(20, 20, 20));
-    EXPECT_EQ(theme_of_setting("", false, rgb(255, 255, 255)).card.background, rgb(242, 242, 242));
+    EXPECT_EQ(make_theme(config::themes::own_colours(false), rgb(0, 0, 0)).card.background, rgb(20, 20, 20));
+    EXPECT_EQ(make_theme(config::themes::own_colours(true), rgb(255, 255, 255)).card.background,
+              rgb(242, 242, 242));
     EXPECT_EQ(theme_of_setting("", true).card.background, (Colour{Colour::Kind::indexed, 236}));
 }
 

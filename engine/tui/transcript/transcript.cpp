@@ -209,20 +209,13 @@ struct Transcript::State {
 };
 
 void Transcript::State::begin(const agent::PromptBegun& begun) {
-    using How = agent::PromptBegun::How;
     cards.clear();
     turns.push_back(blocks.size());
     last_call.reset();
     error_told = false;
-    switch (begun.how) {
-        case How::resumed:
-            return add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
-        case How::continued:
-            return add(
-                Notice{.title = "update", .text = "continuing the turn after the update", .extra = {}});
-        case How::presented: return;  // it stands there already
-        default: add(words_of(begun.prompt));
-    }
+    if (begun.resumes)
+        return add(Notice{.title = "session", .text = "Resuming the interrupted request", .extra = {}});
+    add(words_of(begun.prompt));
 }
 
 void Transcript::State::take(const agent::SessionText& text) {
@@ -237,7 +230,6 @@ void Transcript::State::take(const agent::SessionText& text) {
     };
     switch (text.kind) {
         case Kind::answer_started: end_answer(); break;
-        case Kind::saved_reply:
         case Kind::answer:
             answering = true;
             ++answer_pieces;
@@ -249,7 +241,6 @@ void Transcript::State::take(const agent::SessionText& text) {
             add(Notice{.tone = Tone::warning, .title = {}, .text = "Restarted the answer", .extra = {}});
             break;
         case Kind::user_feedback: add(UserContent{.text = text.text, .work_id = {}, .images = {}}); break;
-        case Kind::agent_message:
         case Kind::notice: notice(Tone::note); break;
         case Kind::aside: asides[blocks.size()].push_back(worded(Tone::note)); break;
         case Kind::attention: notice(Tone::warning); break;

@@ -107,8 +107,6 @@ bool Layers::draw(Picture& picture, Layer& composer, Size terminal, const Theme&
                               view.cursor->row + static_cast<int>(picture.bottom.size())};
         std::ranges::move(view.rows, std::back_inserter(picture.bottom));
     };
-    for (Layer::View& view : views)
-        if (view.place == Place::above) place(view);
     place(views.back());
     for (Layer::View& view : views | std::views::reverse)
         if (view.place == Place::below) place(view);

@@ -33,7 +33,7 @@ public:
         std::vector<Line> rows{};  // none: it isn't there now, and gets no keys
         std::optional<Cursor> cursor{};
         // `instead` of all beneath it; `screen`: the whole one, until something stands over it.
-        enum class Place : uint8_t { instead, below, above, screen } place{};
+        enum class Place : uint8_t { instead, below, screen } place{};
         bool secret{};                          // what is typed now stands on no tape and in no trace
         std::optional<ShownRequest> request{};  // that has the screen
     };

@@ -31,7 +31,7 @@ struct CaptureOwners {
 class CaptureUpkeep {
 public:
     // `owners` is asked only when something must go, on that thread.
-    explicit CaptureUpkeep(std::function<CaptureOwners()> owners, CaptureLimits limits = {});
+    explicit CaptureUpkeep(std::function<CaptureOwners()> owners, CaptureLimits limits);
     ~CaptureUpkeep();  // stops it
 
     // Why no capture can be made now; starts the work where it is due.

@@ -124,8 +124,7 @@ struct FileStamp {
 string index_file(const std::vector<string>& roots) {
     string names;
     for (const string& root : roots) (names += root) += '\0';
-    const Digest digest = sha256(names);
-    string key(reinterpret_cast<const char*>(digest.data()), digest.size());
+    string key(bytes_of(sha256(names)));
     for (const char* name :
          {"HOME", "XDG_CONFIG_HOME", "GIT_CONFIG_GLOBAL", "GIT_CONFIG_SYSTEM", "GIT_CONFIG_NOSYSTEM"}) {
         if (const char* value = std::getenv(name)) (key += '\x01') += value;
@@ -308,8 +307,7 @@ std::vector<IndexedRoot> load_index(const std::vector<string>& roots) {
     body.remove_prefix(kHeader.size());
     const string_view digest = body.substr(0, kDigest);
     body.remove_prefix(kDigest);
-    const Digest sum = sha256(body);
-    if (digest != string_view(reinterpret_cast<const char*>(sum.data()), sum.size())) return unusable();
+    if (digest != bytes_of(sha256(body))) return unusable();
     Cursor head(body);
     if (head.number<uint32_t>() != roots.size()) return unusable();
     body = head.rest();
@@ -339,10 +337,7 @@ Result<void> store_index(const std::vector<IndexedRoot>& roots) {
         return removed || removed.error() == "FileNotFound" ? Result<void>() : removed;
     }
     if (body.size() + kHeader.size() + kDigest > kMostBytes) return fail("SnapshotTooLarge");
-    const Digest sum = sha256(body);
-    string bytes(kHeader);
-    bytes.append(reinterpret_cast<const char*>(sum.data()), sum.size());
-    return replace_file(folder, name, bytes + body);
+    return replace_file(folder, name, string(kHeader).append(bytes_of(sha256(body))) + body);
 }
 
 }  // namespace zelk::workspace

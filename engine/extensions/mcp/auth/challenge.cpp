@@ -86,15 +86,14 @@ std::string describe_refused_login(std::string_view server, const BearerChalleng
     std::string why(error_code(challenge.error));
     if (!quoted.empty()) {
         if (!why.empty()) why += ": ";
-        why += '"' + cut_printable(collapse_white_space(quoted), kMostDescriptionBytes) + '"';
+        why += '"' + short_line(quoted, kMostDescriptionBytes) + '"';
     }
-    return fmt::format("{} refused the saved login{}{}",
-                       cut_printable(collapse_white_space(server), kMostNameShown),
+    return fmt::format("{} refused the saved login{}{}", short_line(server, kMostNameShown),
                        why.empty() ? "" : " (" + why + ")", moment(at_ms));
 }
 
 std::string describe_wanted_access(std::string_view server) {
-    return cut_printable(collapse_white_space(server), kMostNameShown) + " asks for more access";
+    return short_line(server, kMostNameShown) + " asks for more access";
 }
 
 std::string describe_refused_renewal(std::string_view code, int status, int64_t at_ms) {

@@ -21,6 +21,6 @@ std::string describe_refused_login(std::string_view server, const BearerChalleng
                                    int64_t at_ms = 0);
 std::string describe_wanted_access(std::string_view server);  // "docs asks for more access"
 // "The sign-in server refused to renew the saved login (invalid_grant) on Mar 3 at 12:44"
-std::string describe_refused_renewal(std::string_view code, int status = 400, int64_t at_ms = 0);
+std::string describe_refused_renewal(std::string_view code, int status, int64_t at_ms = 0);
 
 }  // namespace zelk::extensions::mcp

@@ -27,7 +27,7 @@ constexpr std::string_view kCallbackPath = "/callback", kBlank = " \t\r\n.";
 
 // "it didn't accept the sign-in (invalid_grant: Code expired)"
 std::string with_detail(std::string_view why, std::string_view detail) {
-    const std::string shown = cut_printable(collapse_white_space(trim(detail, kBlank)), kMostDetailBytes);
+    const std::string shown = short_line(trim(detail, kBlank), kMostDetailBytes);
     return shown.empty() ? std::string(why) : fmt::format("{} ({})", why, shown);
 }
 

@@ -12,7 +12,7 @@ struct SignInEvent {
     std::string_view kind, reason;  // "needs_login", "refresh_refused"; live for ever
     int64_t at_ms{};
 };
-void note_sign_in(std::string server, std::string_view kind, std::string_view reason = "none");
+void note_sign_in(std::string server, std::string_view kind, std::string_view reason);
 
 struct SignInEvents {
     std::vector<SignInEvent> newest;  // the oldest first

@@ -72,7 +72,7 @@ private:
 
 // For the model: "MCP server 'x' needs a login. Ask the user to …, then try again."
 enum class SignInHint : uint8_t { slash_command, command, editor };
-std::string login_needed(std::string_view server, SignInHint hint, std::string_view reason = {});
+std::string login_needed(std::string_view server, SignInHint hint, std::string_view reason);
 // What the person does about it, with what is known of the reason before: "It refused… Run /mcp login x".
 std::string login_step(const ServerState& server, bool interactive);
 // Why that server's tools can't be used; empty when nothing is known to be wrong.

@@ -261,7 +261,7 @@ Result<void> check_headers(std::span<const NameValue> headers) {
 
 bool is_variable_name(std::string_view name) {
     return !name.empty() && !is_digit(static_cast<unsigned char>(name[0])) &&
-           std::ranges::all_of(name, [](unsigned char c) { return is_letter_or_digit(c) || c == '_'; });
+           std::ranges::all_of(name, is_word_byte);
 }
 
 bool is_printable_name(std::string_view name) {

@@ -85,7 +85,7 @@ enum class EntryFault : uint8_t {
 
 // References to the environment stay as they are written: see config_files.h.
 std::expected<ServerConfig, EntryFault> read_server_entry(std::string_view name, json::Value entry,
-                                                          Source source, Approval approval = {});
+                                                          Source source, Approval approval);
 
 // Whether a server may be spoken to there: https, or plain http on this machine. InvalidEndpoint,
 // InsecureEndpoint, EndpointHasCredentials, EndpointHasFragment, EndpointHasSpaceOrControl, EndpointNoHost,

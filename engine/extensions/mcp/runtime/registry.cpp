@@ -35,10 +35,10 @@ ServerPhase shown(Supervisor::Phase phase) {
     return {};
 }
 
-void trace_lost(const Launch& launch, const ServerStatus& status, std::string_view why, bool restarted) {
-    trace("mcp", "MCP call lost server={} transport={} why={} protocol={} status=0 restarted={}",
+void trace_lost(const Launch& launch, const ServerStatus& status, std::string_view why) {
+    trace("mcp", "MCP call lost server={} transport={} why={} protocol={} status=0 restarted=false",
           printable(launch.name), launch.remote() ? "http" : "stdio", why,
-          status.version.empty() ? "none" : status.version, restarted);
+          status.version.empty() ? "none" : status.version);
 }
 
 }  // namespace
@@ -98,7 +98,7 @@ void Registry::set_servers(const std::vector<Launch>& launches) {
     for (const auto& [key, server] : servers_)
         if (!wanted.contains(key)) gone.push_back(key);
     for (const std::string& key : gone) {
-        act(*servers_[key], servers_[key]->supervisor.drop(false, monotonic_ms()));
+        act(*servers_[key], servers_[key]->supervisor.drop(monotonic_ms()));
         servers_.erase(key);
     }
 }
@@ -189,7 +189,7 @@ void Registry::act(Server& server, const Supervisor::Actions& actions) {
                 using End = Supervisor::End;
                 using Why = CallOutcome::Why;
                 server.calls.erase(action.call);
-                if (action.why == End::lost) trace_lost(server.launch, server.status, "link_down", false);
+                if (action.why == End::lost) trace_lost(server.launch, server.status, "link_down");
                 const bool dropped = action.why == End::dropped || action.why == End::dropped_midway;
                 CallOutcome outcome{.may_have_run =
                                         action.why == End::lost || action.why == End::dropped_midway};
@@ -389,13 +389,13 @@ void Registry::down(Server& server, std::string_view label) {
     if (locked && !server.unread_logins.empty()) {  // there may be one: a new login would only be lost, too
         server.needs_sign_in = server.status.needs_sign_in = false;
         server.status.last_failure = server.unread_logins;
-        return act(server, server.supervisor.drop(false, monotonic_ms()));
+        return act(server, server.supervisor.drop(monotonic_ms()));
     }
     if (locked) {
         server.needs_sign_in = true;
         if (!std::exchange(server.status.needs_sign_in, true))
             note_sign_in(server.launch.name, "needs_login", kLoginReasons[server.status.login_problem]);
-        return act(server, server.supervisor.drop(false, monotonic_ms()));  // trying again won't help
+        return act(server, server.supervisor.drop(monotonic_ms()));  // trying again won't help
     }
     act(server, server.supervisor.down(monotonic_ms()));
     tell_trouble(server);
@@ -447,7 +447,7 @@ void Registry::handle(Server& server, SessionStep step) {
         server.calls.erase(ended->call);
         const bool lost = server.launch.remote() && ended->outcome.kind == CallOutcome::Kind::failure &&
                           ended->outcome.why == CallOutcome::Why::server_gone;
-        if (lost) trace_lost(server.launch, server.status, "stream_broken", false);
+        if (lost) trace_lost(server.launch, server.status, "stream_broken");
         const uint32_t number = ended->call;
         if (ended->outcome.why == CallOutcome::Why::needs_sign_in &&
             ended->outcome.kind == CallOutcome::Kind::failure)

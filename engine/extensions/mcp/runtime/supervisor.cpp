@@ -69,17 +69,14 @@ Supervisor::Actions Supervisor::cancel(uint32_t call) {
                                         : Actions{};
 }
 
-Supervisor::Actions Supervisor::drop(bool keep_waiting, int64_t now) {
+Supervisor::Actions Supervisor::drop(int64_t now) {
     Actions actions{{Decision::stop}};
-    std::erase_if(calls_, [&](const Call& call) {
-        if (!call.sent && keep_waiting) return false;
+    for (const Call& call : std::exchange(calls_, {}))
         actions.push_back(
             {Decision::end, call.id, call.sent ? Supervisor::End::dropped_midway : Supervisor::End::dropped});
-        return true;
-    });
     phase_ = Phase::idle;
     starts_ = losses_ = 0;
-    if (wants_tools_ && !keep_waiting) {
+    if (wants_tools_) {
         actions.push_back({Decision::list_failed});
         wants_tools_ = false;
     }

@@ -44,7 +44,7 @@ public:
     Actions want_call(uint32_t call, int64_t now);
     Actions want_tools(int64_t now);
     Actions cancel(uint32_t call);  // one that wasn't sent: the connection ends the others
-    Actions drop(bool keep_waiting, int64_t now);
+    Actions drop(int64_t now);
 
     Actions up(int64_t now);
     Actions down(int64_t now);

@@ -27,7 +27,7 @@ struct PendingRun {
     std::optional<Baseline> baseline;  // of what always comes back; none: the command didn't end by itself
 };
 // `safe`: also from a power failure, which takes a while.
-Result<void> write_pending_run(const Folder& state, const PendingRun& run, bool safe = true);
+Result<void> write_pending_run(const Folder& state, const PendingRun& run, bool safe);
 Result<std::vector<PendingRun>> load_pending_runs(const Folder& state);  // the oldest first
 Result<void> remove_pending_run(const Folder& state, std::string_view id);
 Result<uint64_t> drop_pending_runs(const Folder& state);  // how many there were

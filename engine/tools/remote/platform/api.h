@@ -86,7 +86,7 @@ public:
     Step<std::string> session_path(std::string_view step, std::string_view session, std::string_view below,
                                    std::string_view query = {}) const;
     Step<std::string> command_path(std::string_view step, std::string_view session, std::string_view command,
-                                   std::string_view below = {}, std::string_view query = {}) const;
+                                   std::string_view below, std::string_view query = {}) const;
 
     Step<Answer> ask(std::string_view step, std::string_view method, std::string path,
                      std::string_view body = {});
