@@ -52,24 +52,28 @@ void FolderServers::choose(EditorsServers of_editor) {
 }
 
 std::string FolderServers::refresh() {
+    std::lock_guard one(refreshing_);
     ConfigTexts texts = ConfigTexts::read(workspace_);
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
+    const std::optional<EditorsServers> of_editor = of_editor_;
+    const std::shared_ptr<Catalog> before = catalog_;
     const std::optional<std::string> none;
-    if (of_editor_ && !of_editor_->persons) {
+    if (of_editor && !of_editor->persons) {
         texts.user = none;
         texts.mods = nullptr;
     }
-    const bool first = !seen_;
-    if (seen_ == texts.fingerprint()) {
+    const std::optional<uint64_t> seen = std::exchange(seen_, texts.fingerprint());
+    const bool first = !seen, same = seen == seen_;
+    lock.unlock();
+    if (same) {
         if (std::exchange(old_mods_, false)) extensions::mods::sweep_store(config::mods::mods_folder());
         return {};
     }
-    seen_ = texts.fingerprint();
     const uint64_t mods = texts.mods ? texts.mods->fingerprint : 0;
     const bool other_mods = std::exchange(mods_seen_, mods) != mods;
 
     std::string notice;
-    const std::vector<ServerConfig> of_client = of_editor_ ? of_editor_->own : std::vector<ServerConfig>();
+    const std::vector<ServerConfig> of_client = of_editor ? of_editor->own : std::vector<ServerConfig>();
     auto set = load_servers(texts, of_client);
     if (!set) {
         trace("mcp", "the configuration can't be used: {}", set.error().name);
@@ -77,26 +81,30 @@ std::string FolderServers::refresh() {
         notice = first ? "zelk couldn't load the MCP config: " + why + "."
                        : "The MCP config changed, but zelk couldn't load it: " + why +
                              ". Your current servers are still active.";
-        if (!first || !of_editor_) return notice;
+        if (!first || !of_editor) return notice;
         texts.user = none;  // an editor's session has the others all the same
         set = load_servers(texts, of_client);
         if (!set) return notice;
     }
+    lock.lock();
     problems_ = set->problems.size();
+    lock.unlock();
     for (const conversation::Texts& names : narrowed_to_)
         std::erase_if(set->servers, [&](auto& server) { return !config::is_listed(names, server.name); });
     if (const std::string news = news_of_trusted(workspace_, texts, set->servers); !news.empty())
         notice += (notice.empty() ? "" : "\n") + news;
     std::vector<ServerEntry> entries = resolve_servers(set->servers, workspace_);
-    if (catalog_) {
-        catalog_->servers().replace(std::move(entries));
+    if (before) {
+        before->servers().replace(std::move(entries));
     } else if (!entries.empty()) {
-        auto servers = Servers::start(std::move(entries), {.forms = !of_editor_ || of_editor_->forms,
-                                                           .links = !of_editor_ || of_editor_->links,
+        auto servers = Servers::start(std::move(entries), {.forms = !of_editor || of_editor->forms,
+                                                           .links = !of_editor || of_editor->links,
                                                            .state_folder = state_folder(),
                                                            .changed = [all = watches_] { all->tell(); }});
         if (!servers) return "zelk couldn't start its MCP client.";
-        catalog_ = std::make_shared<Catalog>(*std::move(servers), std::vector<std::string>());
+        auto catalog = std::make_shared<Catalog>(*std::move(servers), std::vector<std::string>());
+        lock.lock();
+        catalog_ = std::move(catalog);
     }
     if (other_mods && !first) old_mods_ = true;
     return notice;

@@ -48,14 +48,17 @@ private:
     };
     const std::string workspace_;
     std::vector<conversation::Texts> narrowed_to_;  // each of them names all that there are
-    mutable std::mutex mutex_;
+    const std::shared_ptr<Watches> watches_ = std::make_shared<Watches>();
+
+    std::mutex refreshing_;  // held for a whole refresh(), of the next two; taken before `mutex_`
+    uint64_t mods_seen_ = 0;
+    bool old_mods_ = false;  // versions that were in use here, which nobody could remove
+
+    mutable std::mutex mutex_;  // of what others look at, who wait for no file and no server
     std::optional<EditorsServers> of_editor_;
     std::shared_ptr<extensions::mcp::Catalog> catalog_;
     std::optional<uint64_t> seen_;  // how the files were
-    uint64_t mods_seen_ = 0;
-    bool old_mods_ = false;  // versions that were in use here, which nobody could remove
     size_t problems_ = 0;
-    const std::shared_ptr<Watches> watches_ = std::make_shared<Watches>();
 };
 
 }  // namespace zelk::tools
