@@ -199,13 +199,12 @@ TEST_F(ToolCalls, ARefusalIsExplainedAndNotAskedForAgain) {
 
 TEST_F(ToolCalls, ReadersRunBesideEachOther) {
     std::barrier both(2);
-    std::atomic<int> running = 0;
-    int most = 0;
+    std::atomic<int> running = 0, most = 0;
     bool meet = true;
     auto work = [&](const tools::ToolContext& context) -> Result<tools::ToolOutput> {
         const int now = ++running;
         if (meet) both.arrive_and_wait();  // hangs unless the other one runs too
-        most = std::max(most, meet ? 2 : now);
+        if (const int together = meet ? 2 : now; together > most) most = together;
         --running;
         return tools::answer("from " + context.call_id);
     };
