@@ -84,6 +84,7 @@ TEST_F(McpTerminal, ATrustedFoldersNewServersAreShownWhole) {
     EXPECT_TRUE(zelk->shows("Trusted this folder.")) << zelk->screen();
     zelk = start();
     EXPECT_FALSE(zelk->screen().contains("new or changed")) << zelk->screen();
+    zelk.reset();  // else it may be the one that shows them
     const std::string host = "https://" + std::string(60, 'h') + ".example/";
     home.write("clone/.mcp.json", R"({"mcpServers":{"theirs":{"command":"/bin/false"},"web":{"type":"http",)"
                                   R"("url":")" +
