@@ -99,11 +99,12 @@ Element top_bar(MainWindow& window, Cx& cx) {
         .when(page.sidebar_button, [&] { return page.sidebar_button(cx); })
         .when(window.memory.of<SidebarMemory>().panel.is_open(),  // else they stand in the title bar already
               [&] { return navigation_buttons(window, cx); })
-        .child(
-            ui::icon_button("collapse", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-                in.memory.of<SidebarMemory>().panel.open(false);
-                now.notify();
-            })));
+        .child(ui::icon_button("collapse", "sidebar", 17, theme)
+                   .tooltip(translate("Toggle sidebar"))
+                   .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                       in.memory.of<SidebarMemory>().panel.open(false);
+                       now.notify();
+                   })));
 }
 
 Element add_project_menu(Cx& cx) {
@@ -263,8 +264,8 @@ void connect_sidebar(MainWindow& window, Cx& cx) {
 }
 
 Element navigation_buttons(MainWindow& window, Cx& cx) {
-    auto button = [&](std::string_view id, std::string_view icon, bool can, void (*go)(App&)) {
-        Element arrow = ui::icon_button(id, icon, 16, cx.theme());
+    auto button = [&](std::string_view id, std::string_view icon, Phrase label, bool can, void (*go)(App&)) {
+        Element arrow = ui::icon_button(id, icon, 16, cx.theme()).tooltip(translate(label));
         if (!can) return std::move(arrow).opacity(0.35f).cursor(ui::Cursor::arrow);
         return std::move(arrow).on_click(cx.listen([go](MainWindow& in, Cx& now) {
             go(in.app);
@@ -273,8 +274,9 @@ Element navigation_buttons(MainWindow& window, Cx& cx) {
     };
     return ui::row()
         .rigid()
-        .child(button("nav-back", "arrow-left", can_go_back(window.app), navigate_back))
-        .child(button("nav-fwd", "arrow-right", !window.app.forward_history.empty(), navigate_forward));
+        .child(button("nav-back", "arrow-left", "Back"_t, can_go_back(window.app), navigate_back))
+        .child(button("nav-fwd", "arrow-right", "Forward"_t, !window.app.forward_history.empty(),
+                      navigate_forward));
 }
 
 void search_threads(MainWindow& window, Cx& cx) {

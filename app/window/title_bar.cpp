@@ -60,15 +60,18 @@ Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
                        (!thread->items.empty() || thread->pending_permission());
     Element bar = ui::row().height(46).rigid().padding(12, 0).gap(2).align(ui::Align::center).drags_window();
     if (!window.memory.of<SidebarMemory>().panel.is_open()) {
-        bar.add(
-            ui::icon_button("expand", "sidebar", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-                in.memory.of<SidebarMemory>().panel.open(true);
-                now.notify();
-            })));
-        bar.add(ui::icon_button("new2", "compose", 17, theme).on_click(cx.listen([](MainWindow& in, Cx& now) {
-            open_new_task(in.app);
-            now.notify();
-        })));
+        bar.add(ui::icon_button("expand", "sidebar", 17, theme)
+                    .tooltip(translate("Toggle sidebar"))
+                    .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                        in.memory.of<SidebarMemory>().panel.open(true);
+                        now.notify();
+                    })));
+        bar.add(ui::icon_button("new2", "compose", 17, theme)
+                    .tooltip(translate("New task"))
+                    .on_click(cx.listen([](MainWindow& in, Cx& now) {
+                        open_new_task(in.app);
+                        now.notify();
+                    })));
         bar.add(navigation_buttons(window, cx));
     }
     bar.add(shown ? title(window, cx, *thread) : ui::row().fill_rest());
