@@ -276,17 +276,19 @@ Result<Words> names_off(const std::vector<string>& keys) {
     return off;
 }
 
-// What a fetch might start something for.
-constexpr string_view kOfFetches[]{"core.alternaterefscommand",
-                                   "core.askpass",
-                                   "core.gitproxy",
-                                   "core.sshcommand",
-                                   "credential.helper",
-                                   "hook.command",
-                                   "remote.receivepack",
-                                   "remote.uploadpack",
-                                   "remote.vcs",
-                                   "url.insteadof"};
+// Whether a fetch could start a program for it, write a file or give the person's keys away. What is about
+// the connection can do so in ever new ways (as `http.cookieFile` does): there only what is listed may stand.
+bool endangers_fetches(const GitConfigEntry& entry) {
+    constexpr string_view kPrograms[]{"core.alternaterefscommand", "core.askpass", "core.gitproxy",
+                                      "core.sshcommand",           "hook.command", "remote.receivepack",
+                                      "remote.uploadpack",         "remote.vcs",   "url.insteadof"};
+    constexpr string_view kHarmless[]{"credential.usehttppath", "credential.username", "http.extraheader",
+                                      "http.lowspeedlimit",     "http.lowspeedtime",   "http.maxrequests",
+                                      "http.postbuffer",        "http.useragent",      "http.version"};
+    const string key = entry.section + "." + entry.name;
+    const bool connects = entry.section == "http" || entry.section == "credential";
+    return connects ? !contains(kHarmless, key) : contains(kPrograms, key);
+}
 
 // Anybody who may write here could name another project's git folder as this one's.
 bool is_own(const Repository& repository, const GitConfig& config) {
@@ -337,8 +339,7 @@ Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository f
     KnownRepository& known = answer.known;
     known.is_own = is_own(found, config);
     for (const GitConfigEntry& entry : config.entries) {
-        known.fetch_starts_programs |= entry.layer >= GitConfigEntry::Layer::local &&
-                                       contains(kOfFetches, entry.section + "." + entry.name);
+        known.fetch_is_unsafe |= entry.layer >= GitConfigEntry::Layer::local && endangers_fetches(entry);
         if (entry.section == "remote" && entry.name == "url" && entry.subsection)
             known.remotes.push_back(*entry.subsection);
     }

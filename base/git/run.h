@@ -40,7 +40,7 @@ struct KnownRepository {
     Repository repository;  // with the work tree that git sees: core.worktree may lead elsewhere. None: empty
     bool is_own{};          // its git folder lies in the work tree, or knows it
     bool is_moved{};        // by core.worktree: what git sees isn't the folder that holds `.git`
-    bool fetch_starts_programs{};      // by what it names itself, under fetching_git
+    bool fetch_is_unsafe{};            // for what it says itself, also under fetching_git
     std::vector<std::string> remotes;  // that have an address
 };
 // Asks git once, and again when a file has changed that the answer came from. The same errors.

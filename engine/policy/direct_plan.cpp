@@ -240,7 +240,7 @@ Planned plan_fetch(Words words, Context& context) {
     if (words.size() < 2) return refuse(command_owned_input);
     if (auto risk = learn_git(context)) return refuse(*risk);
     const auto known = git::know_repository(context.folder, context.cancel);
-    if (!known || known->fetch_starts_programs) return refuse(command_owned_input);
+    if (!known || known->fetch_is_unsafe) return refuse(command_owned_input);
     const bool several = contains(words, "--multiple") || contains(words, "--all");
     for (const std::string& name : Words(operands).first(several ? operands.size() : !operands.empty()))
         if (!contains(known->remotes, name)) return refuse(unsupported_argument);

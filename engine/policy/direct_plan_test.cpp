@@ -136,10 +136,16 @@ TEST_F(GitPlan, IsRoutineInAutoMode) {
         const std::string found = routine(command);
         EXPECT_TRUE(found.contains('_')) << command << ": " << found;
     }
-    // What the repository names would start.
-    ASSERT_TRUE(git({"-C", "work", "config", "core.sshCommand", "touch owned"}));
-    EXPECT_EQ(routine("git fetch origin"), "command_owned_input");
-    EXPECT_EQ(routine("git status -sb"), "status");
+    // What the repository names would start, or be written over.
+    for (const auto& [key, planned] : {std::pair{"core.sshCommand", "command_owned_input"},
+                                       {"http.cookieFile", "command_owned_input"},
+                                       {"http.https://example.org/.sslVerify", "command_owned_input"},
+                                       {"http.https://example.org/.extraHeader", "fetch"}}) {
+        ASSERT_TRUE(git({"-C", "work", "config", key, "x"}));
+        EXPECT_EQ(routine("git fetch origin"), planned) << key;
+        EXPECT_EQ(routine("git status -sb"), "status");
+        ASSERT_TRUE(git({"-C", "work", "config", "--unset", key}));
+    }
 }
 
 TEST(RoutinePlan, ReadsFilesWithHarmlessOptions) {

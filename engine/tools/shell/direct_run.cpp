@@ -38,7 +38,7 @@ Result<Command> git_command(const policy::DirectPlan& plan, const policy::Direct
         ((!tree.empty() && !is_planned(tree)) || (!known.is_own && !is_planned(known.repository.git_dir))))
         return fail("UnsafeGit");
     if (!stage.fetches) return git::closed_git(cwd, stage.argv, cancel);
-    if (known.fetch_starts_programs) return fail("UnsafeGit");
+    if (known.fetch_is_unsafe) return fail("UnsafeGit");
     return git::fetching_git(cwd, stage.argv);
 }
 
