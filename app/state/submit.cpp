@@ -74,6 +74,7 @@ void submit_composer_message(App& app, std::string_view given) {
     if (text.empty() && app.composer.attached_paths.empty()) return;
     if (app.provider_missing && app.current_thread_id.empty()) {
         app.notice.clear();
+        app.toast = translate("Connect a provider in Settings first.");
         show_page(app, {Page::Kind::settings, std::string(kProvidersPage)});
         return prepare_new_task(app);  // it may have come from elsewhere meanwhile
     }

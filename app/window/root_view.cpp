@@ -65,7 +65,7 @@ Element notice(Cx& cx, const std::string& words, bool menu_is_open) {
         .child(ui::fade_in(std::move(banner), "notice-" + words, -6));
 }
 
-Element toast(Cx& cx, const std::string& words) {
+Element toast(Cx& cx, const std::string& words, bool bar_is_free) {
     const ui::Theme& theme = cx.theme();
     Element box = ui::row()
                       .id("toast")
@@ -78,7 +78,7 @@ Element toast(Cx& cx, const std::string& words) {
                       .colour(theme.text)
                       .child(ui::text(words));
     return ui::row()
-        .absolute(0, 58, 0)
+        .absolute(0, bar_is_free ? 6 : 58, 0)
         .justify(ui::Justify::center)
         .child(ui::fade_in(std::move(box), "exn-" + words, -6));
 }
@@ -272,7 +272,8 @@ Element root_view(MainWindow& window, Cx& cx) {
     if (window.shortcuts_open) root.add(shortcuts_sheet(cx));
     if (auto list = palette(window, cx)) root.add(*std::move(list));
     if (auto viewer = media_viewer(window, cx)) root.add(*std::move(viewer));
-    if (!window.app.toast.empty()) root.add(toast(cx, window.app.toast));
+    if (!window.app.toast.empty())
+        root.add(toast(cx, window.app.toast, window.app.page_over.kind == Page::Kind::settings));
     if (loose) add_resize_edges(root);
     return root;
 }
