@@ -102,9 +102,7 @@ Line BottomRows::footer(Footer::Armed armed, const Theme& theme) const {
     const ModelChoice& model = tab.model();
     const auto settings = face_.settings->now();
     const auto& segments = settings->settings.status_line;
-    std::string title = segments.session ? tab.title() : "";
-    if (std::string name = face_.agents.name_of(face_.agents.shown_id()); name != "main")
-        title = title.empty() ? std::move(name) : name + " · " + title;
+    std::string agent = face_.agents.name_of(face_.agents.shown_id());
     const bool signed_out = tab.models().offered().needs_sign_in;
     return footer_row(
         {.armed = armed,
@@ -118,7 +116,8 @@ Line BottomRows::footer(Footer::Armed armed, const Theme& theme) const {
          .context_window = tab.context_use().window,
          .folder = segments.workspace ? display_path(face_.workspace, home_folder()) : "",
          .branch = segments.workspace ? branch_.name() : "",
-         .session_title = std::move(title),
+         .agent = agent == "main" ? "" : std::move(agent),
+         .session_title = segments.session ? tab.title() : "",
          .news = news(),
          .errand = errand_news(face_),
          .alert = full_access_.text().empty() ? tab.prompt().alert() : full_access_.text()},

@@ -85,8 +85,11 @@ Line footer_row(const Footer& footer, int columns, const Theme& theme) {
     if (footer.armed == Armed::nothing && !footer.alert.empty())
         return fit_line({{"  " + std::string(footer.alert), theme.warning, {}}}, columns);
     const Line whole = status(footer, columns, theme);
-    std::string right = footer.news.empty() ? one_line(footer.session_title, columns / 3)
-                                            : one_line(footer.news, columns / 2);
+    const bool news = !footer.news.empty();
+    const std::string& more = news ? footer.news : footer.session_title;
+    std::string right = footer.agent;
+    if (!right.empty() && !more.empty()) right += kDot;
+    right = one_line(right + more, columns / (news ? 2 : 3));
     if (footer.armed == Armed::clear) right = "esc again to clear";
     const bool errand = footer.armed == Armed::nothing && !footer.errand.empty();
     if (errand) right = one_line(footer.errand, std::max(columns / 2, columns - kStatus));

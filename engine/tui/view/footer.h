@@ -20,6 +20,7 @@ struct Footer {
     bool fast{}, ultrafast{};
     uint64_t context_tokens{}, context_window{};  // 0: not shown
     std::string folder, branch;                   // empty: not shown
+    std::string agent;                            // that shows, where there are several
     std::string session_title;
     std::string news;          // of other agents, in its place
     std::string errand;        // what the person waits for, before those; the rest gives way

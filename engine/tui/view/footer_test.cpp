@@ -43,6 +43,16 @@ TEST(Footer, ShowsWhatFits) {
     }
 }
 
+TEST(Footer, NamesTheAgentThatShows) {
+    Footer footer{.model = "tiny", .effort = "auto", .agent = "zelk 2"};
+    for (const char* news : {"", "zelk 1 finished"}) {
+        footer.news = news;
+        std::string shown;
+        for (const Span& span : footer_row(footer, 60, built_in_theme(true))) shown += span.text;
+        EXPECT_TRUE(shown.ends_with(*news ? " zelk 2 · zelk 1 finished" : " zelk 2")) << shown;
+    }
+}
+
 TEST(Footer, BeginsWithTheSignInThatIsMissing) {
     const Footer footer{.signed_out = "/login", .model = "openai/gpt-5.1", .effort = "auto"};
     for (auto [columns, text] :
