@@ -650,6 +650,21 @@ TEST_F(Ask, ADraftIsPublishedByGhOrShown) {
     EXPECT_EQ(refused.end.value, 1);
 }
 
+// As in a container that runs with the number of somebody outside.
+TEST_F(Ask, CommandsRunForAUserWithoutAName) {
+    const Words somebody = {"unshare", "--map-user=4242", "--"};
+    Command command = this->command({"--full-access", "say it"});
+    command.argv.insert(command.argv.begin(), somebody.begin(), somebody.end());
+    if (const auto probe = run({.argv = {"unshare", "--map-user=4242", "true"}}, {});
+        !probe || !probe->end.ok())
+        GTEST_SKIP() << "needs user namespaces";
+    model.add({.calls = {{"shell", R"j({"command":"echo I am $(id -u)"})j"}}});
+    model.add({.text = "Said."});
+    const auto ended = run(command, {});
+    ASSERT_TRUE(ended);
+    EXPECT_TRUE(ended->err.contains("I am 4242")) << ended->err;
+}
+
 TEST_F(Ask, CommandsFindTheProgramThatWasReplacedMeanwhile) {
     for (std::string name : {"zelk", "zelk (deleted)"}) {
         const std::string program = zelk.home / name;

@@ -70,11 +70,10 @@ std::string login_shell() {
         while (fgetpwent_r(file, &entry, buffer, sizeof buffer, &found) == 0 &&
                (entry.pw_uid != getuid() || std::strchr("+-", entry.pw_name[0]))) {}
         std::fclose(file);
-        if (found) return entry.pw_shell;
     }
-    if (getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found) != 0 || !found || !found->pw_shell)
-        return {};
-    return found->pw_shell;
+    if (!found && getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found) != 0) found = nullptr;
+    const std::string_view shell = found && found->pw_shell ? found->pw_shell : "";
+    return std::string(shell.empty() ? "/bin/sh" : shell);
 }
 
 Result<std::string> command_shell(std::string_view login_shell) {

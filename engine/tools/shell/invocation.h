@@ -12,7 +12,8 @@ enum class ShellKind { bash, zsh, powershell };
 std::optional<ShellKind> shell_kind(std::string_view path);
 bool is_shell_program(std::string_view path);  // also sh, as models write it before "-c"
 
-// The user's login shell, from the user database; empty when there is none.
+// The user's login shell, from the user database. As at a login, it is /bin/sh for who has none there: a
+// container often runs as a number that nobody named.
 std::string login_shell();
 
 // The shell that runs commands for somebody with that login shell: bash for one that we can't speak to.
