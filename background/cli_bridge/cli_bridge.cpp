@@ -79,6 +79,7 @@ bool answers(const Url& url, const std::string& secret) {
     http::Request request;
     request.url = url;
     request.url.target = std::string(config::kBridgePath) + secret + "/ping";
+    request.allow_address = config::bridge_rule(url.text());
     request.limits.connect = std::chrono::milliseconds(200);
     request.limits.total = Deadline::in_ms(700);
     request.limits.body_bytes = 4096;

@@ -49,6 +49,7 @@ json::Document fetch(std::string_view address, const ModelQuery* with_key, bool 
     if (!url) return {};
     http::Request request;
     request.url = *std::move(url);
+    request.allow_address = config::bridge_rule(address);
     request.headers = {{"Accept", "application/json"}};
     request.limits.total = Deadline::in(longest);
     request.limits.body_bytes = kMostBytes;

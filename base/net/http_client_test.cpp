@@ -6,16 +6,19 @@
 #include <poll.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <unistd.h>
 #include <zlib.h>
 #include <zstd.h>
 
 #include <atomic>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 #include "base/net/http_server.h"
 #include "base/net/proxy.h"
+#include "base/net/socket.h"
 #include "tests/until.h"
 
 namespace zelk::http {
@@ -262,6 +265,19 @@ TEST(HttpClient, AsksBeforeItConnectsToAnAddress) {
     EXPECT_TRUE(client.send(request, {}));
     request.allow_address = [](const sockaddr&) { return false; };  // not on the kept connection either
     EXPECT_EQ(client.send(request, {}).error().error, "AddressRefused");
+}
+
+TEST(Socket, TellsWhoseServerItIs) {
+    std::optional<Listener> server = *Listener::open();
+    const sockaddr_in here{.sin_family = AF_INET,
+                           .sin_port = htons(server->port()),
+                           .sin_addr = {htonl(INADDR_LOOPBACK)},
+                           .sin_zero = {}};
+    const auto& address = reinterpret_cast<const sockaddr&>(here);
+    EXPECT_TRUE(listens_there(::geteuid(), address));
+    EXPECT_FALSE(listens_there(::geteuid() + 1, address));
+    server.reset();
+    EXPECT_FALSE(listens_there(::geteuid(), address));  // anybody could come in between
 }
 
 TEST(HttpClient, GivesPlainRequestsToTheProxy) {

@@ -1,19 +1,24 @@
 #include "base/net/socket.h"
 
+#include <fmt/format.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <memory>
 #include <mutex>
 #include <optional>
 
+#include "base/files/file.h"
 #include "base/net/socket_errors.h"
 #include "base/net/url.h"
 #include "base/sync/thread.h"
+#include "base/text/cut.h"
 #include "base/trace/trace.h"
 
 namespace zelk {
@@ -159,6 +164,23 @@ SocketAddress peer_address(int socket) {
     peer.size = sizeof peer.storage;
     ::getpeername(socket, reinterpret_cast<sockaddr*>(&peer.storage), &peer.size);
     return peer;
+}
+
+bool listens_there(uid_t user, const sockaddr& address) {
+    constexpr size_t kMostBytes = 64 << 20, kState = 3, kUser = 7;
+    constexpr std::string_view kListens = "0A";
+    constexpr const char* kSockets = "/proc/net/tcp";
+    if (::access(kSockets, R_OK) != 0) return true;
+    const std::string sockets = read_file(kSockets, kMostBytes).value_or("");
+    const auto& wanted = reinterpret_cast<const sockaddr_in&>(address);
+    const std::string place = fmt::format("{:08X}:{:04X}", wanted.sin_addr.s_addr, ntohs(wanted.sin_port));
+    return address.sa_family == AF_INET &&
+           std::ranges::any_of(split(sockets, '\n'), [&](std::string_view line) {
+               // "sl local_address rem_address st queues timer retransmissions uid …"
+               std::string_view words[kUser + 1];
+               for (std::string_view& word : words) word = take_word(line);
+               return words[1] == place && words[kState] == kListens && words[kUser] == std::to_string(user);
+           });
 }
 
 bool local_address_gone(int socket) {

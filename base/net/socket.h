@@ -1,5 +1,6 @@
 #pragma once
 #include <sys/socket.h>
+#include <sys/types.h>
 
 #include <cstdint>
 #include <functional>
@@ -36,6 +37,10 @@ Result<Fd> connect_tcp(const std::vector<SocketAddress>& addresses, Deadline dea
 
 // Where the other end of a connected socket is.
 SocketAddress peer_address(int socket);
+
+// Whether that user listens at an IPv4 address of this machine: another one may have taken the port of a
+// server that has ended. True where the system doesn't say who does.
+bool listens_there(uid_t user, const sockaddr& address);
 
 // True when this machine no longer has the address that the socket speaks from: the network was changed, and
 // no answer can come any more.

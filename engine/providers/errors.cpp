@@ -120,6 +120,7 @@ ModelFailure::Transport transport_failure(std::string_view error_name) {
         {"HostUnreachable", unreachable},
         {"AddressUnavailable", unreachable},
         {"ConnectionRefused", unreachable},
+        {"AddressRefused", unreachable},
         {"ConnectionTimedOut", unreachable},
         {"ConnectionSetupTimedOut", unreachable},
         {"UnknownHostName", unreachable},

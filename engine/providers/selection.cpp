@@ -1,5 +1,6 @@
 #include "base/net/http_client.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/agent_bridge.h"
 #include "engine/providers/auth/account_words.h"
 #include "engine/providers/auth/probe.h"
 #include "engine/providers/direct/connection.h"
@@ -15,7 +16,9 @@ std::shared_ptr<Provider> select_connection(const ProviderRef& ref, const config
     auto bound = config::bind_provider(ref, settings.connections);
     if (!bound) return nullptr;
     const config::Connection* connection = config::find_connection(settings.connections, ref.connection);
-    if (auto url = Url::parse(connection->base_url)) http::Client::shared().warm_up(*url);
+    // Who listens there is asked for each request: nobody may come in before.
+    if (auto url = Url::parse(connection->base_url); url && !config::is_agent_bridge(connection->base_url))
+        http::Client::shared().warm_up(*url);
     return make_connection_provider(*connection);
 }
 

@@ -14,6 +14,7 @@
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/config/agent_bridge.h"
 #include "engine/config/connection_checks.h"
 #include "engine/config/key_files.h"
 #include "engine/config/mods/installed.h"
@@ -119,6 +120,7 @@ Result<ConnectionRequest> connection_request(const config::Connection& connectio
         headers.push_back({std::move(name), std::move(value)});
     };
     out.http.url = TRY(Url::parse(connection.base_url + std::string(path)));
+    out.http.allow_address = config::bridge_rule(connection.base_url);
     headers.push_back({"accept", std::string(accept)});
     TRY(check_headers(connection));
     for (const config::Connection::Header& header : connection.headers)
