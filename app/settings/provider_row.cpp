@@ -240,18 +240,19 @@ void show_provider(MainWindow& window, const std::string& id) {
 
 void write_key_of(MainWindow& window, Cx& cx, std::string id) {
     auto& memory = window.memory.of<ProvidersMemory>();
-    if (id == "codex") {  // no provider of the catalogue has its models
-        memory.adds_own = true;
-        window.memory.of<SettingsMemory>().scroll.to_element("own-provider");
-        memory.protocol = config::Protocol::responses;
-        memory.name.cell().value.set_text("openai");
-        memory.url.cell().value.set_text("https://api.openai.com/v1");
-        if (auto on = cx.window()) on->focus(memory.model->focus);
-        return cx.notify();
-    }
+    const bool is_openai = id == "codex";  // for a key there is another server than for the account
+    if (is_openai) id = "openai";
     const bool is_listed =
         contains(window.memory.of<SettingsMemory>().providers, id, &ConfiguredProvider::id);
-    if (!is_listed) show_engine_outcome(window, background::add_known_provider(id), {});
+    if (!is_listed)
+        show_engine_outcome(window,
+                            is_openai ? background::add_provider({.id = id,
+                                                                  .base_url = "https://api.openai.com/v1",
+                                                                  .model = "gpt-5.6-luna",
+                                                                  .protocol = config::Protocol::responses,
+                                                                  .needs_key = true})
+                                      : background::add_known_provider(id),
+                            {});
     window.memory.of<SettingsMemory>().scroll.to_element("provider-whole/" + id);  // with the key's field
     memory.key_of = std::move(id);
     memory.key.cell().value.clear();

@@ -69,6 +69,20 @@ TEST_F(SettingsTest, ASwitchIsFoundByItsNameAndCountsAtOnce) {
     EXPECT_TRUE(window->text_of("settings-list").contains("No matches"));
 }
 
+TEST_F(SettingsTest, WhoAddsAKeyForOpenAiIsAskedForThatAlone) {
+    connect_provider();
+    open();
+    open_page("providers");
+    ASSERT_TRUE(window->click("key-codex"));
+    window->tree();
+    window->type("sk-mine-12345678");
+    window->key("enter");
+    EXPECT_TRUE(sees("settings-notice", "Key saved on this device"));
+    const std::string settings = home.read(".zelk/settings.json");
+    EXPECT_TRUE(settings.contains("https://api.openai.com/v1")) << settings;
+    EXPECT_FALSE(settings.contains("sk-mine")) << settings;
+}
+
 TEST_F(SettingsTest, ColoursShowInEveryWindow) {
     connect_provider();
     open();
