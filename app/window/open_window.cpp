@@ -35,7 +35,7 @@ ui::Entity<MainWindow> open_main_window(ui::Application& application, background
         ui::post([own, target] {
             own.update([&](MainWindow& in, Cx& cx) {
                 in.app.toast = translate("No program could open {file}",
-                                         {{"file", truncate_with_dots(printable(target), 60)}});
+                                         {{"file", truncate_with_dots(printable(target), 44)}});
                 cx.notify();
             });
         });
