@@ -74,7 +74,8 @@ DesktopRoom::DesktopRoom(int width, int height) {
     const std::string size = std::to_string(width) + "x" + std::to_string(height) + "x24";
     screen_ = start({"Xvfb", "-displayfd", "1", "-screen", "0", size, "-nolisten", "tcp"});
     display_.emplace("DISPLAY", (":" + address_of(*screen_)).c_str());
-    bus_server_ = start({"dbus-daemon", "--session", "--nofork", "--print-address=1"});
+    bus_server_ = start({"dbus-daemon", "--session", "--nofork", "--print-address=1",
+                         "--address=unix:path=" + folder_ / "bus"});
     bus_.emplace("DBUS_SESSION_BUS_ADDRESS", address_of(*bus_server_).c_str());
     manager_ = start({"openbox"});
 }

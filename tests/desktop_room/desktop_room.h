@@ -20,6 +20,9 @@ public:
     Child portal() const;
 
 private:
+    TempFolder folder_;  // the sockets that such servers leave behind
+    TempEnvironment runtime_{"XDG_RUNTIME_DIR", folder_.path().c_str()},
+        cache_{"XDG_CACHE_HOME", folder_.path().c_str()};
     std::optional<Child> screen_, bus_server_, manager_;
     std::optional<TempEnvironment> display_, bus_;
     TempEnvironment no_wayland_{"WAYLAND_DISPLAY", nullptr}, modules_{"GTK_MODULES", "gail:atk-bridge"},
