@@ -13,8 +13,8 @@ namespace zelk::tui {
 namespace {
 
 constexpr int kSureMs = 1500;  // for a terminal that has always answered: without it our rows aren't found
-// A terminal reads a frame in pieces, and may get its new size in between.
-constexpr int64_t kReadMs = 25, kReadPerMs = 256;
+// A terminal reads a long frame in pieces, and may get its new size in between.
+constexpr int64_t kReadPerMs = 256;
 constexpr size_t kMostWords = 4096;        // of a row
 constexpr size_t kMostReplay = 128 << 10;  // of a loaded conversation goes to the scrollback
 
@@ -75,9 +75,12 @@ bool Screen::State::find_again(std::string& frame) {
     int own = std::min<int>(cursor.row, rows.size() - 1), above = breaks ? cursor.column / size.columns : 0;
     for (int row = top; row < own; ++row) above += height(row);
     int now = replies.position ? replies.position->row : std::min(cursor.row, size.rows - 1);
-    // A higher screen shows rows of the scrollback at its top again: as many more as were lost below the
-    // cursor when it was lower. Where a late frame has put the cursor, we would take their place for ours.
-    if (late && now == cursor.row) doubtful = std::max(size.rows - lowest_rows, 0) + (rows.size() - 1 - own);
+    // A screen that grows takes rows back from the scrollback, and the cursor moves down with ours. Where a
+    // late frame has put it elsewhere, we would take them for ours.
+    if (late) {
+        const int moved = now - std::min(cursor.row, lowest_rows - 1);
+        doubtful = std::max(size.rows - lowest_rows - moved, 0);
+    }
     late = false;
     lowest_rows = size.rows;
     int next = now - above, row = top;
@@ -405,7 +408,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     at.column = std::clamp(at.column, 0, size.columns - 1);
     if (left > 0 && books) {
         std::erase_if(unread, [](const Books& old) { return old.read_by.passed(); });
-        books->read_by = Deadline::in_ms(kReadMs + static_cast<int64_t>(frame.size()) / kReadPerMs);
+        books->read_by = Deadline::in_ms(kLateFrameMs + static_cast<int64_t>(frame.size()) / kReadPerMs);
         unread.push_back(std::move(*books));
     }
     end_frame(std::move(frame), at, picture.cursor.has_value());
