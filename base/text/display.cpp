@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/plain_run.h"
 #include "base/text/utf8.h"
@@ -13,10 +14,18 @@
 namespace zelk {
 namespace {
 
+// With the fillers of Hangul, which count as letters: a name in code may consist of them.
 bool is_hidden(char32_t c) {
-    return (c >= 0x80 && c <= 0x9f) || c == 0x61c || (c >= 0x200b && c <= 0x200f) ||
-           (c >= 0x2028 && c <= 0x202e) || (c >= 0x2060 && c <= 0x206f) || c == 0xfeff ||
-           (c >= 0xe0000 && c <= 0xe007f) || (c >= 0xe0100 && c <= 0xe01ef);
+    return (c >= 0x80 && c <= 0x9f) || c == 0xad || c == 0x61c || c == 0x115f || c == 0x1160 ||
+           (c >= 0x200b && c <= 0x200f) || (c >= 0x2028 && c <= 0x202e) || (c >= 0x2060 && c <= 0x206f) ||
+           c == 0x3164 || c == 0xfeff || c == 0xffa0 || (c >= 0xe0000 && c <= 0xe007f) ||
+           (c >= 0xe0100 && c <= 0xe01ef);
+}
+
+bool looks_blank(char32_t c) {
+    constexpr char32_t kBlankBraille = 0x2800;
+    return is_white_space(c) || c == 0xa0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200a) || c == 0x202f ||
+           c == 0x205f || c == 0x3000 || c == kBlankBraille;
 }
 
 // Embeddings, overrides and isolates: they can show a path from its end.
@@ -75,17 +84,26 @@ std::string one_line(std::string_view text, int columns) {
     return std::string(fit_columns(line, columns - 1)) + "…";
 }
 
+BlankRun blanks_at(std::string_view text, size_t at) {
+    BlankRun run;
+    for (Utf8Step step; (step = utf8_step(text, at)).valid && looks_blank(step.character); at += step.size) {
+        run.bytes += step.size;
+        ++run.characters;
+    }
+    return run;
+}
+
 std::string whole_line(std::string_view text) {
     constexpr size_t kMostBlanks = 20;
     std::string line = printable(text);
-    for (size_t at = 0; (at = line.find(' ', at)) != line.npos;) {
-        const size_t end = std::min(line.find_first_not_of(' ', at), line.size());
-        if (const size_t blanks = end - at; blanks > kMostBlanks) {
-            const std::string counted = fmt::format(" …{} blanks… ", blanks);
-            line.replace(at, blanks, counted);
+    for (size_t at = 0; at < line.size();) {
+        const BlankRun blanks = blanks_at(line, at);
+        if (blanks.characters > kMostBlanks) {
+            const std::string counted = fmt::format(" …{} blanks… ", blanks.characters);
+            line.replace(at, blanks.bytes, counted);
             at += counted.size();
         } else {
-            at = end;
+            at += std::max<size_t>(blanks.bytes, 1);
         }
     }
     return line;

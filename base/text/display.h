@@ -16,6 +16,12 @@ std::string printable(std::string_view text, Keep keep = Keep::nothing);
 // Control bytes show as escapes: text from outside can be printed as it comes out.
 std::string one_line(std::string_view text, int columns);
 
+// White space from there on, in any writing, and what looks like it: how much there is until something shows.
+struct BlankRun {
+    size_t bytes{}, characters{};
+};
+BlankRun blanks_at(std::string_view text, size_t at);
+
 // printable(), all of it, for what somebody says yes to. Long runs of blanks would push the rest out of
 // sight: they are counted instead.
 std::string whole_line(std::string_view text);

@@ -17,6 +17,8 @@ TEST(Display, ShowsOutsideTextSafely) {
              Case{"a\r\n\tb\r", "a\\x0d\\x0a\\x09b\\x0d", "a\n\tb\\x0d"},
              Case{"\xff\xe6\x97", "\\xff\\xe6\\x97", "\\xff\\xe6\\x97"},
              Case{"gpj.\u202eexe", "gpj.\\u{202e}exe", "gpj.\\u{202e}exe"},  // would read exe.jpg
+             Case{"const x\u3164 = a\u00ad", "const x\\u{3164} = a\\u{00ad}",
+                  "const x\\u{3164} = a\\u{00ad}"},
              Case{"\u0085\U000e0041", "\\u{0085}\\u{e0041}", "\\u{0085}\\u{e0041}"},
          }) {
         EXPECT_EQ(printable(c.text), c.shown);

@@ -24,20 +24,19 @@ constexpr size_t kMostLineEnds = 3;
 void add(AskedParts& parts, Part kind, std::string_view text, Keep keep = Keep::lines_and_tabs) {
     const std::string safe = printable(text, keep);
     std::string_view rest = safe;
-    constexpr std::string_view kBlanks = " \t\n";
-    for (size_t at = 0; (at = rest.find_first_of(kBlanks, at)) != rest.npos;) {
-        const size_t end = std::min(rest.find_first_not_of(kBlanks, at), rest.size());
-        const std::string_view run = rest.substr(at, end - at);
+    for (size_t at = 0; at < rest.size();) {
+        const BlankRun blanks = blanks_at(rest, at);
+        const std::string_view run = rest.substr(at, blanks.bytes);
         const auto line_ends = static_cast<size_t>(std::ranges::count(run, '\n'));
         const bool lines = line_ends > kMostLineEnds;
-        if (!lines && run.size() <= kMostBlanks) {
-            at = end;
+        if (!lines && blanks.characters <= kMostBlanks) {
+            at += std::max<size_t>(run.size(), 1);
             continue;
         }
         if (at > 0) parts.push_back({kind, std::string(rest.substr(0, at))});
         parts.push_back({Part::remark, lines ? fmt::format("… {} empty lines", line_ends - 1)
-                                             : fmt::format("… {} blanks", run.size())});
-        rest.remove_prefix(lines ? at + run.rfind('\n') + 1 : end);  // a line keeps its indentation
+                                             : fmt::format("… {} blanks", blanks.characters)});
+        rest.remove_prefix(at + (lines ? run.rfind('\n') + 1 : run.size()));  // a line keeps its indentation
         at = 0;
     }
     if (!rest.empty()) parts.push_back({kind, std::string(rest)});

@@ -20,6 +20,8 @@ Action run_of(std::string text, std::string arguments = "{}") {
 
 TEST(AskedParts, HoldAllThatAYesAllows) {
     const std::string gap(6000, ' '), lines(40, '\n');
+    std::string wide;
+    for (int i = 0; i < 30; ++i) wide += "\u3000\u00a0\u2800";
     const std::string arguments = R"({"query": "weather", "text": "a secret"})";
     Action search = describe_read({.id = "1", .name = "grep_files", .arguments_json = R"({"path":"link"})"},
                                   "/home/alex/.ssh/id_rsa");
@@ -44,6 +46,8 @@ TEST(AskedParts, HoldAllThatAYesAllows) {
           // What a run of blanks pushes out of sight runs, too.
           Case{run_of("ls -la" + gap + "; touch x"),
                "# runs in your shell (/bin/bash)\nls -la\n… 6000 blanks\n; touch x"},
+          Case{run_of("ls" + wide + "; touch x"),
+               "# runs in your shell (/bin/bash)\nls\n… 90 blanks\n; touch x"},
           Case{run_of("ls" + lines + "  rm x"),
                "# runs in your shell (/bin/bash)\nls\n… 39 empty lines\n  rm x"},
           Case{describe_mcp({.id = "1", .name = "mcp_web_find", .arguments_json = arguments},
