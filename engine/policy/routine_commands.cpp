@@ -1,5 +1,8 @@
 #include "engine/policy/routine_commands.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "base/contains.h"
@@ -84,10 +87,28 @@ bool is_file_name(std::string_view word) {
 // A word that could be code or a command of its own is looked at: "%28" is a bracket in a "data:" address.
 bool is_plain_argument(std::string_view word) { return word.find_first_of(" \t'\"%") == word.npos; }
 
+// Programs also look above the project for their manifests, settings and modules: in a folder that all may
+// write to, as /tmp, those may be anybody's.
+bool finds_a_strangers(std::string_view manifests, const std::string& written) {
+    const std::string folder = real_path(written).value_or(written);
+    struct stat project{}, status{};
+    (void)::stat(folder.c_str(), &project);
+    std::vector<std::string_view> names = split(manifests, ' ');
+    names.emplace_back("node_modules");
+    for (std::string_view at = parent_path(folder); !at.empty(); at = at == "/" ? "" : parent_path(at))
+        for (const std::string_view name : names)
+            if (::lstat(join_path(at, name).c_str(), &status) == 0 && status.st_uid != 0 &&
+                status.st_uid != ::geteuid() && status.st_uid != project.st_uid)
+                return true;
+    return false;
+}
+
 // Only what stays in the project, and is the project's.
 bool is_package_command(const Program& program, Words words, const std::string& folder) {
     if (asks_version(words)) return true;
-    if (words.empty() || !is_listed(program.runs.verbs, words[0])) return false;
+    if (words.empty() || !is_listed(program.runs.verbs, words[0]) ||
+        finds_a_strangers(program.runs.manifests, folder))
+        return false;
     const bool runs = words[0] == "run", tests = words[0] == "test";
     std::string_view script;
     for (size_t i = 1; i < words.size(); ++i) {
@@ -134,7 +155,8 @@ bool is_routine(const Texts& all, const std::string& folder) {
                    std::ranges::none_of(words, [](auto& word) { return word.empty() || word[0] == '-'; });
         case How::package: return is_package_command(program, words, folder);
         case How::build:
-            return !words.empty() && is_listed(program.runs.verbs, words[0]) &&
+            return !words.empty() && !finds_a_strangers(program.runs.manifests, folder) &&
+                   is_listed(program.runs.verbs, words[0]) &&
                    std::ranges::all_of(words.subspan(1), [&](const std::string& word) {
                        return !word.starts_with('-') || is_listed(program.runs.options, word);
                    });

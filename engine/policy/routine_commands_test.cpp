@@ -56,6 +56,22 @@ TEST(RoutineCommands, AreTheProjectsOwn) {
         EXPECT_FALSE(is_routine_command(command, folder.path())) << command;
 }
 
+TEST(RoutineCommands, RunNoStrangersProjectFromAbove) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    test::TempFolder shared;
+    shared.write("package.json", R"({"scripts": {"test": "x"}})");
+    shared.write("build.zig", "");
+    shared.write("mine/src/a.c", "");
+    auto is_routine = [&](std::string_view command) {
+        return is_routine_command(command, shared / "mine/src");
+    };
+    EXPECT_TRUE(is_routine("npm test") && is_routine("zig build"));
+    for (const char* name : {"package.json", "build.zig"})
+        ASSERT_EQ(::chown((shared / name).c_str(), 65534, 65534), 0);
+    EXPECT_FALSE(is_routine("npm test") || is_routine("zig build"));
+    EXPECT_TRUE(is_routine("npm -v"));
+}
+
 TEST(RoutineCommands, PlainReadingChangesNothing) {
     for (std::string_view command :
          {"ls -la src 2>/dev/null | head", "cat a.txt 2>&1", "sleep 5; test -e ready",
