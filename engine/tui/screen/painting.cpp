@@ -408,7 +408,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     at.column = std::clamp(at.column, 0, size.columns - 1);
     if (left > 0 && books) {
         std::erase_if(unread, [](const Books& old) { return old.read_by.passed(); });
-        books->read_by = Deadline::in_ms(kLateFrameMs + static_cast<int64_t>(frame.size()) / kReadPerMs);
+        books->read_by = Deadline::in_ms(late_frame_ms() + static_cast<int64_t>(frame.size()) / kReadPerMs);
         unread.push_back(std::move(*books));
     }
     end_frame(std::move(frame), at, picture.cursor.has_value());

@@ -334,7 +334,7 @@ bool Screen::resized() {
     const bool moved = size_changed();  // and perhaps back again
     if (*size == state.size && was_usable && !moved) return false;
     state.lowest_rows = std::min({state.lowest_rows, state.size.rows, size->rows});
-    state.late |= monotonic_ms() - state.sent_ms < State::kLateFrameMs;
+    state.late |= !state.in_tmux() && monotonic_ms() - state.sent_ms < state.late_frame_ms();
     state.size = *size;
     state.note("resize", fmt::format("{}x{}", size->columns, size->rows));
     tape::resize(size->columns, size->rows);

@@ -25,7 +25,6 @@ struct Screen::State {
     // How long an answer is waited for.
     static constexpr int kAnswerMs = 200, kPositionMs = 100;
     static constexpr int kPasteModesMs = 30'000;
-    static constexpr int kLateFrameMs = 100;  // a terminal may take so long to read one
 
     int in{};
     Fd out, events, events_write;
@@ -81,7 +80,9 @@ struct Screen::State {
         int laid_out_for{};
     };
     std::vector<Books> unread;
-    int64_t sent_ms{};         // the last frame
+    int64_t sent_ms{};  // the last frame
+    // A terminal may take so long to read one. The multiplexer reads at once.
+    int late_frame_ms() const { return in_tmux() ? 25 : 100; }
     int lowest_rows{};         // of the screen since our place was known
     bool late{};               // a frame may have been read with another size than it was made for
     size_t doubtful{};         // so many of the last rows in the scrollback may be gone
