@@ -294,6 +294,13 @@ TEST_F(Ask, ShowsOnATerminalWhatHappens) {
     EXPECT_TRUE(terminal.as_before());
 }
 
+TEST_F(Ask, NoAnswerCommandsATerminal) {
+    model.add({.text = "An \x1b]0;answer\x07é 👩\u200d💻."});
+    test::Terminal plain(command({"go"}), {.environment = {"TERM=dumb"}});
+    EXPECT_EQ(plain.wait_for_end(), 0);
+    EXPECT_TRUE(plain.output().contains("An \\x1b]0;answer\\x07é 👩\u200d💻.")) << plain.output();
+}
+
 TEST_F(Ask, LeavesTheTerminalInOrderWhenInterrupted) {
     model.add({.text = "One *half", .end = ModelAnswer::End::silent});
     test::Terminal terminal(command({"go"}), {});

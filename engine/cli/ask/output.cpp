@@ -97,7 +97,8 @@ void AskOutput::answer(std::string_view text) {
 
 void AskOutput::write_answer(std::string_view text) {
     if (mode_ == AskMode::text) {
-        if (!failure_) note(write_out(text));
+        // As with commands: a file takes it as it is, a terminal would obey it.
+        if (!failure_) note(write_out(is_terminal(STDOUT_FILENO) ? printable(text, Keep::prose) : text));
         message_ +=
             message_.empty() ? text.substr(std::min(text.find_first_not_of("\r\n"), text.size())) : text;
     } else {
