@@ -158,7 +158,8 @@ TEST_F(GoogleTest, OffersTheChatModelsOfAKey) {
     int status = 200;
     server.serve("/v1beta/models", [&](const http::ServerRequest& request, http::Responder& responder) {
         const bool more = request.target.ends_with("&pageToken=a%20b");
-        responder.reply(status, {}, !answer.empty() ? answer : more ? second : first);
+        const std::string own = !answer.empty() ? answer : more ? second : first;  // may outlive the test
+        responder.reply(status, {}, own);
     });
     EXPECT_EQ(list(), "gemini-4-hydrogen gemini-4-neon gemini-3.5-pro ");
     auto pro = make_google_provider()->load_models(key, Cancel::never())->back();
