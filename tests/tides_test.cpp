@@ -235,6 +235,21 @@ TEST_F(TidesCommand, EndWhenAPersonStopsOrRemovesThem) {
     }
 }
 
+// `timeout` signals its child, and then the whole group.
+TEST_F(TidesCommand, EndInGoodOrderWhenTheSignalComesTwice) {
+    use_model(zelk.home, model.url("/v1"));
+    silent = true;
+    add_due("say hello");
+    auto run = Child::start(zelk.command({"tides", "run", "tide-1"}));
+    ASSERT_TRUE(run);
+    EXPECT_TRUE(test::until([&] { return !model.requests().empty(); }));
+    ::kill(run->pid(), SIGTERM);
+    ::usleep(2000);  // two at once may arrive as one
+    ::kill(run->pid(), SIGTERM);
+    EXPECT_EQ(run->wait(Deadline::in_ms(30'000)).value_or(ChildEnd()).value, 128 + SIGTERM);
+    EXPECT_EQ(status("lastStatus"), "failed");
+}
+
 TEST_F(TidesCommand, EndWhenTheirModelStaysAway) {
     use_model(zelk.home, model.url("/v1"));
     (void)zelk.run({"tides", "add", "delegate bob run ls", "--every", "1h", "--access", "edit"});

@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/process/live_children.h"
@@ -14,7 +15,10 @@ namespace zelk::cli {
 namespace {
 
 constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP};
-constexpr int kPatienceMs = 500;
+constexpr int64_t kPatienceMs = 500;
+// `timeout` signals its child and then the whole group, and programs between us and a terminal pass on what
+// we have already: that is one wish. A person takes longer to insist.
+constexpr int64_t kSameWishMs = 200;
 
 // For the handler, which may do no more than write a byte.
 constinit std::atomic<int> wake_fd{-1};
@@ -61,12 +65,15 @@ void InterruptGuard::wait_for_signals() {
     if (::read(woken_.get(), &byte, 1) != 1 || byte == 0) return;
     signal_ = byte;
     trace("core", "signal {}", static_cast<int>(byte));
+    const int64_t came_ms = monotonic_ms();
     cancel_.request();
     pollfd next{woken_.get(), POLLIN, 0};
-    for (int64_t patience = kPatienceMs; patience > 0; patience = given_ms_ - monotonic_ms()) {
-        if (::poll(&next, 1, static_cast<int>(patience)) != 1) continue;
+    for (;;) {
+        const int64_t left_ms = std::max(came_ms + kPatienceMs, given_ms_.load()) - monotonic_ms();
+        if (left_ms <= 0) break;
+        if (::poll(&next, 1, static_cast<int>(left_ms)) != 1) continue;
         if (::read(woken_.get(), &byte, 1) == 1 && byte == 0) return;
-        break;
+        if (monotonic_ms() - came_ms > kSameWishMs) break;
     }
     end_interrupted();
 }

@@ -11,7 +11,7 @@
 namespace zelk::cli {
 
 // While it lives, Ctrl-C, SIGTERM and SIGHUP ask the run to stop, so that it can still store what was done.
-// One that takes longer than half a second for that, or gets a second signal, ends there.
+// One that takes longer than half a second for that, or gets another signal later on, ends there.
 class InterruptGuard {
 public:
     static Result<std::unique_ptr<InterruptGuard>> install();  // HeadlessInterruptBusy: there is one already
