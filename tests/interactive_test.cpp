@@ -384,6 +384,7 @@ TEST_F(Interactive, CommandsChangeTheSession) {
              {"/status", "Permissions       full access"},
              {"/compact", "No context to compact."},
              {"/hlep", "Unknown command. Try /help."},
+             {"/mods list", "Mods are off."},
              {"/quit now", "Unknown command. Try /help.\n\n"}}) {
         zelk->type("\x15" + line + "\r");
         EXPECT_TRUE(zelk->shows(shown)) << zelk->screen();

@@ -26,6 +26,10 @@ std::string problem_text(const FlagProblem& problem) {
     std::string name = printable(problem.name);
     switch (problem.kind) {
         case FlagProblem::Kind::unknown:
+            // No flag has a blank: that is a prompt, perhaps a long one.
+            if (problem.name.find_first_of(" \t\n") != problem.name.npos)
+                return "unknown flag " + short_line(problem.name, 80) +
+                       "; text that begins with \"-\" goes after --";
             if (problem.detail.empty()) return "unknown flag " + name;
             return "unknown flag " + name + " (did you mean " + std::string(problem.detail) + "?)";
         case FlagProblem::Kind::needs_value: return name + " needs a value";

@@ -45,6 +45,8 @@ TEST(Flags, AreReadInEveryForm) {
              {{"--fisty"}, "unknown flag --fisty (did you mean --fast?)"},  // not the hidden one
              {{"--polo"}, "unknown flag --polo"},  // nothing that switches checks off
              {{"--\x1b[2J"}, "unknown flag --\\x1b[2J"},
+             {{"- list them\n- count them"},
+              "unknown flag - list them - count them; text that begins with \"-\" goes after --"},
              {{"-5"}, "unknown flag -5 (did you mean -r?)"},
              {{"--fast", "ask", "--json"}, "--fast() 2 left", Mode::leading},
              {{"--fast", "--json"}, "--fast() 1 left", Mode::leading}}) {

@@ -231,6 +231,8 @@ Result<CommandLine> parse(std::span<const std::string> words) {
         return finish(leading);
     }
     if (first == "setup") return fail("RemovedSetupCommand");
+    if (is_one_of(first, {"mod", "mods"}))  // else it was found
+        return mistake("ModsOff", "mods are off; turn them on with zelk config set experimental.mods true");
     if (first.starts_with('-') && first.size() > 1 && first != "--") {
         if (first == "-p" || first == "--print" || first.starts_with("--print=")) return print_flag(rest);
         return unknown_flag(first);

@@ -80,6 +80,8 @@ TEST(CommandLine, IsASessionOrACommand) {
               "zelk: -p isn't a zelk flag; to run one request and exit, use zelk ask \"fix it\""},
              {{"--print"},
               "zelk: --print isn't a zelk flag; to run one request and exit, use zelk ask \"<prompt>\""},
+             {{"mod", "list"},
+              "zelk: mods are off; turn them on with zelk config set experimental.mods true"},
              // Values
              {{"--model"}, "zelk: --model needs a value +usage"},
              {{"--model="}, "zelk: --model requires a model id +usage"},

@@ -5,6 +5,7 @@
 
 #include "base/contains.h"
 #include "base/json/writer.h"
+#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
@@ -28,8 +29,9 @@ std::optional<Range> range_of(std::string_view form) {
     return Range{*least, *most};
 }
 
-// Some have to stand before the command word.
-std::string placement_hint(std::string_view name, std::string_view command) {
+// Some have to stand before the command word, and a session's way to go on is another one.
+std::string hint(std::string_view name, std::string_view command) {
+    if (command == "ask" && is_one_of(name, {"-c", "--continue"})) return "; use --resume last";
     using For = LaunchFlag::For;
     for (const LaunchFlag& flag : launch_flags()) {
         if (flag.spec.name() == name && (flag.concerns == For::everything || flag.concerns == For::folders))
@@ -60,7 +62,7 @@ std::string flag_complaint(const CommandSpec& command, std::span<const std::stri
     if (!reader.problem()) return out_of_range;
     std::string complaint = problem_text(*reader.problem());
     if (reader.problem()->kind == FlagProblem::Kind::unknown)
-        complaint += placement_hint(reader.problem()->name, command.name);
+        complaint += hint(reader.problem()->name, command.name);
     return complaint;
 }
 

@@ -22,6 +22,7 @@ TEST(UsageError, SaysWhatIsWrongWithTheFlags) {
              {"pr",
               {"--add-dir=/tmp"},
               "unknown flag --add-dir; it goes before the command: zelk --add-dir <path> pr"},
+             {"ask", {"-c", "and why?"}, "unknown flag -c; use --resume last"},
              {"help", {"--anything"}, ""}}) {
         EXPECT_EQ(flag_complaint(*find_command(c.command), c.words), c.complaint);
     }

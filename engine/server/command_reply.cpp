@@ -17,6 +17,7 @@
 #include "base/trace/trace.h"
 #include "engine/agent/session_title.h"
 #include "engine/config/directory_command.h"
+#include "engine/config/early_settings.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/server/failures.h"
 #include "engine/server/plain_text.h"
@@ -115,7 +116,7 @@ Result<void> run_own(const CommandWork& work, const std::vector<std::string>& wo
 Result<void> run_listed(const CommandWork& work, const SlashCommand& command, const std::string& typed,
                         Reply& reply) {
     if (!work.commands.has(command)) {
-        reply.show("Mods are off. Turn on experimental.mods in settings to use them.");
+        reply.show(std::string(config::kModsAreOff));
         return {};
     }
     auto words = command_words(command.words);

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <vector>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "engine/config/early_settings.h"
 #include "engine/tui/accounts/account_commands.h"
@@ -124,7 +125,11 @@ constexpr CommandEntry kCommands[] = {
     {"/quit", "/exit", "/quit", "exit the interactive shell", "General", run_quit},
 };
 
-constexpr string_view kRemoved = "/setup";
+// What somebody may still type, though it isn't there.
+struct Gone {
+    string_view name, why;
+};
+constexpr Gone kGone[] = {{"/setup", "/setup was removed; use /provider"}, {"/mods", config::kModsAreOff}};
 
 string_view trimmed(string_view text, string_view blanks) {
     size_t first = text.find_first_not_of(blanks);
@@ -185,14 +190,14 @@ bool is_failed_command(string_view line) {
     line = trimmed(line, " \t\r\n");
     const size_t end = line.find_first_of(" \t\r\n");
     const string_view word = line.substr(0, end);
-    if (end != string_view::npos) return word == kRemoved || find_command(word) != nullptr;
+    if (end != string_view::npos) return contains(kGone, word, &Gone::name) || find_command(word) != nullptr;
     return line.starts_with('/') && line.find('/', 1) == string_view::npos;
 }
 
 string_view failed_command_text(string_view line) {
     line = trimmed(line, " \t\r\n");
-    return line.substr(0, line.find_first_of(" \t\r\n")) == kRemoved ? "/setup was removed; use /provider"
-                                                                     : "Unknown command. Try /help.";
+    const auto gone = std::ranges::find(kGone, line.substr(0, line.find_first_of(" \t\r\n")), &Gone::name);
+    return gone == std::end(kGone) ? "Unknown command. Try /help." : gone->why;
 }
 
 }  // namespace zelk::tui
