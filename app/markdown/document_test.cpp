@@ -90,6 +90,8 @@ TEST(Markdown, ReadsDocuments) {
                   "p: $5 and $10, US$20–$30, $HOME/$USER <c $a-$b> $x, <i n>th, <i x²>. <->https://a.b/$c "
                   "a.b/$c> "
                   "<->/$e $d>"},
+             Case{"at ${HOST}:${PORT}, $(SRC)/$(FILE), $NAME$ENDING",  // variables, too
+                  "p: at ${HOST}:${PORT}, $(SRC)/$(FILE), $NAME$ENDING"},
              Case{"O(n^2+m^2)", "p: O(n^2+m^2)"},
              Case{"so $\\alpha_i$ is", "p: so <i αᵢ> is"},
              Case{"so \\(x_i * 2\\) ﷺ, \\(n\\):\n\\[ a^2 * b^2\n= c^2 \\]\nas `\\(x^2\\)` or `\\(` and `\\)`",

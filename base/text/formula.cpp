@@ -145,21 +145,25 @@ std::string convert(std::string_view tex, int depth) {
     return out;
 }
 
-// "$x$", without blanks beside the signs. A digit behind it, or a word, belongs to an amount or a variable.
-bool is_between_dollars(std::string_view text, size_t at, size_t end) {
-    if (end == at + 1) return false;
-    const char before = at > 0 ? text[at - 1] : ' ', last = text[end - 1];
-    const char after = end + 1 < text.size() ? text[end + 1] : ' ';
-    const bool whole = is_letter_or_digit(last) || std::string_view(")]}").contains(last);
-    return !is_letter_or_digit(before) && !is_white_space(text[at + 1]) && !is_white_space(last) &&
-           !is_digit(after) && after != '$' && (whole || !is_letter(after));
-}
-
 bool has_words(std::string_view tex) {
     constexpr size_t kWord = 4;
     size_t letters = 0;
     return std::ranges::any_of(tex,
                                [&](char c) { return (letters = is_letter(c) ? letters + 1 : 0) == kWord; });
+}
+
+// "$x$", without blanks beside the signs. A digit behind it, or a word, belongs to an amount or a variable.
+bool is_between_dollars(std::string_view text, size_t at, size_t end) {
+    if (end == at + 1) return false;
+    const std::string_view tex = text.substr(at + 1, end - at - 1);
+    const char before = at > 0 ? text[at - 1] : ' ', last = tex.back();
+    const char after = end + 1 < text.size() ? text[end + 1] : ' ';
+    const bool whole = is_letter_or_digit(last) || std::string_view(")]}").contains(last);
+    // "${HOST}:${PORT}", "$(DIR)/$(FILE)", "$NAME$ENDING"
+    const bool next_variable = is_letter(after) ? has_words(tex) && std::ranges::all_of(tex, is_word_byte)
+                                                : (after == '{' || after == '(') && tex[0] == after;
+    return !is_letter_or_digit(before) && !is_white_space(tex[0]) && !is_white_space(last) &&
+           !is_digit(after) && after != '$' && (whole || !is_letter(after)) && !next_variable;
 }
 
 }  // namespace
