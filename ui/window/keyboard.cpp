@@ -105,7 +105,7 @@ bool Scene::Inside::menu_key(int menu, KeyEvent& event) {
     }
     if (key == "enter" || (key == "space" && menu_typed.empty()))
         return !none && (click_by_key(*now_at), true);
-    if (event.text.empty() || static_cast<unsigned char>(event.text[0]) <= ' ' || event.text == "\x7f")
+    if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ' || event.text == "\x7f")
         return false;
 
     // Letters lead to the row that begins with them. Others are meant for what is written behind the menu.

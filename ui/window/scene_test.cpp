@@ -123,6 +123,8 @@ TEST_F(SceneTest, AnOpenMenuTakesTheKeys) {
           Case{{"up", "enter"}, "Undo", "", false},  // which has to be scrolled to
           Case{{"a", "u", "enter"}, "Auto", "", false},
           Case{{"f", "i", "x"}, "", "fix", false},  // meant for the field, from the first letter
+          Case{{"a", " ", "b"}, "", "a b", false},
+          Case{{"f", "u", "l", "l", " ", "enter"}, "Full access", "", false},
           Case{{"home", "escape"}, "", "", false}, Case{{"enter"}, "", "", true}}) {
         open_now = true;
         log_.clear();
