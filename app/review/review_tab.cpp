@@ -233,7 +233,7 @@ Element file_row(const ReviewMemory& memory, Cx& cx, const ReviewEntry& entry, s
                  const std::string& folder) {
     const Theme& theme = cx.theme();
     const bool open = memory.expanded.contains(entry.path);
-    const size_t name = entry.path.rfind('/') + 1;
+    const size_t name = entry.path.rfind('/', entry.path.size() - 2) + 1;  // a repository ends with a slash
     const std::string group = "rfg-" + std::to_string(place);
     ui::Text title{.text = printable(std::string_view(entry.path).substr(name))};
     if (entry.deleted) title.runs.push_back({.begin = 0, .end = title.text.size(), .strike = true});
