@@ -67,6 +67,9 @@ TEST_F(SettingsTest, ASwitchIsFoundByItsNameAndCountsAtOnce) {
     EXPECT_NE(window->find("nav-s-about"), nullptr);
     window->type("no such thing");
     EXPECT_TRUE(window->text_of("settings-list").contains("No matches"));
+    window->key("escape");
+    window->key("escape");
+    EXPECT_EQ(window->find("settings-list"), nullptr) << "nothing is written there";
 }
 
 TEST_F(SettingsTest, WhoAddsAKeyForOpenAiIsAskedForThatAlone) {

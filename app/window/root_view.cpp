@@ -26,9 +26,10 @@
 #include "base/contains.h"
 #include "base/text/interface_language.h"
 #include "ui/application.h"
+#include "ui/input/text_client.h"
 #include "ui/state/theme_scope.h"
 #include "ui/widgets/motion.h"
-#include "ui/window/window.h"
+#include "ui/window/scene.h"
 
 namespace zelk::app {
 namespace {
@@ -178,7 +179,8 @@ void take_menu_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
 // Escape that nothing else had a use for leads out of the settings.
 void leave_settings(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     const auto screen = cx.window();
-    const bool writes = screen && screen->focused();
+    const auto field = screen ? screen->scene().text_client() : nullptr;
+    const bool writes = field && !field->text().empty();
     if (event.key != "escape" || writes || window.app.page_over.kind != Page::Kind::settings) return;
     event.stop();
     show_task_again(window.app);
