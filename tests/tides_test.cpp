@@ -223,16 +223,24 @@ TEST_F(TidesCommand, EndWhenAPersonStopsOrRemovesThem) {
     use_model(zelk.home, model.url("/v1"));
     silent = true;
     add_due("say hello");
-    for (const std::string how : {"stop", "rm"}) {
+    const auto begin = [&] {
         const size_t asked = model.requests().size();
         auto run = Child::start(zelk.command({"tides", "run", "tide-1"}));
-        ASSERT_TRUE(run);
         EXPECT_TRUE(test::until([&] { return model.requests().size() > asked; }));
-        EXPECT_EQ(zelk.run({"tides", how, "tide-1"}).end.value, 0);
-        EXPECT_EQ(run->wait(Deadline::in_ms(30'000)).value_or(ChildEnd()).value, 128 + SIGINT);
-        EXPECT_EQ(status("lastStatus"), how == "stop" ? "stopped" : "");
-        EXPECT_EQ(zelk.home.read(".zelk/monitors/last_event.json"), "") << "whoever did it knows";
-    }
+        return run;
+    };
+    const auto ended = [](Result<Child>& run) {
+        return run->wait(Deadline::in_ms(30'000)).value_or(ChildEnd()).value;
+    };
+    auto first = begin();
+    EXPECT_EQ(zelk.run({"tides", "stop", "tide-1"}).end.value, 0);
+    EXPECT_EQ(status("lastStatus"), "stopped");
+    auto second = begin();  // before the first one has heard of it
+    EXPECT_EQ(ended(first), 128 + SIGINT);
+    EXPECT_EQ(status("lastStatus"), "running");
+    EXPECT_EQ(zelk.run({"tides", "rm", "tide-1"}).end.value, 0);
+    EXPECT_EQ(ended(second), 128 + SIGINT);
+    EXPECT_EQ(zelk.home.read(".zelk/monitors/last_event.json"), "") << "whoever did it knows";
 }
 
 // `timeout` signals its child, and then the whole group.

@@ -192,14 +192,14 @@ bool is_answered(json::Value result) {
            result["_meta"]["zelk"]["delivered"].boolean().value_or(true);
 }
 
-// Whichever process runs it, people say in the tides' file what they want of it.
+// Whichever process runs it, people say beside the tides' file what they want of it.
 void hear_person(const TideRun& run, ModelTrouble& trouble) {
-    const auto tides = list_tides();
+    if (is_stopped(run)) return trouble.stop();
+    // What waits for the network isn't wanted any more once it is paused; what works may end.
+    const auto tides = run.due_again ? list_tides() : fail("");
     if (!tides) return;
     const auto stored = std::ranges::find(*tides, run.tide.id, &Tide::id);
-    if (stored == tides->end() || stored->last_status == kStoppedTide) return trouble.stop();
-    // What waits for the network isn't wanted any more; what works may end.
-    if (stored->paused && run.due_again) run.due_again->request();
+    if (stored != tides->end() && stored->paused) run.due_again->request();
 }
 
 // `session` is known even where the conversation fails later.

@@ -1,6 +1,7 @@
 #include "background/tides/tides.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <utility>
@@ -16,7 +17,7 @@ namespace {
 
 using sessions::MonitorFileEdit;
 
-constexpr std::string_view kKey = "tides", kRunning = "running", kFailed = "failed";
+constexpr std::string_view kKey = "tides", kRunning = "running", kFailed = "failed", kStopped = "stopped";
 constexpr size_t kMostTides = 16, kMostPromptBytes = 4096, kMostNameBytes = 80, kMostFolderBytes = 512;
 
 // What people read when the store itself fails.
@@ -49,6 +50,11 @@ Result<FileLock> take_lock(const Tide& tide, Share share) {
     if (!sessions::is_monitor_key(tide.id)) return fail("InvalidSessionId");
     const Folder folder = TRY(sessions::monitor_folder(true));
     return FileLock::take(folder, lock_name(tide), Deadline::in_ms(0), Cancel::never(), share);
+}
+
+// Those that go on see it, and end; who begins from now on has another lock.
+void stop_runs(const Tide& tide) {
+    if (auto folder = sessions::monitor_folder(false)) (void)folder->remove_file(lock_name(tide));
 }
 
 Result<TideRun> begin_run(Tide& tide, int64_t now_ms) {
@@ -87,10 +93,10 @@ Result<Tide> create(const TidesRequest& request, int64_t now_ms) {
 }
 
 Result<void> remove(MonitorFileEdit& edit, const Tide& tide) {
-    const std::string id = tide.id, lock = lock_name(tide);
-    std::erase_if(edit.file.monitors, [&](const Tide& other) { return other.id == id; });
+    const Tide gone = tide;
+    std::erase_if(edit.file.monitors, [&](const Tide& other) { return other.id == gone.id; });
     TRY(save(edit));
-    if (auto folder = sessions::monitor_folder(false)) (void)folder->remove_file(lock);
+    stop_runs(gone);
     return {};
 }
 
@@ -102,7 +108,7 @@ void resume(Tide& tide, int64_t now_ms) {
 
 void finish(Tide& tide, std::string_view session, std::string_view status) {
     if (!session.empty()) tide.last_session = session;
-    if (status == kRunning && tide.last_status == kStoppedTide) return;  // a person was quicker
+    if (status == kRunning && tide.last_status == kStopped) return;  // a person was quicker
     tide.last_status = status.empty() ? "ok" : status;
 }
 
@@ -212,6 +218,11 @@ Result<DueTides> take_due_tides(int64_t now_ms) {
     return due;
 }
 
+bool is_stopped(const TideRun& run) {
+    struct stat lock{};
+    return ::fstat(run.going_on.fd(), &lock) == 0 && lock.st_nlink == 0;
+}
+
 Result<TideRun> start_tide(std::string_view id, int64_t now_ms) {
     MonitorFileEdit edit = TRY(open_tides());
     Tide* tide = TRY(find(edit, id));
@@ -253,7 +264,8 @@ Result<std::string> run_tides_operation(const TidesRequest& request, int64_t now
         tide.last_run_ms = now_ms;
         tide.last_status = kRunning;
     } else if (request.op == "stop") {
-        if (tide.last_status == kRunning) tide.last_status = kStoppedTide;
+        if (tide.last_status == kRunning) tide.last_status = kStopped;
+        stop_runs(tide);
     } else if (request.op == "finish") {
         finish(tide, request.session, request.status);
     } else {

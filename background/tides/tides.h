@@ -15,8 +15,7 @@
 // shell, scheduler and protocol change it through these alone. Errors carry a sentence for people.
 namespace zelk::background {
 
-using Tide = sessions::StoredMonitor;                        // `label` is its name, `every` its schedule
-inline constexpr std::string_view kStoppedTide = "stopped";  // its last status, once a person wants that
+using Tide = sessions::StoredMonitor;  // `label` is its name, `every` its schedule
 
 // One operation by its words, as shells and clients give it. Whatever is empty counts as not given.
 struct TidesRequest {
@@ -46,6 +45,7 @@ struct DueTides {
 };
 Result<DueTides> take_due_tides(int64_t now_ms);  // each of them once, whoever else looks
 Result<TideRun> start_tide(std::string_view id, int64_t now_ms);
+bool is_stopped(const TideRun& run);  // by a person, who may have removed its tide, or begun another run
 // As it was when the run began. Of runs that overlap, the one that began last is told.
 Result<void> finish_tide(const Tide& tide, std::string_view session, bool ok);
 
