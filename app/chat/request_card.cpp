@@ -74,8 +74,11 @@ bool answer_with(MainWindow& window, Cx& cx, const std::string& option) {
 auto answer(Cx& cx, const PermissionRequest& request, const std::string& option) {
     return cx.listen([id = request.request_id, option](MainWindow& window, Cx& now, ui::PointerEvent& event) {
         const PermissionRequest* first = waiting_request(window);
-        // Another one may have come to its place since it was drawn, or since a double click began.
-        if (first && first->request_id == id && event.clicks < 2) answer_with(window, now, option);
+        // Another one may have come to its place since it was drawn, or since a double click began. And it
+        // may have come to where somebody was about to click.
+        const bool was_seen = window.memory.of<ChatMemory>().request.listens;
+        if (first && first->request_id == id && event.clicks < 2 && was_seen)
+            answer_with(window, now, option);
     });
 }
 

@@ -29,9 +29,13 @@ TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
     open();
     say("what do I need?");
     ASSERT_TRUE(sees("request", "touch seen.txt"));
+    const std::string allow =
+        "perm-" + current_thread(std::as_const(main->app))->pending_permission()->options[0].option_id;
+    // It came to where somebody was about to click.
+    EXPECT_TRUE(window->click(allow));
+    EXPECT_NE(window->find("request"), nullptr);
     EXPECT_NE(access((home / "work/seen.txt").c_str(), F_OK), 0);
-    EXPECT_TRUE(window->click(
-        "perm-" + current_thread(std::as_const(main->app))->pending_permission()->options[0].option_id));
+    EXPECT_TRUE(click_answer(allow));
     ASSERT_TRUE(sees("transcript", "You need milk."));
     EXPECT_TRUE(window->wait_for([&] { return access((home / "work/seen.txt").c_str(), F_OK) == 0; }));
     EXPECT_TRUE(sees("threads", "What do I need"));
@@ -50,7 +54,7 @@ TEST_F(MainWindowTest, WhoIsAskedAboutAnEditSeesIt) {
     say("write a list");
     ASSERT_TRUE(sees("request", "Write list.txt"));
     EXPECT_TRUE(sees("request", "+bread 100"));
-    EXPECT_TRUE(window->click("perm-allow_once"));
+    EXPECT_TRUE(click_answer("perm-allow_once"));
     EXPECT_TRUE(sees("transcript", "Written."));
     EXPECT_TRUE(home.read("work/list.txt").ends_with("bread 100\n"));
 }
@@ -136,14 +140,14 @@ TEST_F(MainWindowTest, AYesCountsOnceTheEndOfACommandWasThere) {
     ASSERT_TRUE(sees("request", "… 6000 blanks"));
     EXPECT_TRUE(window->text_of("request").contains("; touch last"));
     EXPECT_FALSE(window->text_of("request").contains("scroll"));
-    EXPECT_TRUE(window->click("perm-allow_once"));
+    EXPECT_TRUE(click_answer("perm-allow_once"));
     ASSERT_TRUE(sees("request", "next59"));
     ASSERT_TRUE(sees("request", "scroll to read it"));
     EXPECT_LT(window->box_of("request")->height, 480);
 
     window->pass_time(std::chrono::milliseconds(1200));
     window->key("1");
-    EXPECT_TRUE(window->click("perm-allow_once"));
+    EXPECT_TRUE(click_answer("perm-allow_once"));
     EXPECT_NE(window->find("request"), nullptr) << "its end was never there";
     for (int i = 0; i < 5; ++i) window->key("pagedown");
     window->key("pageup");
@@ -624,7 +628,7 @@ TEST_F(MainWindowTest, ATaskBecomesAFileAndItsQuestionGoesToAnotherModel) {
     ASSERT_TRUE(sees("request", "Out of credits."));
     EXPECT_FALSE(window->text_of("request").contains("own answer"));
     model.add({.text = "Noon."});
-    EXPECT_TRUE(window->click("q-q1"));
+    EXPECT_TRUE(click_answer("q-q1"));
     ASSERT_TRUE(window->wait_for([&] { return !current_thread(std::as_const(main->app))->running; }));
     ASSERT_TRUE(window->text_of("palette").contains("Tiny"));
     window->key("enter");
@@ -638,7 +642,7 @@ TEST_F(MainWindowTest, ACommandEndsWithTheWindow) {
     open();
     say("wait");
     ASSERT_TRUE(sees("request", "sleep 1000"));
-    ASSERT_TRUE(window->click(
+    ASSERT_TRUE(click_answer(
         "perm-" + current_thread(std::as_const(main->app))->pending_permission()->options[0].option_id));
     pid_t command = 0;
     ASSERT_TRUE(window->wait_for([&] {

@@ -54,6 +54,11 @@ protected:
         ASSERT_TRUE(at) << id;
         for (int clicks : {1, 2}) window->press(*at, clicks), window->release(*at);
     }
+    // Once somebody can have seen what they answer.
+    bool click_answer(std::string_view id) {
+        window->pass_time(std::chrono::milliseconds(300));
+        return window->click(id);
+    }
     void say(std::string_view prompt) {
         ASSERT_TRUE(window->wait_for([&] { return current_thread(std::as_const(main->app)) != nullptr; }));
         window->type(prompt);
