@@ -319,7 +319,7 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
     };
     for (const Case& c : {
              Case{{.status = 401, .body = R"({"error":{"message":"bad key"}})"},
-                  "authentication failed · HTTP 401",
+                  "authentication failed · HTTP 401 · Check the connection's auth in ~/.zelk/settings.json.",
                   "ProviderError"},
              Case{{.status = 400, .body = R"({"error":{"message":"no such model","code":"model"}})"},
                   "API request failed · HTTP 400 · model: no such model",
@@ -334,6 +334,10 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
         model.add(c.answer);
         EXPECT_EQ(lines_of(ask({"--json", "hello"}).out).at(0)["error"].text(), c.error);
     }
+    for (int i = 0; i < 2; ++i) model.add({.text = "One half", .end = ModelAnswer::End::broken});
+    const RunResult broken = zelk.run({"ask", "hello"}, {"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=1"});
+    EXPECT_TRUE(broken.err.contains("\nzelk ask: the connection to the model's provider was lost: "))
+        << broken.err;
     use_model(zelk.home, "http://127.0.0.1:1/v1");  // nobody listens
     RunResult dead = ask({"hello"});
     EXPECT_EQ(dead.end.value, 1);

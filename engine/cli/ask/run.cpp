@@ -260,8 +260,8 @@ private:
         const auto& model = end.model_failure;
         if (model && !model->message.empty()) return model->message;
         if (model && model->http_status == 401)
-            return std::string(providers::credential_label(host.credential, settings_->now()->settings)) +
-                   " authentication failed · HTTP 401";
+            return providers::refused_credential_text(host.credential, session_.route.model.provider,
+                                                      settings_->now()->settings, false);
         if (model && (model->http_status || (model->error_class && !model->details.empty()))) {
             const int status = agent::failure_status(*model);
             bool denied = status == 401 || status == 403;
@@ -270,9 +270,13 @@ private:
         }
         if (!end.error) return "the request failed";
         const std::string text = ask_error_text(*end.error);
-        // Who reads only this, as on a phone, doesn't know what was refused.
-        const bool offline = host.recovery && host.recovery->cause == agent::TurnFailureKind::offline;
-        return offline ? "the model's provider can't be reached: " + text : text;
+        // Who reads only this, as on a phone, doesn't know what was refused, or incomplete.
+        using enum agent::TurnFailureKind;
+        if (host.recovery && host.recovery->cause == offline)
+            return "the model's provider can't be reached: " + text;
+        if (host.recovery && host.recovery->cause == dropped && end.error->text.empty())
+            return "the connection to the model's provider was lost: " + text;
+        return text;
     }
 
     AskResult result_of(AskHost& host, const TurnEnd& end) {

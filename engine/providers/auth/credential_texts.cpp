@@ -129,25 +129,26 @@ std::string_view credential_label(CredentialSource source, const config::Setting
 }
 
 std::string refused_credential_text(CredentialSource source, const ProviderRef& provider,
-                                    const config::Settings& settings) {
+                                    const config::Settings& settings, bool in_session) {
     const config::Connection* connection = config::find_connection(settings.connections, provider.connection);
-    std::string hint = "Run /provider to repair this source.";
+    const std::string login = in_session ? "/login" : "zelk login";
+    std::string hint = "Run " + (in_session ? "/provider" : login) + " to repair this source.";
     switch (source) {
-        case CredentialSource::zelk_login: hint = "Run /login to repair this source."; break;
+        case CredentialSource::zelk_login: hint = "Run " + login + " to repair this source."; break;
         case CredentialSource::chatgpt_subscription:
-            hint = "Reconnect Codex through /login to repair this source.";
+            hint = "Reconnect Codex through " + login + " to repair this source.";
             break;
         case CredentialSource::grok_subscription:
-            hint = "Reconnect Grok through /login to repair this source.";
+            hint = "Reconnect Grok through " + login + " to repair this source.";
             break;
         case CredentialSource::google_subscription:
-            hint = "Reconnect Google through /login to repair this source.";
+            hint = "Reconnect Google through " + login + " to repair this source.";
             break;
         case CredentialSource::host_managed: hint = "Authentication is managed by the host."; break;
         case CredentialSource::configured:
             hint = connection && config::asks_for_saved_key(*connection)
-                       ? "Save another key for " + printable(connection->id) +
-                             " through /login, or in Settings, Providers."
+                       ? "Save another key for " + printable(connection->id) + " through " + login +
+                             ", or in Settings, Providers."
                        : "Check the connection's auth in " + connection_place(connection) + ".";
             break;
         default: break;

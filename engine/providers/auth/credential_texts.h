@@ -19,9 +19,9 @@ std::string provider_to_go_on_with(ProviderKind used, const config::Settings& se
 std::string_view credential_label(CredentialSource source, const config::Settings& settings);
 
 // "Codex subscription authentication failed · HTTP 401 · Reconnect Codex through /login to repair this
-// source."
+// source." Outside a session it is "zelk login" that repairs.
 std::string refused_credential_text(CredentialSource source, const ProviderRef& provider,
-                                    const config::Settings& settings);
+                                    const config::Settings& settings, bool in_session = true);
 
 // The sentence for an error that resolve_provider_credential answers; empty for others.
 std::string credential_error_text(std::string_view error_name);
