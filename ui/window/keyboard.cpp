@@ -64,8 +64,14 @@ int Scene::Inside::open_menu() const {
     for (size_t i = layers.size(); i-- > 0;)
         if (const Extras* more = spots[layers[i]].element->more.get();
             more && more->overlay && more->on.press_outside)
-            return layers[i];
+            return spots[layers[i]].id == left_menu ? -1 : layers[i];
     return -1;
+}
+
+void Scene::Inside::leave_menu(int menu) {
+    left_menu = spots[menu].id;
+    PointerEvent away;
+    spots[menu].element->more->on.press_outside(away);
 }
 
 // The row that a key points at looks as if the pointer were on it.
@@ -116,8 +122,7 @@ bool Scene::Inside::menu_key(int menu, KeyEvent& event) {
         return point_at(row);
     }
     event.text = typed;
-    PointerEvent away;
-    spots[menu].element->more->on.press_outside(away);
+    leave_menu(menu);
     return false;
 }
 
@@ -141,11 +146,7 @@ bool Scene::Inside::key(KeyEvent event) {
             more->on.any_key(event);
             if (event.stopped) return true;
         }
-    if (menu >= 0 && event.key == "escape") {
-        PointerEvent away;
-        spots[menu].element->more->on.press_outside(away);
-        return true;
-    }
+    if (menu >= 0 && event.key == "escape") return leave_menu(menu), true;
     std::vector<int> path = focus_path();
     std::vector<std::string_view> contexts;
     for (size_t i = path.size(); i-- > 0;)

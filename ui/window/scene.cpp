@@ -40,6 +40,7 @@ uint32_t runs = 0;  // of the views of all windows
 
 void Scene::Inside::build() {
     view_due = asked_while_building = places_changed = false;
+    left_menu = 0;
     building = true;
     ++frames;
     const uint32_t outer = std::exchange(Scroll::Place::running_views, ++runs);

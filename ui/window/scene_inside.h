@@ -128,9 +128,11 @@ struct Scene::Inside {
     void bring_into_view(int spot);
     int open_menu() const;  // the spot of the uppermost one, -1: none
     bool menu_key(int menu, KeyEvent& event);
+    void leave_menu(int menu);
     void click_by_key(int spot);
     uint64_t menu_row = 0;                // that the arrow keys came to, until the pointer moves
     std::string menu_typed;               // the letters that led there
+    uint64_t left_menu = 0;               // by a key, until the view runs: the next letter isn't for it
     int focused_spot() const;             // -1: none
     std::vector<int> focus_path() const;  // the focused element and all around it; without one, the root
     void tell_changes();                  // hover and focus listeners

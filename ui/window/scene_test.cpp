@@ -136,6 +136,13 @@ TEST_F(SceneTest, AnOpenMenuTakesTheKeys) {
         EXPECT_EQ(field->text(), c.written) << c.keys[0];
         EXPECT_EQ(open_now, c.stays_open) << c.keys[0];
     }
+    open_now = true;
+    field.cell().value.clear();
+    window.scene().view_changed();
+    window.tree();
+    for (const char* letter : {"n", "o", "w", " ", "a", "s", "k"})  // faster than the next frame
+        window.scene().key({.key = letter, .text = letter});
+    EXPECT_EQ(field->text(), "now ask");
 }
 
 TEST_F(SceneTest, APopoverClosesByItsButtonAndByPressesOutside) {
