@@ -85,17 +85,20 @@ Result<std::string> fork_child(SessionStore& store, const ForkRequest& request, 
     return copy.id();
 }
 
-// Permissions are about now, not about the turn that was forked: the latest ones count.
-Result<std::optional<Record>> later_permissions(const Source& source, const Cut& cut) {
-    std::optional<Record> last;
+// What is allowed and which model answers are about now, not about the turn that was forked: the latest ones
+// count.
+Result<std::vector<SettingChanged>> later_choices(const Source& source, const Cut& cut) {
+    std::vector<SettingChanged> last;
     LogReader reader(source.log.file.get(), cut.end, source.log.end, cut.seq + 1);
     while (auto line = TRY(reader.next())) {
         if (line->kind != "set") continue;
         auto record = TRY(read_record(line->kind, line->members));
         auto& setting = std::get<SettingChanged>(*record);
-        if (setting.key != SessionSettingKey::permissions) continue;
+        if (setting.key != SessionSettingKey::permissions && setting.key != SessionSettingKey::prefs)
+            continue;
         setting.blobs.clear();
-        last = std::move(record);
+        std::erase_if(last, [&](const SettingChanged& before) { return before.key == setting.key; });
+        last.push_back(std::move(setting));
     }
     return last;
 }
@@ -136,10 +139,8 @@ Result<std::unique_ptr<DurableSession>> fork_session(std::shared_ptr<SessionStor
             TRY(copy.add(ChildSpawned{id, child.work_id, child.spawn_json}, now));
             TRY(copy.add(ChildFinished{id, child.work_id, child.outcome, child.finish_json}, now));
         }
-        auto permissions = TRY(later_permissions(source, cut));
-        if (permissions && copy.state().setting(SessionSettingKey::permissions) !=
-                               std::get<SettingChanged>(*permissions).json)
-            TRY(copy.add(*permissions, now));
+        for (SettingChanged& choice : TRY(later_choices(source, cut)))
+            if (copy.state().setting(choice.key) != choice.json) TRY(copy.add(std::move(choice), now));
         return copy.publish();
     }();
     if (!finished) {

@@ -21,15 +21,16 @@ protected:
         DurableSession::create(store, {.workspace = "/work", .id = "source"});
     std::string blob;
 
-    // Two turns that ended, permissions set after them, and a turn that runs.
+    // Two turns that ended, permissions and a model chosen after them, and a turn that runs.
     void SetUp() override {
         ASSERT_TRUE(source->append({TurnStarted{}, Item{"user", "\"one\""}, ChildSpawned{"kid", "w", {}}}));
         blob = source->put_blob("content").value();
         ASSERT_TRUE(source->append(
             {Item{"assistant", std::string(70'000, '1'), {blob}}, TurnCommitted{}}));  // a snapshot follows
         ASSERT_TRUE(source->append({TurnStarted{}, Item{"user", "\"two\""}, TurnCommitted{}}));
-        ASSERT_TRUE(source->append(
-            {SettingChanged{SessionSettingKey::permissions, "{\"new\":1}", {}}, TurnStarted{}}));
+        ASSERT_TRUE(source->append({SettingChanged{SessionSettingKey::permissions, "{\"new\":1}", {}},
+                                    SettingChanged{SessionSettingKey::prefs, "{\"model\":\"new\"}", {}},
+                                    TurnStarted{}}));
     }
     std::string log(const std::string& id) { return temp.read("sessions/v2/" + id + "/log.jsonl"); }
 };
@@ -43,6 +44,7 @@ TEST_F(ForkTest, TakesOverTheTurnsUpToOne) {
     EXPECT_FALSE(state.open_turn);
     EXPECT_TRUE(state.children.empty());  // they belong to the source
     EXPECT_EQ(state.setting(SessionSettingKey::permissions), "{\"new\":1}");
+    EXPECT_EQ(state.setting(SessionSettingKey::prefs), "{\"model\":\"new\"}");
     EXPECT_EQ((*fork)->read_blob(blob).value(), "content");
     EXPECT_EQ((*fork)->identity().forked_from->id, "source");
 
