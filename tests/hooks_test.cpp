@@ -253,6 +253,12 @@ TEST_F(Hooks, HearWordsThatComeWhileATurnRuns) {
     EXPECT_FALSE(body.contains("secret is 7")) << body;
     EXPECT_TRUE(body.contains("and be quick")) << body;
     EXPECT_EQ(count(body, "It is Friday."), 2u) << body;
+
+    terminal.type("/exit\r");
+    terminal.wait_for_end();
+    Terminal again(command({"--continue"}), {});
+    ASSERT_TRUE(again.shows("session resumed")) << again.screen();
+    EXPECT_FALSE(again.screen().contains("not delivered")) << again.screen();
 }
 
 TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {

@@ -19,7 +19,7 @@ std::vector<UserMessage> as_messages(const AgentSession& session, std::vector<se
     std::vector<UserMessage> messages;
     for (sessions::Mail& one : mail) {
         WordsHeard heard;
-        if (one.from == SteeringSource::user) heard = hear_words(session, host, one.content.text, cancel);
+        if (one.from == SteeringSource::user) heard = hear_words(session, host, one.content, cancel);
         host.report(one);
         if (!heard.refusal.empty()) {
             host.report(SessionText{SessionText::Kind::attention, std::move(heard.refusal), "hooks", {}});

@@ -3,6 +3,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/trace/trace.h"
 #include "engine/agent/conversation/injected_frames.h"
 #include "engine/agent/hook_events.h"
 #include "engine/extensions/hooks/answer.h"
@@ -52,22 +53,26 @@ void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cance
                 .content.text);
 }
 
-WordsHeard hear_words(const AgentSession& session, TurnHost& host, std::string& words, const Cancel& cancel) {
+WordsHeard hear_words(const AgentSession& session, TurnHost& host, UserContent& prompt,
+                      const Cancel& cancel) {
     WordsHeard heard;
-    auto record = hook_record(session, {.kind = Moment::Kind::turn_begins, .text = words});
+    auto record = hook_record(session, {.kind = Moment::Kind::turn_begins, .text = prompt.text});
     if (!record) return heard;
     HookRunResult said = run_hooks(session, host, *std::move(record), cancel);
     if (cancel.requested()) return heard;  // whatever they said came too late
-    if (said.denied() || said.stop_reason) {
+    if (said.denied() || said.stop_reason)
         heard.refusal = (said.by_changed_hook() ? "Prompt stopped: " : "A hook blocked this prompt: ") +
                         printable(said.denied() ? said.why() : *said.stop_reason);
-        return heard;
-    }
-    if (said.replacement_input && trim(*said.replacement_input).empty()) {  // no turn can be about nothing
+    else if (said.replacement_input && trim(*said.replacement_input).empty())  // no turn can be about nothing
         heard.refusal = "A hook blocked this prompt: it left nothing of it";
+    if (!heard.refusal.empty()) {
+        // Else it would be back when the session is.
+        if (auto* store = session.saved_in(); store && prompt.input_id)
+            if (auto done = store->withdraw_input(prompt.input_id); !done)
+                trace("hooks", "a blocked prompt stays among the waiting ones: {}", done.error().name);
         return heard;
     }
-    if (said.replacement_input) words = *std::move(said.replacement_input);
+    if (said.replacement_input) prompt.text = *std::move(said.replacement_input);
     if (said.added_context)
         heard.context =
             hook_context(extensions::event_name(HookEvent::user_prompt_submit), *said.added_context);
@@ -82,7 +87,7 @@ std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun) {
         begun.prompt.by == UserContent::By::user ||
         (begun.prompt.by == UserContent::By::parent && turn.session.setup.surface != Surface::subagent);
     if (is_prompt && !begun.resumes) {
-        WordsHeard heard = hear_words(turn.session, turn.host, begun.prompt.text, turn.cancel);
+        WordsHeard heard = hear_words(turn.session, turn.host, begun.prompt, turn.cancel);
         if (!heard.refusal.empty())
             return Ending{.outcome = TurnEnd::Outcome::completed,
                           .finish_reason = "prompt_blocked",

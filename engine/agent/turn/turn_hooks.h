@@ -21,7 +21,7 @@ struct WordsHeard {
     std::string refusal;  // a sentence for people: the model never reads the words
     std::optional<UserMessage> context;
 };
-WordsHeard hear_words(const AgentSession& session, TurnHost& host, std::string& words, const Cancel& cancel);
+WordsHeard hear_words(const AgentSession& session, TurnHost& host, UserContent& prompt, const Cancel& cancel);
 
 // They may replace the prompt, add to it, or refuse it: then this is the turn's end.
 std::optional<Ending> hear_prompt_hooks(RunningTurn& turn, PromptBegun& begun);
