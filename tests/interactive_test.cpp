@@ -706,6 +706,7 @@ TEST_F(Interactive, CommandsOutliveAClearedConversation) {
     EXPECT_EQ(::kill(pid, 0), 0);
     zelk->type("/new\r");
     EXPECT_TRUE(ends(pid));
+    EXPECT_TRUE(zelk->shows("commands that still ran were stopped")) << zelk->screen();
 }
 
 TEST_F(Interactive, ForksTheSessionBeforeAPrompt) {

@@ -199,7 +199,7 @@ struct LeftBehind {
     std::string prompts;              // that were never sent; empty: none
     std::optional<std::string> wish;  // for a model
     size_t subagents{};
-    bool monitors{};
+    bool monitors{}, commands{};
 };
 LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     std::vector<AgentTab*> below;
@@ -210,6 +210,8 @@ LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     left.subagents = static_cast<size_t>(std::ranges::count_if(below, &AgentTab::running));
     const auto monitors = before.is_open() ? before.workshop().monitors : nullptr;
     left.monitors = monitors && !monitors->list().empty();
+    const auto jobs = before.is_open() && !opening.wanted.keeps_commands ? before.workshop().jobs : nullptr;
+    left.commands = jobs && jobs->running();
     UnsentPrompts unsent = before.leave();
     for (AgentTab* subagent : below) unsent += subagent->leave();
     left.prompts = unsent_prompts_text(unsent);
@@ -257,6 +259,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
         jobs->change_session();
         say(tab, Tone::info, "session", "commands that run go on; /new ends them");
     }
+    if (behind.commands) say(tab, Tone::info, "session", "commands that still ran were stopped");
     if (behind.monitors) say(tab, Tone::info, "monitor", "monitors of the earlier conversation were stopped");
     if (behind.subagents) say(tab, Tone::info, "session", stopped_subagents_text(behind.subagents));
     if (!replaces && !left && (!first || face.launch.resume))
