@@ -334,8 +334,8 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
         model.add(c.answer);
         EXPECT_EQ(lines_of(ask({"--json", "hello"}).out).at(0)["error"].text(), c.error);
     }
-    for (int i = 0; i < 2; ++i) model.add({.text = "One half", .end = ModelAnswer::End::broken});
-    const RunResult broken = zelk.run({"ask", "hello"}, {"ZELK_TEST_RECOVERY_RETRY_BUDGET_MS=1"});
+    for (int i = 0; i < 2; ++i) model.add({.text = "One half", .end = ModelAnswer::End::cut});
+    const RunResult broken = ask({"hello"});
     EXPECT_TRUE(broken.err.contains("\nzelk ask: the connection to the model's provider was lost: "))
         << broken.err;
     use_model(zelk.home, "http://127.0.0.1:1/v1");  // nobody listens
