@@ -189,7 +189,9 @@ TEST_F(Review, AMessageBelongsToItsTask) {
     };
     go([](App& app, const std::string&) { open_new_task(app); });
     EXPECT_EQ(message->text(), "");
+    window->focus(message->focus);
     go([](App& app, const std::string& id) { show_thread(app, id, app.working_folder); });
+    window->type("two");  // is for the agent: Enter would commit
     EXPECT_EQ(message->text(), "First words");
     EXPECT_EQ(store->draft("commit:thread:" + task), "First words") << "and with it the next window";
 }

@@ -239,6 +239,7 @@ void show_thread(App& app, const std::string& id, const std::string& folder) {
     app.unread_threads.erase(id);
     app.page_over = {};
     app.working_folder = resolve_project_root(app.worktrees.records, folder);
+    app.focus_composer |= app.current_thread_id != id;  // what is typed next is for its agent
     app.current_thread_id = id;
     app.commit_status = {};
     restore_draft(app);
