@@ -118,7 +118,8 @@ TEST_F(Interactive, BringsBackWhatWasOpenTogether) {
         auto zelk = start();
         for (const char* prompt : {"first of two", "second of two"}) {
             if (prompt[0] == 's') {
-                ASSERT_TRUE(zelk->shows("(↑")) << zelk->screen();  // else its end is told where "zelk 2" is
+                // Else the first one's end is told where "zelk 2" is.
+                ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("to interrupt"); }));
                 zelk->type("/launch\r");
                 ASSERT_TRUE(zelk->shows("zelk 2")) << zelk->screen();
             }
