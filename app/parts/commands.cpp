@@ -28,7 +28,7 @@ bool is_offered(const MainWindow& window, const Command& command, bool searched)
         case Command::while_running: return thread && thread->running;
         case Command::with_messages: break;
     }
-    return window.app.page_over.kind == Page::Kind::task && thread && !thread->items.empty();
+    return window.app.page_over.kind == Page::Kind::task && thread && has_messages(*thread);
 }
 
 void take_focus(ui::Focus place) {

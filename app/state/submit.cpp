@@ -89,8 +89,8 @@ void submit_composer_message(App& app, std::string_view given) {
     }
     if (text.starts_with('/') && run_settings_command(app, text)) return;
     if (!prepare_worktree_for_message(app, thread->folder)) return;
-    const bool in_worktree = thread->fresh && thread->items.empty() && thread->folder == app.working_folder &&
-                             wants_new_worktree(app);
+    const bool in_worktree = thread->fresh && !has_messages(*thread) &&
+                             thread->folder == app.working_folder && wants_new_worktree(app);
     if (!in_worktree && !thread->running && !(thread->connection && thread->connection->alive())) {
         app.notice = reconnecting_notice();
         return reconnect(app);

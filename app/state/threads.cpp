@@ -272,6 +272,11 @@ void select_thread(App& app, std::string_view id) {
 std::string preparing_notice() { return translate("Getting your workspace ready. Send again in a moment."); }
 std::string reconnecting_notice() { return translate("Reconnecting. Send again in a moment."); }
 
+bool has_messages(const ThreadState& thread) {
+    return std::ranges::any_of(thread.items,
+                               [](auto& item) { return !std::holds_alternative<Notice>(item); });
+}
+
 void reconnect(App& app) {
     ThreadState* thread = current_thread(app);
     if (!thread) return;

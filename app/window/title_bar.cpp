@@ -2,6 +2,7 @@
 
 #include "app/chat/worktree_menu.h"
 #include "app/panel/panel.h"
+#include "app/parts/commands.h"
 #include "app/parts/window_buttons.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/projects.h"
@@ -81,7 +82,7 @@ Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
         bar.add(worktree_button(window, cx, *worktree, is_title_bar_tight(window, cx)));
     else if (window.open_menu == kWorktreeMenu)
         window.open_menu.clear();  // it went with the worktree
-    if (shown)
+    if (is_offered(window, command_of("zelk::ForkTask"), false))
         bar.add(ui::icon_button("tb-fork", "fork", 16, theme)
                     .tooltip(translate("Fork"))
                     .once()

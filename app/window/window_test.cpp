@@ -490,6 +490,18 @@ TEST_F(MainWindowTest, AFloodOfTextHoldsUpNothing) {
     }
 }
 
+TEST_F(MainWindowTest, ANoteOfTheEngineIsNoConversation) {
+    home.write("work/.mcp.json", R"({"mcpServers":{"docs":{"command":"x"}}})");
+    connect_provider();
+    model.add({.text = "Hello."});
+    open();
+    ASSERT_TRUE(sees("transcript", "waiting for approval"));
+    EXPECT_EQ(window->find("ib-tb-fork"), nullptr);
+    say("hi");
+    ASSERT_TRUE(sees("transcript", "Hello."));
+    EXPECT_NE(window->find("ib-tb-fork"), nullptr);
+}
+
 TEST_F(MainWindowTest, ThePaletteFindsCommandsTasksAndSettings) {
     connect_provider();
     model.add({.text = "It is a platypus."});
