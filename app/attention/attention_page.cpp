@@ -247,8 +247,8 @@ ui::Entity<ui::TextInput> field(Phrase placeholder) {
 
 AttentionMemory::AttentionMemory()
     : page_title(field("Untitled"_t)),
-      page_body(
-          ui::make_text_input({.placeholder = "Write notes…"_t, .many_lines = true, .most_lines = 1000})),
+      page_body(ui::make_text_input(
+          {.placeholder = "Write notes…"_t, .many_lines = true, .enter_breaks = true, .most_lines = 1000})),
       new_task(field("Add something that needs your attention…"_t)),
       new_table(field("New table name…"_t)),
       new_row(field("Add a row (use | between columns)…"_t)),

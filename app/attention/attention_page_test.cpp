@@ -65,7 +65,9 @@ TEST_F(AttentionPageTest, PagesAreWrittenAndTablesFilled) {
     ASSERT_TRUE(window->click("attn-empty-new-page"));
     ASSERT_TRUE(window->wait_for([&] { return window->find("attn-save-page") != nullptr; }));
     memory().page_title.cell().value.set_text("Plan");
-    memory().page_body.cell().value.set_text("# First\n\n**Then**");
+    window->focus(memory().page_body->focus);
+    window->type("# First\n\n**Then**");
+    EXPECT_EQ(memory().page_body->text(), "# First\n\n**Then**") << "by Enter as anywhere";
     ASSERT_TRUE(window->click("attn-save-page"));
     ASSERT_TRUE(sees("attn-page-reader", "First"));
     // Who looks elsewhere meanwhile finds there what was written.

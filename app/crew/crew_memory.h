@@ -70,7 +70,8 @@ struct CrewMemory {
                                   {.placeholder = "Role (e.g. Frontend, Research, QA)"_t}),
                               extra = ui::make_text_input(
                                   {.placeholder = "Always use pnpm. Keep functions short."_t,
-                                   .many_lines = true});
+                                   .many_lines = true,
+                                   .enter_breaks = true});
 
     // What is typed
     ui::Entity<ui::TextInput> input =

@@ -202,6 +202,8 @@ bool TextInput::act(std::string_view action) {
         delete_to(0);
     } else if (action == "InsertBreak") {
         if (options.many_lines) insert("\n");
+    } else if (action == "Submit" && options.enter_breaks) {
+        insert("\n");
     } else if (action == "Submit") {
         if (std::string words(trimmed(text)); !words.empty())
             self_.update([&](TextInput&, Cx<TextInput>& cx) { cx.emit(Submitted{std::move(words)}); });

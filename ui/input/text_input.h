@@ -26,8 +26,9 @@ struct TextInputOptions {
     Phrase placeholder;
     std::string translated_placeholder = {};  // in its place: one that was put together
     bool many_lines = false;
-    bool masked = false;    // for secrets: shown as asterisks, never copied
-    size_t most_lines = 7;  // that show at once, where there is room
+    bool enter_breaks = false;  // nobody takes what is submitted: Enter begins a line
+    bool masked = false;        // for secrets: shown as asterisks, never copied
+    size_t most_lines = 7;      // that show at once, where there is room
 };
 
 // The one editable text field: composer, searches, keys, forms. Its owner makes it with `make_text_input`,
