@@ -355,6 +355,21 @@ TEST_F(Acp, SteersAndCancelsATurn) {
     EXPECT_EQ(client.leave().value, 0);
 }
 
+// Editors know nothing of our own updates: to their people, a turn that waits would look like one that hangs.
+TEST_F(Acp, TellsThatItWaitsForAModel) {
+    for (const bool takes_notices : {false, true}) {
+        AcpClient client(zelk.command({"acp"}));
+        const std::string session =
+            client.open_session(takes_notices ? R"({"session":{"notices":{}}})" : "{}");
+        model.add({.status = 503});
+        model.add({.text = "Here I am."});
+        (void)client.result("session/prompt", prompt_params(session, "hello"));
+        const std::string said = client.text("agent_message_chunk");
+        EXPECT_TRUE(said.ends_with("Here I am.")) << said;
+        EXPECT_EQ(said.contains("retrying in"), !takes_notices) << said;
+    }
+}
+
 TEST_F(Acp, TellsWhyAProviderRefused) {
     AcpClient client(zelk.command({"acp"}));
     const std::string session = client.open_session();

@@ -224,6 +224,7 @@ void ClientHost::begin_prompt(bool compacts) {
     words_.emplace(client_, session_id_, abilities_.notices);
     cards_.emplace(client_, session_id_, workspace_, store_);
     waiting_children_.clear();
+    trouble_.reset();
 }
 
 void ClientHost::record(const std::optional<WantedRecords>& wanted) {
@@ -304,6 +305,10 @@ void ClientHost::take(const SessionText& text) {
 void ClientHost::take(const TurnState& state) {
     waits_for_model_ = waits(state);
     (void)client_.update(session_id_, recovery_update(state));
+    std::lock_guard lock(mutex_);
+    // An editor knows nothing of that update: its person would see a turn that hangs.
+    if (!abilities_.notices && agent::begins_to_wait(trouble_, state)) words_->remark(state.message);
+    trouble_ = state;
 }
 
 // Clients show one such line: the agent's own, else that of the subagent that has waited longest.
@@ -311,7 +316,10 @@ void ClientHost::child_waits(const std::string& name, const TurnState& state) {
     std::lock_guard lock(mutex_);
     const bool waited = contains(waiting_children_, name);
     if (!waits(state)) std::erase(waiting_children_, name);
-    if (waits(state) && !waited) waiting_children_.push_back(name);
+    if (waits(state) && !waited) {
+        waiting_children_.push_back(name);
+        if (!abilities_.notices) words_->remark(name + ": " + state.message);
+    }
     if (waits_for_model_) return;
     if (waits(state) && waiting_children_[0] == name)
         (void)client_.update(session_id_, recovery_update(state, name));

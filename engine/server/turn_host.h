@@ -89,8 +89,9 @@ private:
     bool compacts_ = false;
     std::atomic<bool> waits_for_model_{}, has_other_model_{};
     UsageRecord usage_;
-    std::mutex mutex_;        // of the next five
-    Texts waiting_children_;  // subagents whose model doesn't answer
+    std::mutex mutex_;                         // of the next six
+    Texts waiting_children_;                   // subagents whose model doesn't answer
+    std::optional<agent::TurnState> trouble_;  // of this turn, with its own model
     std::optional<AgentWords> words_;
     std::optional<WantedRecords> wanted_;
     std::shared_ptr<EventRecords> records_;  // null: nobody wants them

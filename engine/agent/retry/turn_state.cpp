@@ -14,4 +14,11 @@ void write_turn_state(json::Writer& out, const TurnState& state, std::string_vie
     out.end_object();
 }
 
+bool begins_to_wait(const std::optional<TurnState>& before, const TurnState& now) {
+    const auto waits = [](const TurnState& state) {
+        return state.state == TurnState::State::waiting || state.state == TurnState::State::retrying;
+    };
+    return waits(now) && !(before && waits(*before) && before->cause == now.cause);
+}
+
 }  // namespace zelk::agent

@@ -18,4 +18,8 @@ inline constexpr auto kTurnStates =
 // {"state":"waiting","attempt":2,"cause":"offline",…}. Of a subagent, also who waits.
 void write_turn_state(json::Writer& out, const TurnState& state, std::string_view subagent = {});
 
+// Whether people who read along hear of it: a night without network is one piece of news, however many tries
+// it has.
+bool begins_to_wait(const std::optional<TurnState>& before, const TurnState& now);
+
 }  // namespace zelk::agent

@@ -8,6 +8,7 @@
 #include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
 #include "engine/agent/moments.h"
+#include "engine/agent/retry/turn_state.h"
 #include "engine/cli/ask/prompts.h"
 #include "engine/cli/console.h"
 #include "engine/conversation/usage.h"
@@ -90,12 +91,9 @@ void AskHost::take(const agent::TurnState& state) {
         recovery.reset();
         return;
     }
-    // A night without network is one piece of news, however many tries it has.
-    const bool repeated = recovery && waits(*recovery) && recovery->cause == state.cause;
-    recovery = state;
     // Nobody is there to help, so a turn that needs somebody fails next.
-    const bool is_wait = waits(state);
-    bool is_news = is_wait && !repeated && output_.mode() != AskMode::quiet;
+    const bool is_news = agent::begins_to_wait(recovery, state) && output_.mode() != AskMode::quiet;
+    recovery = state;
     if (!state.message.empty() && (is_news || state.state == State::interrupted))
         output_.notice("system", state.message);
 }
