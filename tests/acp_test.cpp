@@ -244,11 +244,13 @@ TEST_F(Acp, ShowsWhatCommandsPrinted) {
                                      R"("{\"a\":1}\ntw\\xff\n"}}])"))
                 << status << all;
         EXPECT_FALSE(all.contains("output_delta")) << all;
+        EXPECT_TRUE(all.contains(R"("text":"exit code 4")")) << "nothing else says why it failed\n" << all;
     };
     {
         AcpClient client(zelk.command({"acp", "--full-access"}));
         session = client.open_session();
         for (const char* status : {"0", "3"}) model.add({.calls = {{"shell", run + status + "\"}"}}});
+        model.add({.calls = {{"shell", R"({"action":"run","command":"exit 4"})"}}});
         model.add({.text = "Done."});
         (void)client.result("session/prompt", prompt_params(session, "run both"));
         shows_both(client);

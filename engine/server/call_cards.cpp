@@ -71,6 +71,10 @@ std::string shown_output(std::string_view tool, const ToolResult& result, std::s
         if (!preview.empty() && !preview.ends_with('\n')) shown += '\n';
         shown += "... output truncated ...";
     }
+    // A card that failed without a word would leave people guessing.
+    for (const auto& [key, words] : {std::pair("exit_code", "exit code"), {"signal", "signal"}})
+        if (const int64_t value = (*answer)[key].integer().value_or(0); shown.empty() && value)
+            return fmt::format("{} {}", words, value);
     return shown;
 }
 
