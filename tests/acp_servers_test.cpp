@@ -56,6 +56,8 @@ TEST_F(AcpSessions, TheEditorsServersRunAndAskThere) {
              R"({"elicitation":{"form":{},"url":{}}})");
     client.wait_for("MCP server 'old' is unavailable: HTTP+SSE servers are not supported");
     client.wait_for("MCP server 'gone' is unavailable: its command was not found");
+    EXPECT_TRUE(client.text("agent_message_chunk").contains("\n\nMCP server 'gone'"))
+        << "a paragraph of its own";
     std::string answer;
     client.on_request = [&](const rpc::Frame& frame) {
         // Not every server tells when its page is done with: the person is asked, too.

@@ -80,7 +80,4 @@ Named check_session(const ServerState& server, json::Value params);
 // The same for who works with it: one that was replaced is opened again.
 Named reopen_session(ServerState& server, json::Value params, const Cancel& cancel);
 
-// Tells the client something beside the conversation: as a notice, or as the agent's words.
-void say(ServerState& server, const ActiveSession& session, std::string_view text, bool warning = false);
-
 }  // namespace zelk::server

@@ -18,7 +18,6 @@
 #include "engine/server/open_sessions.h"
 #include "engine/server/option_checks.h"
 #include "engine/server/options.h"
-#include "engine/server/plain_text.h"
 #include "engine/server/replay.h"
 #include "engine/server/requests.h"
 #include "engine/server/session_params.h"
@@ -144,7 +143,7 @@ void write_meta(json::Writer& out, const Wishes& wishes, const HistoryPage* hist
 void welcome(ServerState& server, ActiveSession& session) {
     (void)server.client.update(session.id(), server.commands.announcement());
     if (server.abilities->notices)
-        for (const auto& notice : server.notices) say(server, session, notice.text, notice.warning);
+        for (const auto& notice : server.notices) session.host.remark(notice.text, notice.warning);
     server.notices.clear();
     list_models(server, session);
     start_servers(server, session);
@@ -214,9 +213,9 @@ HistoryPage replay_newest(Client& client, const ActiveSession& session) {
 }
 
 // What was found while the session was opened, for a client that takes no notices: nobody else would tell.
-void tell_findings(ServerState& server, const ActiveSession& session, size_t first) {
+void tell_findings(ServerState& server, ActiveSession& session, size_t first) {
     if (server.abilities->notices) return;  // it hears of them with the others
-    for (size_t i = first; i < server.notices.size(); ++i) say(server, session, server.notices[i].text);
+    for (size_t i = first; i < server.notices.size(); ++i) session.host.remark(server.notices[i].text, false);
     server.notices.resize(std::min(first, server.notices.size()));
 }
 
@@ -348,14 +347,6 @@ Named reopen_session(ServerState& server, json::Value params, const Cancel& canc
         reply.then();
     }
     return check_session(server, params);
-}
-
-void say(ServerState& server, const ActiveSession& session, std::string_view text, bool warning) {
-    const std::string& id = session.id();
-    if (!server.abilities->notices)
-        (void)server.client.update(id, agent_chunk(new_message_id(), without_escapes(text)));
-    else if (const std::string title = notice_text(text); !title.empty())
-        (void)server.client.update(id, notice(title, warning));
 }
 
 // Settings, provider and credential are looked at now: who can't work here is told before a session begins.

@@ -32,13 +32,13 @@ std::string why_not(const mcp::ServerState& state) {
     return over ? mcp::server_unavailable(state, true) : std::string();
 }
 
-void tell_trouble(ServerState& server, ActiveSession& session) {
+void tell_trouble(ActiveSession& session) {
     for (const mcp::ServerState& state : session.agent()->workshop.servers->states()) {
         if (state.status.phase == mcp::ServerPhase::ready) session.servers_told.erase(state.entry.name);
         const std::string why = why_not(state);
         if (why.empty()) continue;
         std::string& told = session.servers_told[state.entry.name];
-        if (told != why) say(server, session, told = why, true);
+        if (told != why) session.host.remark(told = why, true);
     }
 }
 
@@ -48,15 +48,15 @@ void start_servers(ServerState& server, ActiveSession& session) {
     const auto servers = session.agent()->workshop.servers;
     session.servers_watch = servers->watch([&server, id = session.id()] {
         server.queue.post([&server, id] {
-            if (ActiveSession* open = find_session(server, id)) tell_trouble(server, *open);
+            if (ActiveSession* open = find_session(server, id)) tell_trouble(*open);
         });
     });
-    if (const std::string notice = servers->refresh(); !notice.empty()) say(server, session, notice, true);
+    if (const std::string notice = servers->refresh(); !notice.empty()) session.host.remark(notice, true);
     if (const auto catalog = servers->catalog())
         for (const mcp::ServerState& state : servers->states())
             if (state.entry.held == mcp::Held::no && state.entry.source == mcp::Source::client)
                 catalog->servers().wake(state.entry.name);
-    tell_trouble(server, session);
+    tell_trouble(session);
 }
 
 }  // namespace zelk::server
