@@ -182,11 +182,14 @@ std::optional<Formula> formula_at(std::string_view text, size_t at) {
     const Formula found{rest.substr(begin, end - begin), at + end + signs->last.size(),
                         signs->first != "$" && signs->first != "\\("};
     const std::string_view tex = found.tex;
+    const bool has_signs = tex.find_first_of("\\^_=+<>{}") != tex.npos;
     bool is_formula = !tex.contains("\n\n");
     if (signs->first == "$") {
         is_formula = is_formula && is_between_dollars(text, at, at + end);
-    } else if (signs->first != "$$") {
-        const bool has_signs = tex.find_first_of("\\^_=+<>{}") != tex.npos;
+    } else if (signs->first == "$$") {  // a shell's number, too: "echo $$ or kill $$"
+        is_formula =
+            is_formula && (has_signs || !(tex.starts_with(' ') || tex.ends_with(' ') || has_words(tex)));
+    } else {
         const bool in_word = at > 0 && is_letter_or_digit(text[at - 1]);  // "file\(s\)"
         is_formula =
             is_formula && !tex.contains('`') && (has_signs || !(found.apart || in_word || has_words(tex)));
