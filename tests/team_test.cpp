@@ -166,6 +166,8 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
     go.notify_all();
     EXPECT_EQ(client.answer(open).result["stopReason"].text(), "end_turn");
     EXPECT_TRUE(client.answer(steering).result.raw().contains("absorbed"));
+    EXPECT_TRUE(client.text("agent_message_chunk").starts_with("Fine.\n\n"))
+        << "each turn begins a paragraph";
     for (std::string name : kNames) {
         EXPECT_EQ(team.reports_of(name), 1u) << name;
         EXPECT_TRUE(std::ranges::any_of(client.updates(), [&](const std::string& update) {

@@ -175,7 +175,7 @@ void AgentWords::answer(std::string_view text) {
     if (text.empty()) return;
     if (answer_id_.empty()) answer_id_ = new_message_id();
     std::string shown;
-    if (std::exchange(after_remark_, false)) {
+    if (std::exchange(new_paragraph_, false)) {
         const size_t first = std::min(text.find_first_not_of("\r\n"), text.size());
         const size_t there =
             line_feeds_ + static_cast<size_t>(std::ranges::count(text.substr(0, first), '\n'));
@@ -195,7 +195,7 @@ void AgentWords::remark(std::string_view text, bool warning) {
     if (paragraph.empty()) return;
     if (remark_id_.empty()) remark_id_ = new_message_id();
     send(remark_id_, std::string(2 - line_feeds_, '\n').append(paragraph));
-    after_remark_ = true;
+    new_paragraph_ = true;
 }
 
 ClientHost::ClientHost(Client& client, const ClientAbilities& abilities, const agent::AgentSession& session)

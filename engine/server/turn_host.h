@@ -16,7 +16,10 @@ public:
     AgentWords(Client& client, std::string session_id, bool notices)
         : client_(client), session_id_(std::move(session_id)), notices_(notices) {}
 
-    void begin_answer() { answer_id_.clear(); }
+    void begin_answer() {
+        answer_id_.clear();
+        new_paragraph_ |= !notices_;  // plain editors put all answers to a prompt together
+    }
     void answer(std::string_view text);
     // A remark: as a notice where the client takes those, else as a paragraph of its own.
     void remark(std::string_view text, bool warning = false);
@@ -28,8 +31,8 @@ private:
     const std::string session_id_;
     const bool notices_;
     std::string answer_id_, remark_id_;
-    size_t line_feeds_ = 2;  // at the end of what was sent, up to a blank line
-    bool after_remark_ = false;
+    size_t line_feeds_ = 2;       // at the end of what was sent, up to a blank line
+    bool new_paragraph_ = false;  // begins with the next piece of an answer
 };
 
 // An agent whose person sits at the client.
