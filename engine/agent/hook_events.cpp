@@ -13,6 +13,7 @@
 #include "engine/policy/target.h"
 #include "engine/tools/command_calls.h"
 #include "engine/tools/files/seen_files.h"
+#include "engine/tools/files/undo.h"
 #include "engine/tools/mcp/folder_servers.h"
 #include "engine/tools/shell/arguments.h"
 
@@ -260,9 +261,11 @@ void notify_waiting(const AgentSession& session, std::string_view type) {
 extensions::HookRunResult run_hooks(const AgentSession& session, TurnHost& host, HookEventRecord record,
                                     const Cancel& cancel) {
     const auto& seen = session.workshop.seen;
-    const Texts known = seen ? seen->as_known() : Texts();
+    const auto& changes = session.workshop.changes;
+    const Texts known = seen ? seen->as_known() : Texts(), left = changes ? changes->as_left() : Texts();
     extensions::HookRunResult said = session.hooks->run(record, cancel);
     if (seen) seen->take_as_left(known);
+    if (changes) changes->take_as_left(left);
     show_hook_notices(host, said);
     return said;
 }

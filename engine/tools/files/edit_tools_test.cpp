@@ -251,13 +251,23 @@ TEST(EditTools, CanBeTakenBack) {
     EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored);
     EXPECT_EQ(folder.read("old"), "two\n");
     folder.write("new", "the person's");
-    EXPECT_EQ(changes->undo(nullptr).kind, Kind::failed) << "somebody has changed it since";
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::changed);
     EXPECT_EQ(folder.read("new"), "the person's");
-    folder.write("new", "x");
-    EXPECT_EQ(changes->undo(nullptr).kind, Kind::deleted);
-    EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored);
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored) << "it stands in no other one's way";
     EXPECT_EQ(folder.read("old"), "one\n");
-    EXPECT_EQ(entries(folder.path()), 1u);
+
+    write("made", "x");
+    const Texts left = changes->as_left();
+    folder.write("made", "x, formatted");
+    changes->take_as_left(left);
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::deleted) << "a hook's work goes with the change";
+    write("made", "x");
+    folder.write("made", "the person's");
+    const Texts others = changes->as_left();
+    folder.write("made", "the person's, formatted");
+    changes->take_as_left(others);
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::changed);
+    EXPECT_EQ(entries(folder.path()), 3u);
 }
 
 TEST(EditTools, KeepWhatSomebodyElseDid) {

@@ -1,29 +1,13 @@
 #include "engine/tools/files/seen_files.h"
 
-#include <sys/stat.h>
-
 #include "base/files/file.h"
 #include "engine/tools/files/prepare_change.h"
 
 namespace zelk::tools {
-namespace {
-
-// Unlike the time of its content nobody can set that one back.
-std::optional<timespec> last_change(const std::string& path) {
-    struct stat status{};
-    return ::lstat(path.c_str(), &status) == 0 ? std::optional(status.st_ctim) : std::nullopt;
-}
-
-bool same_moment(const std::optional<timespec>& a, const std::optional<timespec>& b) {
-    return a && b && a->tv_sec == b->tv_sec && a->tv_nsec == b->tv_nsec;
-}
-
-}  // namespace
-
 void SeenFiles::read(const std::string& path, std::string_view content) {
-    const File file{.content = sha256(content), .changed = last_change(path)};
+    const FileMark mark = FileMark::of(path, content);
     std::lock_guard lock(mutex_);
-    files_.insert_or_assign(path, file);
+    files_.insert_or_assign(path, mark);
 }
 
 void SeenFiles::forget(const std::string& path) {
@@ -62,15 +46,15 @@ bool SeenFiles::has_changed(const PreparedChange& change) const {
     return known != files_.end() && known->second.content != change.before;
 }
 
-std::map<std::string, SeenFiles::File> SeenFiles::all() const {
+std::map<std::string, FileMark> SeenFiles::all() const {
     std::lock_guard lock(mutex_);
     return files_;
 }
 
 Texts SeenFiles::as_known() const {
     Texts paths;
-    for (const auto& [path, file] : all())
-        if (same_moment(file.changed, last_change(path))) paths.push_back(path);
+    for (const auto& [path, mark] : all())
+        if (mark.untouched(path)) paths.push_back(path);
     return paths;
 }
 
@@ -79,7 +63,7 @@ void SeenFiles::take_as_left(const Texts& known_before) {
     const auto files = all();
     for (const std::string& path : known_before) {
         const auto known = files.find(path);
-        if (known == files.end() || same_moment(known->second.changed, last_change(path))) continue;
+        if (known == files.end() || known->second.untouched(path)) continue;
         if (const auto content = read_file(path, kMaxFileSize)) read(path, *content);
     }
 }

@@ -1,13 +1,11 @@
 #pragma once
-#include <ctime>
 #include <map>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 
-#include "base/crypto/hash.h"
 #include "engine/conversation/choices.h"
+#include "engine/tools/files/file_mark.h"
 
 namespace zelk::tools {
 
@@ -31,14 +29,10 @@ public:
     void take_as_left(const Texts& known_before);
 
 private:
-    struct File {
-        Digest content{};                 // zeros: what the agent never saw
-        std::optional<timespec> changed;  // as the file system says
-    };
-    std::map<std::string, File> all() const;
+    std::map<std::string, FileMark> all() const;
 
     mutable std::mutex mutex_;
-    std::map<std::string, File> files_;
+    std::map<std::string, FileMark> files_;
 };
 
 }  // namespace zelk::tools

@@ -1,5 +1,7 @@
 #include "engine/tools/files/undo.h"
 
+#include <algorithm>
+
 #include "base/files/file.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/open_session.h"
@@ -21,8 +23,11 @@ FileChanges::Old FileChanges::read_old(const PreparedChange& change) {
 
 void FileChanges::note(const PreparedChange& made, Old old, sessions::OpenSession* session) {
     if (!old || made.unchanged) return;
-    Entry entry{
-        .path = made.path, .left = sha256(made.content), .created = !made.before, .old = {}, .blob = {}};
+    Entry entry{.path = made.path,
+                .left = FileMark::of(made.path, made.content),
+                .created = !made.before,
+                .old = {},
+                .blob = {}};
     if (old->size() > kSmall && session) {
         auto blob = session->put_blob(*old);
         if (!blob) return trace("undo", "{} can't be taken back: {}", made.path, blob.error().name);
@@ -38,11 +43,12 @@ void FileChanges::note(const PreparedChange& made, Old old, sessions::OpenSessio
 FileChanges::Undone FileChanges::undo(sessions::OpenSession* session) {
     std::lock_guard lock(mutex_);
     if (entries_.empty()) return {};
-    const Entry& last = entries_.back();
+    const Entry last = std::move(entries_.back());
+    entries_.pop_back();
     Undone undone{.kind = Undone::Kind::failed, .path = last.path};
     auto way = walk_to(last.path);
     PreparedChange back{
-        .path = last.path, .places = {}, .before = last.left, .content = last.old, .preview = {}};
+        .path = last.path, .places = {}, .before = last.left.content, .content = last.old, .preview = {}};
     back.removes = last.created;
     if (way) back.places = std::move(way->places);
     if (way && last.created && !back.places.back().identity) {  // somebody has removed it already
@@ -59,9 +65,28 @@ FileChanges::Undone FileChanges::undo(sessions::OpenSession* session) {
                                 : std::unexpected(CommitFailure{CommitFailure::Kind::io_failure, {}});
         if (done) undone.kind = last.created ? Undone::Kind::deleted : Undone::Kind::restored;
         if (!done) trace("undo", "undo_unavailable {}: {}", last.path, describe(done.error()));
+        if (!done && done.error().kind == CommitFailure::Kind::stale_preimage)
+            undone.kind = Undone::Kind::changed;
     }
-    if (undone.kind != Undone::Kind::failed) entries_.pop_back();
     return undone;
+}
+
+Texts FileChanges::as_left() const {
+    std::lock_guard lock(mutex_);
+    Texts paths;
+    for (const Entry& entry : entries_)
+        if (entry.left.untouched(entry.path)) paths.push_back(entry.path);
+    return paths;
+}
+
+void FileChanges::take_as_left(const Texts& left_before) {
+    std::lock_guard lock(mutex_);
+    for (const std::string& path : left_before) {
+        const auto last = std::find_if(entries_.rbegin(), entries_.rend(),
+                                       [&](const Entry& entry) { return entry.path == path; });
+        if (last == entries_.rend() || last->left.untouched(path)) continue;
+        if (const auto content = read_file(path, kMaxFileSize)) last->left = FileMark::of(path, *content);
+    }
 }
 
 }  // namespace zelk::tools

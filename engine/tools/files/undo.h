@@ -4,8 +4,9 @@
 #include <optional>
 #include <string>
 
-#include "base/crypto/hash.h"
 #include "base/error.h"
+#include "engine/conversation/choices.h"
+#include "engine/tools/files/file_mark.h"
 
 namespace zelk::sessions {
 class OpenSession;
@@ -25,20 +26,25 @@ public:
     void note(const PreparedChange& made, Old old, sessions::OpenSession* session);
 
     struct Undone {
-        enum class Kind { nothing, restored, deleted, failed } kind{};
+        enum class Kind { nothing, restored, deleted, changed, failed } kind{};
         std::string path;
     };
-    // Only over what the tool left: a file that somebody has changed since stays, and can be tried again.
+    // Only over what the tool left: a file that somebody has changed since stays. The next time it is the
+    // change before, however this one went.
     Undone undo(sessions::OpenSession* session);
+
+    // What hooks make of a file belongs to the change: ask before they run, and tell afterwards.
+    Texts as_left() const;
+    void take_as_left(const Texts& left_before);
 
 private:
     struct Entry {
         std::string path;
-        Digest left{};  // by the tool
+        FileMark left;  // by the tool
         bool created{};
         std::string old, blob;  // one of them: a large text lies with the session
     };
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::deque<Entry> entries_;
 };
 

@@ -145,6 +145,7 @@ void run_undo(Face& face, std::string_view) {
             if (undone.kind == Kind::restored) text = "Restored " + path;
             if (undone.kind == Kind::deleted) text = "Deleted " + path + " (was newly created)";
             if (undone.kind == Kind::failed) text = "Could not undo " + path;
+            if (undone.kind == Kind::changed) text = "Could not undo " + path + ": it was changed since";
             return tell(*tab, Tone::info, text, "undo");
         });
 }
