@@ -156,6 +156,9 @@ TEST_F(Window, KeepsWhatItCantDelete) {
         auto folder = sessions::SessionStore::of_home()->session(id);
         auto elsewhere = FileLock::take(*folder, "lock", Deadline::in_ms(0));
         ASSERT_TRUE(elsewhere);
+        select_thread(*app, id);
+        EXPECT_TRUE(until(
+            [&] { return current_thread(*app) && transcript().contains("E:This task is open elsewhere"); }));
         delete_thread(*app, id);
         ASSERT_TRUE(until([&] { return !app->notice.empty(); }));
         EXPECT_EQ(app->notice, "The chat could not be deleted: it is open elsewhere");

@@ -102,8 +102,10 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
         for (TranscriptItem& item : stored) add_item(thread, std::move(item));
     take_unheard(app, thread);
     if (!reply) {
-        add_item(thread, ErrorNotice{translate_if_known(reply.error().text) + " · " +
-                                     translate("Read only. Reopen the task to retry.")});
+        const Error& error = reply.error();
+        add_item(thread, ErrorNotice{(error == "SessionBusy" ? translate("This task is open elsewhere")
+                                                             : translate_if_known(error.text)) +
+                                     " · " + translate("Read only. Reopen the task to retry.")});
         return;
     }
     if (auto options = read_config_options((*reply)["result"]["configOptions"]); !options.empty())

@@ -18,7 +18,8 @@ EngineConnection::Reply read_reply(json::Document message) {
     json::Value error = message["error"];
     if (!error || error.is(json::Kind::null)) return message;
     std::string_view text = error["message"].text();
-    return fail("EngineRefused", std::string(text.empty() ? "Request failed" : text));
+    const bool busy = bool(error["data"]["_meta"]["zelk"]["holderPid"]);  // another process has the session
+    return fail(busy ? "SessionBusy" : "EngineRefused", std::string(text.empty() ? "Request failed" : text));
 }
 
 uint64_t next_connection_id() {
