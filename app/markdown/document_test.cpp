@@ -151,7 +151,8 @@ TEST(Markdown, WritesFormulasAsText) {
                           Case{R"(\sum_{i=0}^{10} x^y)", "∑ᵢ₌₀¹⁰ x^(y)"},
                           Case{R"(\left( \text{if } x \in \mathbb{R} \right))", "( if  x ∈ ℝ )"},
                           Case{R"(\alphabet \int\\ \frac{a)", "alphabet ∫ a/"},  // unknown, unfinished
-                          Case{"", ""}})
+                          Case{R"(\begin{cases} \hat{y} &= \dfrac{1}{n} \end{cases})", "y\u0302 = 1/n"},
+                          Case{R"(\boxed{x^2} \in \mathcal{L})", "x² ∈ L"}, Case{"", ""}})
         EXPECT_EQ(math_text(c.tex), c.text) << c.tex;
 }
 

@@ -46,6 +46,10 @@ constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "�
                              {"=", "₌"}, {"(", "₍"}, {")", "₎"}, {"a", "ₐ"}, {"e", "ₑ"}, {"i", "ᵢ"},
                              {"j", "ⱼ"}, {"k", "ₖ"}, {"n", "ₙ"}, {"x", "ₓ"}};
 
+// Over what they are given, and those that only set it off.
+constexpr Sign kMarks[] = {{"hat{", "\u0302"}, {"bar{", "\u0304"}, {"tilde{", "\u0303"}, {"dot{", "\u0307"},
+                           {"vec{", "\u20d7"}, {"boxed{", ""},     {"mathcal{", ""}};
+
 std::string_view next_character(std::string_view text) {
     return text.substr(0, text.empty() ? 0 : utf8_step(text, 0).size);
 }
@@ -90,6 +94,18 @@ std::string in_parentheses(std::string text) { return is_short(text) ? text : "(
 // The text begins after the backslash; what was used is taken off.
 std::string command(std::string_view& text, int depth) {
     auto argument = [&] { return convert(take_argument(text), depth + 1); };
+    for (std::string_view environment : {"begin{", "end{"})
+        if (text.starts_with(environment)) {
+            text.remove_prefix(environment.size() - 1);
+            take_argument(text);
+            return {};
+        }
+    for (const Sign& mark : kMarks)
+        if (text.starts_with(mark.name)) {
+            text.remove_prefix(mark.name.size() - 1);
+            return argument().append(mark.text);
+        }
+    if (text.starts_with("dfrac") || text.starts_with("tfrac")) text.remove_prefix(1);
     if (text.starts_with("frac")) {
         text.remove_prefix(4);
         std::string above = in_parentheses(argument());
@@ -138,7 +154,7 @@ std::string convert(std::string_view tex, int depth) {
             out += small.empty() && !inner.empty() ? first + ("(" + inner + ")") : small;
         } else {
             std::string_view one = next_character(text);
-            if (first != '{' && first != '}') out += one;
+            if (first != '{' && first != '}' && first != '&') out += one;
             text.remove_prefix(one.size());
         }
     }
@@ -197,7 +213,7 @@ std::optional<Formula> formula_at(std::string_view text, size_t at) {
     return is_formula && !math_text(tex).empty() ? std::optional(found) : std::nullopt;
 }
 
-std::string math_text(std::string_view tex) { return convert(tex, 0); }
+std::string math_text(std::string_view tex) { return std::string(trim(convert(tex, 0))); }
 std::string raised_text(std::string_view text) { return in_signs(text, kRaised); }
 std::string lowered_text(std::string_view text) { return in_signs(text, kLowered); }
 
