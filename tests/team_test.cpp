@@ -255,6 +255,26 @@ TEST(Team, ThePersonSeesWhoWorksAndHelps) {
     EXPECT_EQ(terminal.wait_for_end(), 0);
 }
 
+TEST(Team, WhoWorksAgainHasntFinished) {
+    test::ModelServer model([](const test::ModelRequest& request) -> test::ModelAnswer {
+        if (!test::role_of(request).empty())
+            return {.text = "It takes a while.", .piece_bytes = 1, .delay = std::chrono::milliseconds(40)};
+        if (!request.prompt.starts_with("send") || !request.results.empty()) return {.text = "Fine."};
+        return {.calls = {{"subagent", R"({"action":"message","agent":"ants","message":"look"})"}}};
+    });
+    test::Program zelk;
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":false,)");
+    test::Terminal terminal(zelk.command({}), {.columns = 100, .rows = 30});
+    ASSERT_TRUE(terminal.shows("┃")) << terminal.screen();
+    terminal.type("send them\r");
+    ASSERT_TRUE(terminal.shows("ants finished")) << terminal.screen();
+    terminal.type("send them again\r");
+    EXPECT_TRUE(terminal.wait_for([&] {
+        const std::string screen = terminal.screen();
+        return screen.contains("waiting on 1 subagent") && !screen.contains("ants finished");
+    })) << terminal.screen();
+}
+
 // Four agents that stream, ask, end and wait, while the person goes from one to the next and drags the
 // window: each keeps its draft, and after a kill its answers and what waited.
 TEST(Team, WhoWorksSideBySideLosesNothing) {

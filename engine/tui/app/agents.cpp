@@ -61,7 +61,7 @@ std::string Agents::name_of(AgentId id) const {
 void Agents::note_finished() {
     for (Entry& entry : all_) {
         const bool ran = std::exchange(entry.ran, entry.tab->running());
-        entry.finished = entry.id != shown_ && (entry.finished || (ran && !entry.ran));
+        entry.finished = entry.id != shown_ && !entry.ran && (ran || entry.finished);
     }
 }
 
