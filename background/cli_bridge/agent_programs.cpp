@@ -16,6 +16,7 @@
 #include "base/json/writer.h"
 #include "base/process/child.h"
 #include "base/process/environment.h"
+#include "base/process/program_on_path.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
@@ -104,11 +105,9 @@ std::string find_agent_cli(std::string_view name) {
                                                   ".local/share/mise/shims",
                                                   ".local/share/pnpm"};
     const auto in_folder = [&](std::string_view folder) {
-        return std::string(folder.empty() ? "." : folder) + "/" + std::string(name);
+        return std::string(folder) + "/" + std::string(name);
     };
-    if (const std::string_view path = environment_variable("PATH"); !path.empty())
-        for (std::string_view folder : split(path, ':'))
-            if (std::string found = in_folder(folder); is_program(found)) return found;
+    if (std::string found = program_on_path(name); !found.empty()) return found;
     const std::string home = home_folder();
     if (home.empty()) return {};
     for (std::string_view folder : kUsualFolders)

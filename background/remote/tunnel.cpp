@@ -13,8 +13,8 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/process/child.h"
-#include "base/process/environment.h"
 #include "base/process/orphans.h"
+#include "base/process/program_on_path.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
 
@@ -29,14 +29,12 @@ constexpr size_t kLongestLine = 64 << 10;
 std::string find_program(std::string_view name) {
     std::vector<std::string> folders{"/opt/homebrew/bin", "/usr/local/bin"};
     if (const std::string home = home_folder(); !home.empty()) folders.push_back(home + "/.local/bin");
-    for (std::string_view folder : split(environment_variable("PATH"), ':'))
-        if (!folder.empty()) folders.emplace_back(folder);
     for (const std::string& folder : folders) {
         std::string path = join_path(folder, name);
         struct stat status{};
         if (::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode)) return path;
     }
-    return {};
+    return program_on_path(name);
 }
 
 std::vector<std::string> words_of(std::string_view tool, uint16_t port) {

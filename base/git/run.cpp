@@ -14,6 +14,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/config.h"
+#include "base/process/program_on_path.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 
@@ -374,6 +375,12 @@ Result<std::shared_ptr<const Answer>> know(const string& given, const Cancel& ca
     return known;
 }
 
+// The project may be on the PATH, too, as "./node_modules/.bin".
+string persons_program() {
+    string found = program_on_path("git");
+    return found.empty() ? "git" : found;
+}
+
 // Ours without `others` and without the variables of the git that may have started us, as for a hook: they
 // would lead to its repository.
 Words persons_environment(std::initializer_list<string_view> others = {}) {
@@ -417,7 +424,7 @@ Result<string> ask_tracked(const string& work_tree, Deadline deadline, const Can
 }
 
 Command persons_git(const string& folder, Words words) {
-    words.insert(words.begin(), {"git", "--no-pager"});
+    words.insert(words.begin(), {persons_program(), "--no-pager"});
     return {
         .argv = std::move(words), .cwd = folder, .environment = persons_environment(), .new_session = true};
 }
@@ -430,7 +437,7 @@ Command fetching_git(const string& folder, Words words) {
                                  "clone.rejectShallow=false",
                                  "maintenance.auto=false",
                                  "gc.auto=0"};
-    Words argv{"git"};
+    Words argv{persons_program()};
     for (string_view setting : kOff) argv.insert(argv.end(), {"-c", string(setting)});
     argv.insert(argv.end(), std::make_move_iterator(words.begin()), std::make_move_iterator(words.end()));
     // An empty GIT_ASKPASS keeps windows with questions away, a session of its own ssh from the terminal.

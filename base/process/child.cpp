@@ -69,6 +69,8 @@ Result<std::string> find_program(const Command& command, const std::vector<char*
         std::string found(path.substr(at, end - at));
         at = end + 1;
         found += found.empty() ? "./" + name : "/" + name;
+        // What runs nowhere in particular isn't looked for in the project that we were started in.
+        if (found[0] != '/' && command.cwd.empty()) continue;
         std::string seen_from_here =
             found[0] == '/' || command.cwd.empty() ? found : command.cwd + "/" + found;
         struct stat status{};

@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <sys/wait.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "tests/temp_folder.h"
@@ -50,6 +51,9 @@ TEST(Child, StartsInItsFolderWithItsEnvironmentAndDescriptors) {
     command.environment->back() = "ZELK_MCP_CALL_TOKEN=its own";
     EXPECT_EQ(run(command, {})->out, folder.path() + "\n1 its own\n");
     EXPECT_EQ(run({.argv = {"no-such-program"}}, {}).error(), "FileNotFound");
+    // We may have been started in anybody's project.
+    const std::string here = std::filesystem::relative(folder / "bin").string();
+    EXPECT_EQ(run({.argv = {"tool"}, .environment = {{"PATH=" + here}}}, {}).error(), "FileNotFound");
     EXPECT_EQ(run({.argv = {folder / "note"}}, {}).error(), "AccessDenied");
 }
 

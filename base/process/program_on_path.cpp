@@ -1,7 +1,6 @@
 #include "base/process/program_on_path.h"
 
-#include <unistd.h>
-
+#include "base/files/file_kind.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 
@@ -10,7 +9,7 @@ namespace zelk {
 std::string program_on_path(std::string_view name) {
     for (std::string_view folder : split(environment_variable("PATH"), ':')) {
         std::string path = std::string(folder) + "/" + std::string(name);
-        if (path.starts_with('/') && ::access(path.c_str(), X_OK) == 0) return path;
+        if (folder.starts_with('/') && is_program(path)) return path;
     }
     return {};
 }
