@@ -73,7 +73,7 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
                  "start its server, or correct providers.mine.base_url in ~/.zelk/settings.json", settings,
                  R"({"provider":"mine","models":{"mine":"m"},"providers":{"mine":{"protocol":)"
                  R"("openai-chat-completions","base_url":"http://127.0.0.1:1/v1","auth":{"type":"none"}}}})"},
-             Case{"mcp", "no server was loaded: ~/.zelk/mcp.json isn't valid JSON",
+             Case{"mcp", "no server was loaded: ~/.zelk/mcp.json isn't valid JSON: line 1, column 2: ",
                   "fix or remove ~/.zelk/mcp.json, then run zelk doctor mcp again", ".zelk/mcp.json", "{"},
              Case{"mcp", "fail: broken failed: ", "zelk mcp show broken", ".zelk/mcp.json",
                   R"({"mcp":{"broken":{"command":["/bin/false"]}}})"},

@@ -59,8 +59,7 @@ void check_mcp_config(const DoctorRun& run, DoctorFindings& findings) {
     const auto set = load_servers(ConfigTexts::read(run.workspace));
     const std::string file = config_file_label(Source::user);
     if (!set)
-        return findings.fail("mcp_config",
-                             "no server was loaded: " + words_for_config_error(set.error().name),
+        return findings.fail("mcp_config", "no server was loaded: " + words_for_config_error(set.error()),
                              then_again("fix or remove " + file, "mcp"));
     for (const ConfigProblem& problem : set->problems) add_problem(problem, findings);
 }

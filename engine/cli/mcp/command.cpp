@@ -99,8 +99,7 @@ Result<int> run_mcp(const Invocation& invocation) {
     auto status = words.verb == mcp::Words::Verb::call ? mcp::run_call(words) : mcp::run(words, in_session);
     if (status || status.error() == "TerminalHungUp" || status.error() == "OutputReaderGone") return status;
     trace("mcp", "the command failed: {}", status.error().name);
-    TRY(write_err(
-        fmt::format("{}: {}\n", prefix, extensions::mcp::words_for_config_error(status.error().name))));
+    TRY(write_err(fmt::format("{}: {}\n", prefix, extensions::mcp::words_for_config_error(status.error()))));
     return 1;
 }
 

@@ -273,7 +273,7 @@ Result<int> run_approval(const Context& context, const Words& words) {
         return 1;
     }
     auto refused = [](const Error& error) -> Result<int> {
-        TRY(write_err(fmt::format("Couldn't save that choice: {}.\n", words_for_config_error(error.name))));
+        TRY(write_err(fmt::format("Couldn't save that choice: {}.\n", words_for_config_error(error))));
         return 1;
     };
     if (approve) {

@@ -71,7 +71,7 @@ ServersReport report_servers(const std::string& workspace) {
     const auto set = load_servers(ConfigTexts::read(workspace));
     ServersReport report;
     if (!set) {
-        report.error = words_for_config_error(set.error().name);
+        report.error = words_for_config_error(set.error());
         return report;
     }
     for (const ServerEntry& entry : resolve_servers(set->servers, workspace))

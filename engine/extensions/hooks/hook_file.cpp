@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/contains.h"
+#include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
@@ -251,7 +252,7 @@ std::string command_text(const HookCommand& command) {
 ParsedHookFile parse_hook_file(std::string text, HookSource source, std::string_view workspace) {
     auto document = json::Document::parse(std::move(text));
     if (!document)
-        return {.hooks = {}, .problems = {{{}, {}, "not valid JSON: " + std::string(document.error().name)}}};
+        return {.hooks = {}, .problems = {{{}, {}, "not valid JSON: " + error_notice(document.error())}}};
     return FileReader(source, workspace).read(document->root());
 }
 

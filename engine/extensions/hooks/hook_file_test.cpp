@@ -19,7 +19,7 @@ TEST(HookFile, TellsWhatItCantUse) {
     const std::string good = R"({"type":"command","command":"a"})", handler = "hooks.PreToolUse[0].hooks[0]";
     for (const Case& c : std::vector<Case>{
              {"{}", ""},
-             {"{\"hooks\":", ": not valid JSON: "},
+             {"{\"hooks\":", ": not valid JSON: line 1, column 10: "},
              {"[]", ": the file must hold a JSON object"},
              {R"({"hooks":{"TurnEnd":[]},"more":1})", "hooks.TurnEnd: unknown event \"TurnEnd\""},
              {R"({"hooks":{"Stop":[{"matcher":"x","hooks":[)" + good + "]}]}}",

@@ -77,7 +77,7 @@ std::string FolderServers::refresh() {
     auto set = load_servers(texts, of_client);
     if (!set) {
         trace("mcp", "the configuration can't be used: {}", set.error().name);
-        const std::string why = words_for_config_error(set.error().name);
+        const std::string why = words_for_config_error(set.error());
         notice = first ? "zelk couldn't load the MCP config: " + why + "."
                        : "The MCP config changed, but zelk couldn't load it: " + why +
                              ". Your current servers are still active.";

@@ -123,7 +123,7 @@ private:
         say("mcp",
             fmt::format("Couldn't trust this folder: {}. Check that {}/settings.json is writable, then run "
                         "/trust again.",
-                        extensions::mcp::words_for_config_error(error), state_folder_label()),
+                        extensions::mcp::words_for_config_error({error, {}}), state_folder_label()),
             Tone::error);
     }
 

@@ -5,8 +5,10 @@
 #include <map>
 
 #include "base/crypto/hash.h"
+#include "base/error_words.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/text/display.h"
 #include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
 #include "engine/config/mods/installed.h"
@@ -189,9 +191,14 @@ uint64_t ConfigTexts::fingerprint() const {
     return stable_hash(all);
 }
 
+std::string json_fault(const Error& error) {
+    if (error != "DuplicateMember") return error_notice(error);
+    return '"' + short_line(error.text, 60) + "\" stands there twice";
+}
+
 Result<ServerSet> read_user_servers(std::string text) {
     auto document = json::Document::parse(std::move(text), {.refuse_duplicates = true});
-    if (!document) return fail("McpConfigInvalidJson", document.error().text);
+    if (!document) return fail("McpConfigInvalidJson", json_fault(document.error()));
     const json::Value root = document->root();
     if (!root.is(json::Kind::object)) return fail("McpConfigRootMustBeObject");
 
@@ -218,7 +225,11 @@ ServerSet read_project_servers(std::string text, const config::McpChoices& choic
         set.problems.push_back({.kind = kind, .source = Source::project});
         return set;
     };
-    if (!document) return problem(Kind::invalid_json);
+    if (!document) {
+        problem(Kind::invalid_json);
+        set.problems.back().json_fault = json_fault(document.error());
+        return set;
+    }
     if (!document->root().is(json::Kind::object)) return problem(Kind::root_must_be_object);
     const json::Value servers = (*document)["mcpServers"];
     if (servers && !servers.is(json::Kind::object)) return problem(Kind::servers_must_be_object);

@@ -42,6 +42,7 @@ struct ConfigProblem {
     std::optional<EntryFault> fault;   // of an invalid entry
     std::string_view file_fault = {};  // of a file that can't be read, as words
     std::optional<MisspelledKey> key;
+    std::string json_fault{};  // "line 3, column 5: a comma or } is missing"
 };
 
 struct ServerSet {

@@ -71,7 +71,7 @@ std::string shown(std::string_view text, size_t bytes) {
 
 std::string file_reason(const ConfigProblem& problem) {
     switch (problem.kind) {
-        case Kind::invalid_json: return "it isn't valid JSON";
+        case Kind::invalid_json: return "it isn't valid JSON (" + problem.json_fault + ")";
         case Kind::root_must_be_object: return "it isn't a JSON object";
         case Kind::servers_must_be_object:
             return fmt::format("its \"{}\" isn't a JSON object",
@@ -128,7 +128,7 @@ std::string describe(const ConfigProblem& problem) {
     return skipped(kKindNames[problem.kind]);
 }
 
-std::string words_for_config_error(std::string_view error) {
+std::string words_for_config_error(const Error& error) {
     static constexpr std::pair<std::string_view, std::string_view> kWords[] = {
         {"AccessDenied", "permission denied"},
         {"OutOfMemory", "out of memory"},
@@ -149,10 +149,10 @@ std::string words_for_config_error(std::string_view error) {
         {"TooDeep", "the file is nested more than 64 levels deep; flatten it by hand first"},
     };
     for (auto [name, words] : kWords)
-        if (name == error) return std::string(words);
-    if (!error.starts_with("McpConfig")) return error_notice(error);
+        if (error == name) return std::string(words);
+    if (!error.name.starts_with("McpConfig")) return error_notice(error.name);
     const std::string file = config_file_label(Source::user);
-    if (error == "McpConfigInvalidJson") return file + " isn't valid JSON";
+    if (error == "McpConfigInvalidJson") return file + " isn't valid JSON: " + error.text;
     if (error == "McpConfigNotPlainFile") return file + " isn't a plain file; replace it with one";
     if (error == "McpConfigLinkLoop")
         return file + " is a link that loops or passes through too many links; replace it with a plain file";
@@ -164,7 +164,7 @@ std::string words_for_file_error(std::string_view error, const std::string& path
     if (error == "SymLinkLoop")
         return "it is a link that loops or passes through too many links; replace it with a plain file";
     if (error == "StreamTooLong") return "it is over 1 MB, the most zelk reads; make it smaller";
-    if (error != "DurablePathUnsafe" && error != "Linked") return words_for_config_error(error);
+    if (error != "DurablePathUnsafe" && error != "Linked") return words_for_config_error(Error{error, {}});
     char target[4096];
     const ssize_t length = ::readlink(path.c_str(), target, sizeof target);
     if (length > 0 && static_cast<size_t>(length) < sizeof target) {
@@ -173,7 +173,7 @@ std::string words_for_file_error(std::string_view error, const std::string& path
         return fmt::format("it's a link to {}, and zelk edits only a plain file; edit {}", link, link);
     }
     struct stat status;
-    if (::lstat(path.c_str(), &status) != 0) return words_for_config_error(error);
+    if (::lstat(path.c_str(), &status) != 0) return words_for_config_error(Error{error, {}});
     if (S_ISREG(status.st_mode))
         return "it has another hard link, and zelk edits only a plain file; edit it by hand";
     return "it isn't a plain file; replace it with one";

@@ -2,6 +2,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/error.h"
 #include "engine/extensions/mcp/config/config_files.h"
 
 namespace zelk::extensions::mcp {
@@ -13,7 +14,7 @@ std::string describe(const ConfigProblem& problem);
 std::string_view words_for(EntryFault fault);
 
 // The same for an error of reading or changing a configuration file.
-std::string words_for_config_error(std::string_view error);
+std::string words_for_config_error(const Error& error);
 
 // Why that file couldn't be changed; looks at what lies there.
 std::string words_for_file_error(std::string_view error, const std::string& path);
