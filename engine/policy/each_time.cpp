@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "base/files/resolve_path.h"
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/places.h"
+#include "engine/policy/programs.h"
 #include "engine/policy/rules.h"
 
 namespace zelk::policy {
@@ -29,6 +31,25 @@ bool prints_key(const CommandLine& command) {
         auto word =
             std::find_if(words.begin() + 1, words.end(), [](auto& one) { return !one.starts_with('-'); });
         return word != words.end() && word->find_first_of("$`*?[{") != std::string::npos;
+    });
+}
+
+// `zelk hook trust` and its like decide what Zelk starts and where it may work, as the files do that they
+// write. By itself it knows whom it runs for only as long as the environment says so.
+bool widens_trust(const CommandLine& command) {
+    constexpr std::pair<std::string_view, std::string_view> kHarmless[]{
+        {"hook", "list show log disable untrust"},
+        {"mcp", "list show call reject remove login logout"},
+        {"workspace", "list remove clear"}};
+    return std::ranges::any_of(command.started(), [&](const Texts& words) {
+        const std::string_view program = program_name(words[0]);
+        if (program != "zelk" && !program.starts_with('$')) return false;
+        Texts said(words.begin() + 1, words.end());
+        std::erase_if(said, [](const std::string& word) { return word.starts_with('-'); });
+        const auto row = said.size() < 2
+                             ? std::end(kHarmless)
+                             : std::ranges::find(kHarmless, said[0], [](auto& one) { return one.first; });
+        return row != std::end(kHarmless) && !is_listed(row->second, said[1]);
     });
 }
 
@@ -74,7 +95,7 @@ bool reaches(const CommandAction& run) {
     const bool only_lists =
         run.plan && run.plan->reads.empty() &&
         std::ranges::none_of(run.plan->stages, [](const auto& stage) { return stage.git; });
-    return prints_key(run.command) || (!only_lists && names_secret(run));
+    return prints_key(run.command) || widens_trust(run.command) || (!only_lists && names_secret(run));
 }
 
 // The path among the action's that leads to Zelk's own files.
