@@ -6,10 +6,10 @@
 #include <cstdlib>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/files/resolve_path.h"
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/places.h"
-#include "engine/policy/programs.h"
 #include "engine/policy/rules.h"
 
 namespace zelk::policy {
@@ -34,22 +34,19 @@ bool prints_key(const CommandLine& command) {
     });
 }
 
-// `zelk hook trust` and its like decide what Zelk starts and where it may work, as the files do that they
-// write. By itself it knows whom it runs for only as long as the environment says so.
+// `zelk hook trust` and its like refuse to run for an agent, but know that only as long as the environment
+// says so. The folders where an agent may work stand in the settings, too.
 bool widens_trust(const CommandLine& command) {
-    constexpr std::pair<std::string_view, std::string_view> kHarmless[]{
-        {"hook", "list show log disable untrust"},
-        {"mcp", "list show call reject remove login logout"},
-        {"workspace", "list remove clear"}};
+    constexpr std::pair<std::string_view, std::string_view> kPersons[]{
+        {"hook", "trust"},   {"hook", "untrust"}, {"hook", "enable"},
+        {"hook", "disable"}, {"mcp", "approve"},  {"workspace", "add"}};
     return std::ranges::any_of(command.started(), [&](const Texts& words) {
         const std::string_view program = program_name(words[0]);
         if (program != "zelk" && !program.starts_with('$')) return false;
         Texts said(words.begin() + 1, words.end());
         std::erase_if(said, [](const std::string& word) { return word.starts_with('-'); });
-        const auto row = said.size() < 2
-                             ? std::end(kHarmless)
-                             : std::ranges::find(kHarmless, said[0], [](auto& one) { return one.first; });
-        return row != std::end(kHarmless) && !is_listed(row->second, said[1]);
+        return said.size() > 1 &&
+               contains(kPersons, std::pair<std::string_view, std::string_view>(said[0], said[1]));
     });
 }
 

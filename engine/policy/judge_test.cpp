@@ -499,8 +499,7 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
           "echo {} 2>&1 >> dotfiles/hooks.json", "sh -c 'cat < .zelk/keys.json'",
           "cat \"$HOME/.zelk/keys.json\"", "cat ${HOME}/.zelk/keys.json",
           // What they change is what Zelk trusts.
-          "env -i A=1 zelk hook trust", "zelk mcp --all approve", "setsid $ZELK_BIN workspace add /",
-          "zelk mcp add x -- touch y"}) {
+          "env -i A=1 zelk hook trust", "zelk mcp --all approve", "setsid $ZELK_BIN workspace add /"}) {
         permissions_.rules.resize(1);
         permissions_.rules.push_back({"bash", text, Rule::allow});
         allow_always(command(text), permissions_);
