@@ -436,7 +436,8 @@ TEST(Judge, AllowsKeysForTheirTerminalOnly) {
 class OwnFilesInTheWorkspace : public testing::Test {
 protected:
     OwnFilesInTheWorkspace() {
-        for (const char* file : {"settings.json", "keys.json", "auth.json", "skills/a/SKILL.md"})
+        for (const char* file :
+             {"settings.json", "keys.json", "auth.json", "skills/a/SKILL.md", "sandbox/config.json"})
             home_.write(".zelk/" + std::string(file), "{}");
         home_.write("dotfiles/hooks.json", "{}");
         EXPECT_EQ(::symlink("../dotfiles/hooks.json", (home_ / ".zelk/hooks.json").c_str()), 0);
@@ -468,9 +469,10 @@ TEST_F(OwnFilesInTheWorkspace, TakeAYesForEachChange) {
     EXPECT_EQ(judged(change_of("notes"), permissions_).decision, Decision::run);
     for (const char* name :
          {".zelk/settings.json", ".zelk/new.json", ".zelk/skills/a/SKILL.md", ".ZELK/settings.json",
-          "dotfiles/hooks.json", ".zelk/sessions/v2/a/permissions.json"})
+          "dotfiles/hooks.json", ".zelk/sessions/v2/a/permissions.json", ".zelk/sandbox/config.json"})
         expect_question(change_of(name), name);
-    EXPECT_EQ(judged(change_of(".zelk/worktrees/shop/1/a.c"), permissions_).decision, Decision::run);
+    for (const char* name : {".zelk/worktrees/shop/1/a.c", ".zelk/sandbox/a.c"})
+        EXPECT_EQ(judged(change_of(name), permissions_).decision, Decision::run) << name;
 
     // Who names the place means it.
     permissions_.rules.push_back({"edit", ".zelk/skills/**", Rule::allow});
@@ -509,10 +511,13 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
     for (const char* text : {"zelk session current", "ls -a", "python3 .zelk/skills/a/run.py",
                              "zelk mcp list", "zelk mcp call search approve"})
         EXPECT_EQ(judged(command(text), permissions_).decision, Decision::run) << text;
-    const std::string worktree = "/.zelk/worktrees/shop/1";
-    EXPECT_EQ(judged(reading(home_.path() + worktree + "/a.c"), permissions_).decision, Decision::run);
-    EXPECT_EQ(judged(command("cat a.c", worktree), permissions_).decision, Decision::run);
+    const std::string worktree = "/.zelk/worktrees/shop/1", sandbox = "/.zelk/sandbox";
+    for (const std::string& folder : {worktree, sandbox}) {
+        EXPECT_EQ(judged(reading(home_.path() + folder + "/a.c"), permissions_).decision, Decision::run);
+        EXPECT_EQ(judged(command("cat a.c", folder), permissions_).decision, Decision::run) << folder;
+    }
     expect_question(command("cat ../../../keys.json", worktree), "out of a task's worktree");
+    expect_question(command("echo {} >config.json", sandbox), "which commands run elsewhere");
 }
 
 // Programs keep there what they know of the person, and start what they find.

@@ -96,12 +96,14 @@ bool is_inside_any_case(std::string_view path, std::string_view folder) {
 
 // Folders of ours: what they hold is run or believed; models read it; it is data, for anyone to write.
 constexpr std::string_view kTrustedFolders[]{"agents", "mcp-credentials", "mods", "sessions", "skills"};
-constexpr std::string_view kReadableFolders[]{"agents", "attachments", "cache",        "documents", "exports",
-                                              "folios", "logs",        "mods",         "sessions",  "skills",
-                                              "themes", "worktrees",   "session-files"};
-// Tasks work in worktrees, on files of a project.
-constexpr std::string_view kDataFolders[]{"attachments", "cache",         "documents", "exports",
-                                          "folios",      "session-files", "worktrees"};
+constexpr std::string_view kReadableFolders[]{
+    "agents", "attachments", "cache",    "documents", "exports", "folios",    "logs",
+    "mods",   "sandbox",     "sessions", "skills",    "themes",  "worktrees", "session-files"};
+// Tasks work in worktrees, on files of a project, and those from a phone in the sandbox.
+constexpr std::string_view kDataFolders[]{"attachments", "cache",   "documents",     "exports",
+                                          "folios",      "sandbox", "session-files", "worktrees"};
+// What decides where commands run lies in the sandbox, too.
+constexpr std::string_view kSandboxSettings[]{"sandbox/config.json", "sandbox/state"};
 
 bool is_among(std::string_view name, std::span<const std::string_view> names) {
     return std::ranges::any_of(names, [&](std::string_view one) { return equal_ignoring_case(name, one); });
@@ -240,10 +242,13 @@ bool Places::is_own_folder(std::string_view path) const {
     return place && first_name(*place, path).empty();
 }
 
-// The first name of the path below Zelk's folder; empty for the folder itself.
+// The first name of the path below Zelk's folder, or the place of settings further down; empty for the folder
+// itself.
 std::string_view Places::first_name(const OwnPlace& place, std::string_view path) {
     if (!place.name.empty()) return place.name;
     path.remove_prefix(std::min(place.path.size() + 1, path.size()));
+    for (std::string_view settings : kSandboxSettings)
+        if (is_inside_any_case(path, settings)) return settings;
     return path.substr(0, path.find('/'));
 }
 
