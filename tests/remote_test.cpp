@@ -42,6 +42,7 @@ protected:
         const std::string_view line = told;
         port = static_cast<uint16_t>(std::atoi(told + line.rfind(':') + 1));
         ASSERT_GT(port, 0) << line;
+        EXPECT_TRUE(line.starts_with("Nobody can log in yet")) << line;
     }
     http::Response ask(std::string method, std::string_view path, std::string_view body = {},
                        std::string_view credential = {}, http::Headers headers = {}) {

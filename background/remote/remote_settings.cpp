@@ -120,6 +120,8 @@ bool has_remote_password() {
     return !settings["password_salt"].text().empty() && !settings["password_hash"].text().empty();
 }
 
+bool admits_anybody() { return has_remote_password() || read_settings()["passkey_hashes"].size() > 0; }
+
 Result<bool> set_remote_password(std::string_view password) {
     if (password.empty()) return fail("EmptyPassword", "Password cannot be empty");
     const std::string salt = random_bytes(kSaltBytes), digest = password_digest(salt, password);

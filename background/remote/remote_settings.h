@@ -12,6 +12,7 @@
 namespace zelk::background {
 
 bool has_remote_password();
+bool admits_anybody();  // by a password or a pairing
 // Ends all sessions and pairings: somebody may have lost a phone. Says whether there were pairings.
 Result<bool> set_remote_password(std::string_view password);
 

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "background/remote/remote_server.h"
+#include "background/remote/remote_settings.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/text/display.h"
@@ -15,6 +16,19 @@
 #include "engine/config/words.h"
 
 namespace zelk::cli {
+namespace {
+
+// Callers would only hear that they are refused.
+std::string what_is_missing(const background::AppStore& store) {
+    std::string text;
+    if (!background::admits_anybody())
+        text += "Nobody can log in yet: set a server password in the window's settings, under General.\n";
+    if (!store.flag("remote_control"))
+        text += "Tasks are refused: \"Desktop remote control\" is off in the window's settings.\n";
+    return text;
+}
+
+}  // namespace
 
 Result<int> run_remote_serve(const Invocation& invocation) {
     std::string host = "127.0.0.1", tool;
@@ -54,7 +68,8 @@ Result<int> run_remote_serve(const Invocation& invocation) {
     port = server.port();
     if (any_port) open_tunnel();
     const std::string place = host.contains(':') ? "[" + host + "]" : host;
-    (void)write_err(fmt::format("Running on http://{}:{}, until ctrl+c\n", printable(place), port));
+    (void)write_err(fmt::format("{}Running on http://{}:{}, until ctrl+c\n", what_is_missing(*store),
+                                printable(place), port));
     (void)wait_for_fd(stop.fd(), POLLIN, {}, Cancel::never());
     return guard->status_of(0);
 }
