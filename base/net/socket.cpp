@@ -5,7 +5,6 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -169,13 +168,12 @@ SocketAddress peer_address(int socket) {
 bool listens_there(uid_t user, const sockaddr& address) {
     constexpr size_t kMostBytes = 64 << 20, kState = 3, kUser = 7;
     constexpr std::string_view kListens = "0A";
-    constexpr const char* kSockets = "/proc/net/tcp";
-    if (::access(kSockets, R_OK) != 0) return true;
-    const std::string sockets = read_file(kSockets, kMostBytes).value_or("");
+    const auto sockets = read_file("/proc/net/tcp", kMostBytes);
+    if (!sockets) return sockets.error() != "StreamTooLong";  // which somebody could bring about
     const auto& wanted = reinterpret_cast<const sockaddr_in&>(address);
     const std::string place = fmt::format("{:08X}:{:04X}", wanted.sin_addr.s_addr, ntohs(wanted.sin_port));
     return address.sa_family == AF_INET &&
-           std::ranges::any_of(split(sockets, '\n'), [&](std::string_view line) {
+           std::ranges::any_of(split(*sockets, '\n'), [&](std::string_view line) {
                // "sl local_address rem_address st queues timer retransmissions uid …"
                std::string_view words[kUser + 1];
                for (std::string_view& word : words) word = take_word(line);
