@@ -79,6 +79,7 @@ constexpr Words kWords[] = {
     {"OutOfMemory", {}, "zelk ran out of memory"},
     {"McpConfigInvalidJson", {}, "it is not valid JSON"},
     {"SessionPersistenceUncertain", "compaction could not confirm saved context; reopen the session before retrying", {}},
+    {"SessionBusy", "another zelk is using that session; close it there and try again", {}},
     {"OutputWriteFailed", "couldn't write the output", {}},
     {"CompactionBlockedByHook", "a PreCompact hook stopped the summary this session needs", {}},
 

@@ -290,6 +290,8 @@ TEST_F(Acp, BringsBackSessions) {
     EXPECT_TRUE(client.updates()[2].contains(R"("title":"Read notes.txt","kind":"read")"))
         << client.updates()[2];
     const std::vector<std::string> replayed = client.updates();
+    EXPECT_EQ(zelk.run({"ask", "--resume", session, "go on"}).err,
+              "zelk ask: another zelk is using that session; close it there and try again\n");
 
     client.forget_updates();
     (void)client.result("session/resume", which + "}");

@@ -4,7 +4,9 @@
 
 #include <cstdlib>
 
+#include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
@@ -49,7 +51,9 @@ Result<int> run_acp(const Invocation& invocation) {
         return 2;
     }
     if (!options->log_file.empty()) {
-        TRY(open_for_append(options->log_file, false));
+        if (auto log = open_for_append(options->log_file, false); !log)
+            return fail(log.error().name, "can't write the log to " + printable(options->log_file) + ": " +
+                                              error_notice(log.error()));
         ::setenv("ZELK_TRACE_LOG", options->log_file.c_str(), 1);
         start_trace();
     }

@@ -12,15 +12,6 @@
 #include "engine/tui/control/host_note.h"
 
 namespace zelk::tui {
-namespace {
-
-std::string reason(const Error& error) {
-    if (error == "SessionBusy") return "another zelk is using that session; close it there and try again";
-    return error_notice(error);
-}
-
-}  // namespace
-
 void bring_back_others(Face& face, const sessions::SessionsBeside& beside) {
     if (!beside.host.empty()) face.kept<HostNote>().go_on(beside.host);
     for (const sessions::NotedSession& other : beside.others) {
@@ -29,7 +20,8 @@ void bring_back_others(Face& face, const sessions::SessionsBeside& beside) {
         auto failed = [&face, id = other.id](const Error& error) {
             if (error == "SessionNotFound") return;  // deleted meanwhile
             say(face.agents.shown(), Notice::Tone::error, "instances",
-                "Couldn't bring back session " + printable(id) + " with this one: " + reason(error) + ".");
+                "Couldn't bring back session " + printable(id) + " with this one: " + error_notice(error) +
+                    ".");
         };
         open_agent(
             face,
@@ -47,7 +39,7 @@ void bring_back_left(Face& face, const std::vector<LeftAgent>& left) {
         auto failed = [&face, id = ids[i], session = agent.session](const Error& error) {
             if (AgentTab* tab = face.agents.find(id))
                 say(*tab, Notice::Tone::error, "update",
-                    "Couldn't go on with session " + printable(session) + ": " + reason(error) + ".");
+                    "Couldn't go on with session " + printable(session) + ": " + error_notice(error) + ".");
         };
         if (!agent.draft.empty()) face.agents.find(ids[i])->prompt().set_text(agent.draft);
         open_agent(face, {.saved = agent.session.empty() ? std::nullopt
