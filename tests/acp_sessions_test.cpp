@@ -129,6 +129,21 @@ TEST_F(AcpThreads, AThreadThatIsntTheLastOneIsStillThere) {
     EXPECT_TRUE(client.result("session/prompt", prompt(first, "and b")).contains("end_turn"));
 }
 
+TEST_F(AcpThreads, AThreadsCommandsRunOnWhileAnotherOneIsWorkedWith) {
+    AcpClient client(zelk.command({"acp", "--full-access"}));
+    const std::string first = client.open_session();
+    auto call = [&](const char* arguments) {
+        model.add({.calls = {{"shell", arguments}}});
+        model.add({.text = "So it is."});
+        EXPECT_TRUE(client.result("session/prompt", prompt(first, "go on")).contains("end_turn"));
+        return model.requests().back().http.body;
+    };
+    EXPECT_TRUE(call(R"({"command":"sleep 60","yield_time_ms":1})").contains("shell-1"));
+    for (int i = 0; i < 2; ++i) (void)client.new_session();
+    const std::string seen = call(R"({"action":"stop","session_id":"shell-1"})");
+    EXPECT_FALSE(seen.contains("ExecutionNotFound")) << seen;
+}
+
 TEST_F(AcpThreads, AThreadStaysInTheFolderThatItWorksIn) {
     namespace fs = std::filesystem;
     const std::string link = zelk.home / "now", first = zelk.home / "first", second = zelk.home / "second";

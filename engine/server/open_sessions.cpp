@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/tools/mcp/folder_servers.h"
+#include "engine/tools/shell/jobs.h"
 
 namespace zelk::server {
 
@@ -43,11 +44,13 @@ void replace_session(ServerState& server, std::string_view id) {
 void close_replaced(ServerState& server) {
     server.queue.post([&server] {
         std::vector<std::string> over;
-        for (const auto& [id, session] : server.sessions)
-            // Turns that found no room on the disk would be lost with it.
-            if (id != server.newest && !session->busy() && !session->awaits_title &&
-                session->agent()->store->save())
-                over.push_back(id);
+        for (const auto& [id, session] : server.sessions) {
+            if (id == server.newest || session->busy() || session->awaits_title) continue;
+            // What would be lost with it: commands that run, and turns that found no room on the disk.
+            const auto agent = session->agent();
+            if (const auto& jobs = agent->workshop.jobs; jobs && jobs->running()) continue;
+            if (agent->store->save()) over.push_back(id);
+        }
         for (const std::string& id : over) replace_session(server, id);
     });
 }
