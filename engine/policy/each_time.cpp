@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/contains.h"
+#include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/places.h"
@@ -63,25 +64,59 @@ std::string with_home(std::string_view word) {
     return text;
 }
 
+// Where the command may be when it names a file: a script goes to other folders first.
+Texts folders_of(const CommandAction& run) {
+    Texts folders{run.cwd};
+    for (const Texts& words : run.command.started()) {
+        if (words[0] != "cd" && words[0] != "pushd") continue;
+        const std::string_view to = words.size() > 1 ? std::string_view(words.back()) : "~";
+        auto folder = resolve_path(folders.back(), with_home(to), {.reach = Reach::by_name});
+        if (folder && !contains(folders, *folder)) folders.push_back(*std::move(folder));
+    }
+    return folders;
+}
+
+// With what may stand for anything as a "*".
+std::string pattern_of(std::string_view folder, std::string text) {
+    for (size_t open; (open = text.find('{')) != text.npos;) {
+        const size_t end = text.find('}', open);
+        text.replace(open, end == text.npos ? end : end + 1 - open, "*");
+    }
+    if (text.starts_with("~/")) return real_path(home_folder()).value_or("") + text.substr(1);
+    return text.starts_with('/') ? text : normal_path(folder, text);
+}
+
 bool names_secret(const CommandAction& run) {
-    constexpr size_t kMostWords = 4096;  // who hides a name behind more is asked about
+    constexpr size_t kMostWords = 4096, kMostFolders = 32;  // who hides a name behind more is asked about
     const Places places{Texts()};
+    const Texts folders = folders_of(run);
+    if (folders.size() > kMostFolders) return true;
     size_t looked_at = 0;
     auto is_secret = [&](std::string_view word) {
         if (++looked_at > kMostWords) return true;
         if (word.empty() || word.size() > 4096) return false;
-        auto path = resolve_path(run.cwd, with_home(word), {.reach = Reach::by_name, .may_be_missing = true});
-        return path && (places.to_read(*path) == Guard::person || places.is_own_folder(*path));
-    };
-    if (std::ranges::any_of(run.command.files(), is_secret)) return true;
-    return std::ranges::any_of(run.command.started(), [&](const Texts& words) {
-        return std::any_of(words.begin() + 1, words.end(), [&](std::string_view word) {
-            // Also --file=PATH, @PATH and -fPATH.
-            const size_t mark = word.find_last_of("=@:,");
-            return is_secret(word) || (mark != word.npos && is_secret(word.substr(mark + 1))) ||
-                   (word.starts_with('-') && word.size() > 2 && is_secret(word.substr(2)));
+        const std::string text = with_home(word);
+        const bool is_pattern = text.find_first_of("*?[{") != text.npos;
+        return std::ranges::any_of(folders, [&](const std::string& folder) {
+            if (is_pattern && places.may_be_own(pattern_of(folder, text))) return true;
+            auto path = resolve_path(folder, text, {.reach = Reach::by_name, .may_be_missing = true});
+            return path && (places.to_read(*path) == Guard::person || places.is_own_folder(*path));
         });
+    };
+    auto names_one = [&](std::string_view word) {
+        // Also --file=PATH, @PATH and -fPATH.
+        const size_t mark = word.find_last_of("=@:,");
+        return is_secret(word) || (mark != word.npos && is_secret(word.substr(mark + 1))) ||
+               (word.starts_with('-') && word.size() > 2 && is_secret(word.substr(2)));
+    };
+    // A variable may be read later.
+    const bool keeps_one = std::ranges::any_of(run.command.reading().commands, [&](const auto& command) {
+        return is_assignment(command.words[0]) && names_one(command.words[0]);
     });
+    return keeps_one || std::ranges::any_of(run.command.files(), is_secret) ||
+           std::ranges::any_of(run.command.started(), [&](const Texts& words) {
+               return std::any_of(words.begin() + 1, words.end(), names_one);
+           });
 }
 
 // A shell may take it for a command.

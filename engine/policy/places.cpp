@@ -1,5 +1,7 @@
 #include "engine/policy/places.h"
 
+#include <fnmatch.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <span>
@@ -240,6 +242,20 @@ std::string_view Places::own_place(std::string_view path) const {
 bool Places::is_own_folder(std::string_view path) const {
     const OwnPlace* place = find_own(path);
     return place && first_name(*place, path).empty();
+}
+
+bool Places::may_be_own(std::string_view pattern) const {
+    return std::ranges::any_of(own_, [&](const OwnPlace& place) {
+        std::string_view rest = pattern;
+        for (const std::string_view name : split(std::string_view(place.path).substr(1), '/')) {
+            rest.remove_prefix(std::min<size_t>(1, rest.size()));
+            const std::string wanted(rest.substr(0, rest.find('/')));
+            if (::fnmatch(wanted.c_str(), std::string(name).c_str(), FNM_PERIOD) != 0) return false;
+            rest.remove_prefix(wanted.size());
+        }
+        const std::string found = place.path + std::string(rest);
+        return is_own_folder(found) || to_read(found) == Guard::person;
+    });
 }
 
 // The first name of the path below Zelk's folder, or the place of settings further down; empty for the folder

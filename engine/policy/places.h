@@ -42,6 +42,8 @@ public:
     // all other paths.
     std::string_view own_place(std::string_view path) const;
     bool is_own_folder(std::string_view path) const;  // Zelk's folder itself, with all that is in it
+    // Whether a shell may find these, or what takes a person to read, for an absolute pattern.
+    bool may_be_own(std::string_view pattern) const;
 
 private:
     struct OwnPlace {
