@@ -228,6 +228,8 @@ TEST_F(Ask, TellsProgramsWhatHappens) {
     const RunResult blind = ask({"--stream-events", "--image", "no.png", "x"});
     EXPECT_EQ(lines_of(blind.out).at(0)["error"].text(), "FileNotFound: no.png");
     EXPECT_EQ(blind.err, "zelk ask: failed to attach image \"no.png\": image file not found\n");
+    EXPECT_EQ(ask({"--image", "/", "x"}).err,
+              "zelk ask: failed to attach image \"/\": the path names a folder, not a file\n");
 }
 
 TEST_F(Ask, TellsCommandsWithoutTheirSecrets) {

@@ -77,11 +77,11 @@ Result<ImageAttachment> attach_image(uint64_t id, std::string path, std::string 
     return image;
 }
 
-std::string image_problem(const Error& error) {
+std::string image_problem(const Error& error, std::string_view before) {
     if (!error.text.empty()) return error.text;
     if (error == "FileNotFound") return "image file not found";
     if (error == "UnsupportedImageType") return "unsupported image type";
-    return "failed to attach image: " + error_notice(error.name);
+    return std::string(before) + error_reason(error.name);
 }
 
 }  // namespace zelk::conversation

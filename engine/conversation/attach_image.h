@@ -1,5 +1,6 @@
 #pragma once
 #include <string>
+#include <string_view>
 
 #include "base/error.h"
 #include "engine/conversation/message.h"
@@ -13,7 +14,7 @@ Result<ImageAttachment> attach_image(uint64_t id, std::string path, std::string*
 Result<ImageAttachment> attach_image(uint64_t id, std::string path, std::string bytes,
                                      std::string* note = nullptr);
 
-// Why one couldn't be attached, for people.
-std::string image_problem(const Error& error);
+// Why one couldn't be attached, for people. `before` stands before what says nothing of images.
+std::string image_problem(const Error& error, std::string_view before = "failed to attach image: ");
 
 }  // namespace zelk::conversation

@@ -188,7 +188,7 @@ private:
             if (!image) {
                 if (options_.mode != AskMode::json)
                     note("failed to attach image \"" + printable(given) +
-                         "\": " + conversation::image_problem(image.error()));
+                         "\": " + conversation::image_problem(image.error(), ""));
                 return AskResult{.exit_code = 1, .error = std::string(image.error().name) + ": " + given};
             }
             if (!smaller.empty()) note("note: " + smaller);
