@@ -226,7 +226,10 @@ TEST_F(Ask, TellsProgramsWhatHappens) {
     EXPECT_EQ(refused[0]["error"].text(), "InvalidAskArgs");
     EXPECT_EQ(refused[0]["exit_code"].integer(), 2);
     const RunResult blind = ask({"--stream-events", "--image", "no.png", "x"});
-    EXPECT_EQ(lines_of(blind.out).at(0)["error"].text(), "FileNotFound: no.png");
+    const auto unseen = lines_of(blind.out);
+    EXPECT_EQ(unseen.at(0)["error"].text(), "FileNotFound: no.png");
+    EXPECT_EQ(unseen.at(0)["notices"][0]["text"].text(),
+              "failed to attach image \"no.png\": image file not found");
     EXPECT_EQ(blind.err, "zelk ask: failed to attach image \"no.png\": image file not found\n");
     EXPECT_EQ(ask({"--image", "/", "x"}).err,
               "zelk ask: failed to attach image \"/\": the path names a folder, not a file\n");
@@ -257,6 +260,8 @@ TEST_F(Ask, NamesWhatIsBlockedWhenNobodyCanApprove) {
     ASSERT_EQ(lines.size(), 4u);
     EXPECT_EQ(lines[2]["status"].text(), "denied");
     EXPECT_EQ(lines[3]["error"].text(), "NonInteractivePermissionRequired");
+    EXPECT_TRUE(lines[3]["notices"][0]["text"].text().starts_with("this action needs your approval, and "))
+        << lines[3].root().raw();
     EXPECT_EQ(lines[3]["exit_code"].integer(), 1);
     EXPECT_EQ(model.requests().size(), 2u) << "the model is not asked again";
 }

@@ -1,5 +1,6 @@
 #include "engine/cli/ask/host.h"
 
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -144,23 +145,26 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
 }
 
 void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_view title) {
-    std::string_view headline = "zelk ask: this action needs your approval, and zelk ask can't ask you";
-    std::string_view detail =
-        "zelk ask: rerun with --auto to let the safety review check this exact action, or approve it in an "
-        "interactive zelk session";
+    std::string_view why = "this action needs your approval, and zelk ask can't ask you";
+    std::string_view help =
+        "rerun with --auto to let the safety review check this exact action, or approve it in an interactive "
+        "zelk session";
     if (request.asked_by_rule) {
-        headline = "zelk ask: a permission rule asks before this action, and zelk ask can't ask you";
-        detail =
-            "zelk ask: to allow it, approve it in an interactive zelk session, or add a narrow permission "
-            "rule that allows it";
+        why = "a permission rule asks before this action, and zelk ask can't ask you";
+        help =
+            "to allow it, approve it in an interactive zelk session, or add a narrow permission rule that "
+            "allows it";
     } else if (session_.access->now()->mode == PermissionMode::auto_) {
-        detail =
-            "zelk ask: the safety review needs a person to approve this action; approve it in an interactive "
-            "zelk session, or add a narrow permission rule that allows it";
+        help =
+            "the safety review needs a person to approve this action; approve it in an interactive zelk "
+            "session, or add a narrow permission rule that allows it";
     }
-    output_.line(headline);
-    output_.line("zelk ask: blocked action: " + printable(redact_secrets(title)));
-    output_.line(detail);
+    const std::string action = printable(redact_secrets(title));
+    output_.line(fmt::format("zelk ask: {}", why));
+    output_.line("zelk ask: blocked action: " + action);
+    output_.line(fmt::format("zelk ask: {}", help));
+    std::lock_guard lock(mutex_);
+    blocked = fmt::format("{}: {}", why, action);
 }
 
 Result<Texts> AskHost::ask(const std::vector<tools::UserQuestion>& questions, const Cancel& cancel) {

@@ -31,7 +31,8 @@ public:
     std::string served_model, provider;
     CredentialSource credential{};
     std::optional<agent::TurnState> recovery;
-    agent::TurnEnd end;  // of the last turn
+    agent::TurnEnd end;   // of the last turn
+    std::string blocked;  // why an action that needed a person ended the run, in a sentence
 
 private:
     void take(const agent::SessionText& text);

@@ -186,10 +186,12 @@ private:
             auto image =
                 path ? conversation::attach_image(id++, *path, &smaller) : std::unexpected(path.error());
             if (!image) {
-                if (options_.mode != AskMode::json)
-                    note("failed to attach image \"" + printable(given) +
-                         "\": " + conversation::image_problem(image.error(), ""));
-                return AskResult{.exit_code = 1, .error = std::string(image.error().name) + ": " + given};
+                const std::string why = "failed to attach image \"" + printable(given) +
+                                        "\": " + conversation::image_problem(image.error(), "");
+                if (options_.mode != AskMode::json) note(why);
+                AskResult failed{.exit_code = 1, .error = std::string(image.error().name) + ": " + given};
+                failed.notices.push_back({"system", why, true});
+                return failed;
             }
             if (!smaller.empty()) note("note: " + smaller);
             images.push_back(std::move(*image));
@@ -297,7 +299,8 @@ private:
         std::string why;  // told to people at once, to programs as the last notice
         if (failed && !blocked && end.outcome == TurnEnd::Outcome::failed)
             note(why = failure_line(host, end));
-        if (end.save_error) {  // the answer is there, but nobody can go on from it
+        if (blocked) why = host.blocked;  // told already
+        if (end.save_error) {             // the answer is there, but nobody can go on from it
             note(why = "this turn can't be saved: " + failure_text(*end.save_error));
             result.exit_code = 1;
             if (result.error.empty()) result.error = end.save_error->name;
