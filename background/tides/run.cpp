@@ -326,7 +326,7 @@ Result<std::string> run_tide(TideRun run, const AppStore& store, const Cancel& s
     // The next run tells how it went, or whoever stopped it knows.
     if (!ended && (ended.error() == kGaveWay || ended.error() == kByPerson)) return ended;
     const std::string refused = words.refused();
-    (void)finish_tide(run.tide, session, ended.has_value());
+    if (!finish_tide(run.tide, session, ended.has_value()) && ended) keep_success(run);
     tell_tide_end(run.tide, ended.has_value(), refused, store);
     return ended;
 }

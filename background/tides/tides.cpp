@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <utility>
@@ -18,6 +19,8 @@ namespace {
 using sessions::MonitorFileEdit;
 
 constexpr std::string_view kKey = "tides", kRunning = "running", kFailed = "failed", kStopped = "stopped";
+// Sizes of a run's lock, which change on a full disk as well: a hole takes no room.
+constexpr off_t kUntold = 0, kWentWell = 1;
 constexpr size_t kMostTides = 16, kMostPromptBytes = 4096, kMostNameBytes = 80, kMostFolderBytes = 512;
 
 // What people read when the store itself fails.
@@ -60,6 +63,7 @@ void stop_runs(const Tide& tide) {
 Result<TideRun> begin_run(Tide& tide, int64_t now_ms) {
     auto lock = take_lock(tide, Share::readers);
     if (!lock) return storing_failed(lock.error());
+    (void)::ftruncate(lock->fd(), kUntold);
     tide.last_run_ms = now_ms;
     tide.last_status = kRunning;
     return TideRun{tide, *std::move(lock)};
@@ -113,9 +117,13 @@ void finish(Tide& tide, std::string_view session, std::string_view status) {
 }
 
 // Without its process nobody would ever say how the run ended.
-bool mark_if_killed(Tide& tide) {
-    if (tide.last_status != kRunning || !take_lock(tide, Share::nobody)) return false;
-    tide.last_status = kFailed;
+bool mark_if_over(Tide& tide) {
+    if (tide.last_status != kRunning) return false;
+    const auto lock = take_lock(tide, Share::nobody);
+    if (!lock) return false;
+    struct stat file{};
+    const bool went_well = ::fstat(lock->fd(), &file) == 0 && file.st_size == kWentWell;
+    tide.last_status = went_well ? "ok" : kFailed;
     return true;
 }
 
@@ -202,7 +210,10 @@ Result<DueTides> take_due_tides(int64_t now_ms) {
     MonitorFileEdit edit = TRY(open_tides());
     bool changed = false;
     for (Tide& tide : edit.file.monitors) {
-        if (mark_if_killed(tide)) due.killed.push_back(tide);
+        if (mark_if_over(tide)) {
+            changed = true;
+            if (tide.last_status == kFailed) due.killed.push_back(tide);
+        }
         const auto schedule = parse_tide_schedule(tide.every);
         if (tide.paused || !schedule) continue;
         const int64_t planned = std::exchange(tide.next_run_ms, planned_run(tide, *schedule, now_ms));
@@ -214,7 +225,7 @@ Result<DueTides> take_due_tides(int64_t now_ms) {
         if (auto run = begin_run(tide, now_ms)) due.runs.push_back(*std::move(run));
     }
     plan_next(edit.file.monitors);
-    if (changed || !due.killed.empty()) TRY(save(edit));
+    if (changed) TRY(save(edit));
     return due;
 }
 
@@ -230,6 +241,8 @@ Result<TideRun> start_tide(std::string_view id, int64_t now_ms) {
     TRY(save(edit));
     return run;
 }
+
+void keep_success(const TideRun& run) { (void)::ftruncate(run.going_on.fd(), kWentWell); }
 
 Result<void> finish_tide(const Tide& tide, std::string_view session, bool ok) {
     MonitorFileEdit edit = TRY(open_tides());

@@ -48,5 +48,6 @@ Result<TideRun> start_tide(std::string_view id, int64_t now_ms);
 bool is_stopped(const TideRun& run);  // by a person, who may have removed its tide, or begun another run
 // As it was when the run began. Of runs that overlap, the one that began last is told.
 Result<void> finish_tide(const Tide& tide, std::string_view session, bool ok);
+void keep_success(const TideRun& run);  // where that fails: the next look at the tides tells it
 
 }  // namespace zelk::background

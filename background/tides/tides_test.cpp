@@ -100,6 +100,11 @@ TEST_F(Tides, ShowAsFailedOnceTheirRunWasKilledAndAreReplannedWhenTheClockWasWro
     }
     EXPECT_EQ(take_due_tides(kNow)->next_ms, kNow + kHour);
     EXPECT_EQ(list_tides()->at(0).last_status, "failed");
+    keep_success(*start_tide("tide-1", kNow));  // all that a full disk lets it write
+    EXPECT_TRUE(take_due_tides(kNow)->killed.empty());
+    EXPECT_EQ(list_tides()->at(0).last_status, "ok");
+    (void)start_tide("tide-1", kNow);
+    EXPECT_EQ(take_due_tides(kNow)->killed.size(), 1u);
 }
 
 TEST_F(Tides, AreNeverWrittenOverWhenTheirFileCantBeRead) {
