@@ -109,6 +109,7 @@ bool Scene::Inside::menu_key(int menu, KeyEvent& event) {
         if (key == "end" || none || (key == "up" && *now_at == rows[0])) return point_at(rows.back());
         return point_at(key == "down" ? now_at[1] : now_at[-1]);
     }
+    if (key == "backspace" && !menu_typed.empty()) return menu_typed.clear(), true;
     if (key == "enter" || (key == "space" && menu_typed.empty()))
         return !none && (click_by_key(*now_at), true);
     if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ' || event.text == "\x7f")

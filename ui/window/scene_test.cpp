@@ -140,6 +140,8 @@ TEST_F(SceneTest, AnOpenMenuTakesTheKeys) {
     field.cell().value.clear();
     window.scene().view_changed();
     window.tree();
+    window.type("a");
+    window.key("backspace");  // takes that letter back, and none of the field's
     for (const char* letter : {"n", "o", "w", " ", "a", "s", "k"})  // faster than the next frame
         window.scene().key({.key = letter, .text = letter});
     EXPECT_EQ(field->text(), "now ask");
