@@ -281,6 +281,17 @@ TEST_F(Ask, AsksAtTheTerminal) {
     }
 }
 
+TEST_F(Ask, NothingPushesACommandOffTheTerminal) {
+    const std::string command_line = "touch one" + std::string(3000, ' ') + "; ls";
+    model.add({.calls = {{"shell", R"({"action":"run","command":")" + command_line + "\"}"}}});
+    model.add({.text = "Well."});
+    test::Terminal terminal(command({"--ask", "write"}), {});
+    ASSERT_TRUE(terminal.shows("Approve? [y/N]"));
+    EXPECT_TRUE(terminal.screen().contains("run:\n  touch one\n… 3000 blanks\n; ls\n")) << terminal.screen();
+    terminal.type("n\r");
+    EXPECT_EQ(terminal.wait_for_end(), 0);
+}
+
 TEST_F(Ask, ShowsOnATerminalWhatHappens) {
     std::string code = "```\n";
     for (int i = 0; i < 40; ++i) code += "row " + std::to_string(i) + "\n";

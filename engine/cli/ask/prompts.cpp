@@ -31,11 +31,13 @@ std::string answer_to(const tools::UserQuestion& question, std::string_view line
 Result<bool> ask_approval(AskOutput& output, const policy::ApprovalRequest& request, const Cancel& cancel) {
     if (has_hung_up(STDIN_FILENO)) return fail("TerminalHungUp");
     if (cancel.requested()) return fail("Cancelled");
+    using Placement = policy::CommandAction::Placement;
     const auto* command = std::get_if<policy::CommandAction>(&request.action.detail);
-    std::string text = "zelk wants to run:\n  ";
-    text += command ? printable(command->command, Keep::lines)
-                    : conversation::text_of(policy::asked_parts(request.action));
-    text += "\n";
+    conversation::AskedParts asked = policy::asked_parts(request.action);
+    // A command stands behind the colon: that it runs here, in the usual shell, goes without saying.
+    if (command && command->placement == Placement::local)
+        std::erase_if(asked, [](auto& part) { return part.kind == conversation::AskedPart::Kind::shell; });
+    std::string text = "zelk wants to run:\n  " + conversation::text_of(asked) + "\n";
     if (!request.subagent.empty()) text += "for " + printable(request.subagent) + "\n";
     if (!request.reason.empty()) text += printable(request.reason) + "\n";
     for (const std::string& note : request.notes) text += printable(note) + "\n";
