@@ -44,8 +44,9 @@ TEST_F(Acp, ServesAPlainClientAPromptWithACallAndAQuestion) {
         EXPECT_EQ(frame.method, "session/request_permission");
         EXPECT_EQ(frame.params["toolCall"]["rawInput"]["path"].text(), "new.txt");
         EXPECT_EQ(frame.params["options"].size(), 3u);
-        EXPECT_TRUE(frame.params["toolCall"]["content"][0]["content"]["text"].text().contains("every file"))
-            << "what the answer for the session covers";
+        const std::string_view told = frame.params["toolCall"]["content"][0]["content"]["text"].text();
+        EXPECT_TRUE(told.starts_with("```diff\n+1\n+2\n")) << "what will be written\n" << told;
+        EXPECT_TRUE(told.contains("every file")) << "what the answer for the session covers";
         return R"({"outcome":{"outcome":"selected","optionId":"allow_once"}})";
     };
     const std::string content = R"("1\n2\n3\n4\n5\n6\n7\n8\n9\n")";  // more than a card shows

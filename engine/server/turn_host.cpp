@@ -56,8 +56,18 @@ std::string_view judged_place(const policy::Action& action) {
     return is_path && action.targets[0].starts_with('/') ? std::string_view(action.targets[0]) : "";
 }
 
+// Plain editors show a title and a text. A command stands in the title, a file's change nowhere.
+std::string change_in_markdown(const conversation::AskedParts& parts) {
+    std::string change, fence = "```";
+    for (const conversation::AskedPart& part : parts)
+        if (part.kind == conversation::AskedPart::Kind::change) change += part.text + "\n";
+    while (change.contains(fence)) fence += '`';  // none of it gets out
+    return change.empty() ? "" : fmt::format("{0}diff\n{1}{0}", fence, change);
+}
+
 std::string permission_params(std::string_view session_id, const policy::ApprovalRequest& request,
-                              std::string_view card, const policy::Permissions& permissions) {
+                              std::string_view card, const policy::Permissions& permissions,
+                              bool plain_client) {
     const policy::Action& action = request.action;
     std::string detail = request.reason;
     if (!request.subagent.empty())
@@ -66,6 +76,9 @@ std::string permission_params(std::string_view session_id, const policy::Approva
     std::vector<std::string> notes = request.notes;
     if (std::string scope = policy::session_scope(action); !scope.empty()) notes.push_back(std::move(scope));
     for (const std::string& note : notes) detail += (detail.empty() ? "" : "\n") + note;
+    const conversation::AskedParts asked = policy::asked_parts(action);
+    if (const std::string change = plain_client ? change_in_markdown(asked) : ""; !change.empty())
+        detail = change + (detail.empty() ? "" : "\n\n") + detail;
 
     std::string out;
     json::Writer writer(out);
@@ -85,7 +98,7 @@ std::string permission_params(std::string_view session_id, const policy::Approva
         writer.end_object().end_array();
     }
     writer.key("_meta").begin_object().key("zelk").begin_object().key("asked");
-    conversation::write_asked_parts(writer, policy::asked_parts(action));
+    conversation::write_asked_parts(writer, asked);
     if (policy::is_guarded(action, permissions)) writer.member("guarded", true);
     writer.end_object().end_object();
     writer.end_object().key("options").begin_array();
@@ -391,7 +404,10 @@ Result<ApprovalAnswer> ClientHost::approve(const policy::ApprovalRequest& reques
     // The question stands on the call's card.
     cards_->announce(call, request.title, std::get_if<policy::McpIdentity>(&action.detail));
     const auto answer = ask_person(
-        [&](int64_t) { return permission_params(session_id_, request, call.id, *access_->now()); }, cancel);
+        [&](int64_t) {
+            return permission_params(session_id_, request, call.id, *access_->now(), !abilities_.notices);
+        },
+        cancel);
     using enum ApprovalAnswer::Choice;
     const ApprovalAnswer approval{.choice = answer ? read_choice(*answer) : deny};
     const bool allowed = approval.choice == once || approval.choice == always;
