@@ -4,8 +4,10 @@
 #include <mutex>
 #include <utility>
 
+#include "base/files/path.h"
 #include "base/process/child.h"
 #include "base/sync/thread.h"
+#include "base/text/cut.h"
 
 namespace zelk {
 namespace {
@@ -28,7 +30,11 @@ void when_nothing_opens(Told told) {
     told_of_nothing() = std::move(told);
 }
 
-bool open_with_system(const std::string& target) {
+bool open_with_system(const std::string& wanted) {
+    // Some desktops start what such a file names, which may be anything of a stranger's: it shows in its
+    // folder.
+    const bool starts = wanted.starts_with('/') && lower_ascii(file_ending(wanted)) == "desktop";
+    const std::string target = starts ? std::string(parent_path(wanted)) : wanted;
     // What it opens stays when we go, and nobody waits for it.
     using Stream = Command::Stream;
     auto opener = Child::start({.argv = {"xdg-open", target},
