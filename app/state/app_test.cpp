@@ -344,6 +344,21 @@ TEST_F(Window, APromptWaitsForTheFilesButNotForLong) {
     close();
 }
 
+TEST_F(Window, ATaskWhoseCommandsRunStaysOpen) {
+    open();
+    ASSERT_TRUE(until_ready());
+    const std::string first = shown().id;
+    model.add({.calls = {{"shell", R"({"command":"sleep 60","yield_time_ms":1})"}}});
+    model.add({.text = "The server runs."});
+    submit_composer_message(*app, "start the server");
+    ASSERT_TRUE(until_idle());
+    open_new_task(*app);
+    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().id != first; }));
+    for (const char* other : {"a", "b", "c", "d"}) use_thread(*app, other);
+    EXPECT_TRUE(app->threads.contains(first));
+    close();
+}
+
 TEST_F(Window, QueuesBehindATurnAndStops) {
     open();
     ASSERT_TRUE(until_ready());

@@ -152,10 +152,11 @@ struct ThreadState {
     std::deque<QueuedPrompt> queued_prompts;    // sent one after another when the turn ends
 
     std::shared_ptr<background::EngineConnection> connection;
-    bool loaded = false;   // its engine holds the session
-    bool opening = false;  // …and is asked to, right now
-    bool fresh = false;    // a new task that had no prompt yet: it has no row in the sidebar
-    bool running = false;  // a turn is in progress
+    bool loaded = false;        // its engine holds the session
+    bool opening = false;       // …and is asked to, right now
+    bool fresh = false;         // a new task that had no prompt yet: it has no row in the sidebar
+    bool running = false;       // a turn is in progress
+    bool commands_run = false;  // since the last one: a server that the agent has started
 
     // The last turn's, where its engine died: nobody knows yet whether it was kept.
     std::optional<QueuedPrompt> unheard;

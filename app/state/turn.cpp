@@ -165,7 +165,9 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     const json::Value result = reply ? (*reply)["result"] : json::Value();
     const std::string_view reason = result["stopReason"].text();
     // A limit or a guard may have cut it short. Who stopped it themselves knows.
-    const bool cut = reason != "cancelled" && result["_meta"]["zelk"]["delivered"].boolean() == false;
+    const json::Value about = result["_meta"]["zelk"];
+    const bool cut = reason != "cancelled" && about["delivered"].boolean() == false;
+    if (about) thread.commands_run = about["commandsRun"].boolean().value_or(false);
     const bool completed = reply && reason != "refusal" && reason != "refused" && !cut;
     const auto secs =
         static_cast<uint64_t>(std::max<int64_t>(monotonic_ms() - thread.turn_started_ms, 0)) / 1000;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/tools/mcp/folder_servers.h"
-#include "engine/tools/shell/jobs.h"
 
 namespace zelk::server {
 
@@ -47,9 +46,7 @@ void close_replaced(ServerState& server) {
         for (const auto& [id, session] : server.sessions) {
             if (id == server.newest || session->busy() || session->awaits_title) continue;
             // What would be lost with it: commands that run, and turns that found no room on the disk.
-            const auto agent = session->agent();
-            if (const auto& jobs = agent->workshop.jobs; jobs && jobs->running()) continue;
-            if (agent->store->save()) over.push_back(id);
+            if (!session->runs_commands() && session->agent()->store->save()) over.push_back(id);
         }
         for (const std::string& id : over) replace_session(server, id);
     });

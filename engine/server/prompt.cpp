@@ -23,9 +23,10 @@ using agent::TurnEnd;
 
 constexpr std::string_view kCancelled = "cancelled";
 
-// `end`: of an agent's turn. The protocol has no word for one that a guard or a hook cut short.
+// `end`: of an agent's turn. The protocol has no word for one that a guard or a hook cut short, nor for
+// commands that run on and would end with the process.
 std::string prompt_result(std::string_view stop_reason, const UsageRecord& usage,
-                          const TurnEnd* end = nullptr) {
+                          const TurnEnd* end = nullptr, bool commands_run = false) {
     std::string out;
     json::Writer writer(out);
     writer.begin_object().member("stopReason", stop_reason);
@@ -43,15 +44,16 @@ std::string prompt_result(std::string_view stop_reason, const UsageRecord& usage
             if (count) writer.member(name, *count);
         writer.end_object();
     }
-    if (end)
+    if (end) {
         writer.key("_meta")
             .begin_object()
             .key("zelk")
             .begin_object()
             .member("delivered", end->delivered)
-            .member("finishReason", end->finish_reason)
-            .end_object()
-            .end_object();
+            .member("finishReason", end->finish_reason);
+        if (commands_run) writer.member("commandsRun", true);
+        writer.end_object().end_object();
+    }
     writer.end_object();
     return out;
 }
@@ -227,7 +229,8 @@ Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
         return {.error = describe_turn_failure(end)};
     if (!filtered) (void)client_.update(session_.id(), session_.info());
     const std::string_view reason = cancel_.requested() ? kCancelled : stop_reason(end);
-    return {.stop_reason = reason, .result = prompt_result(reason, end.usage, &end)};
+    return {.stop_reason = reason,
+            .result = prompt_result(reason, end.usage, &end, session_.runs_commands())};
 }
 
 // The request first, then those that steered its turn; what never reached the turn is told so.

@@ -10,6 +10,7 @@
 #include "engine/server/prompt.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/load/history.h"
+#include "engine/tools/shell/jobs.h"
 
 namespace zelk::server {
 namespace {
@@ -50,6 +51,11 @@ void ActiveSession::stop() {
     if (!prompt) return;
     if (!prompt->answered()) prompt->cancel();
     prompt.reset();
+}
+
+bool ActiveSession::runs_commands() const {
+    const auto jobs = agent()->workshop.jobs;
+    return jobs && jobs->running();
 }
 
 std::string ActiveSession::info() const {

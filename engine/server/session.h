@@ -31,8 +31,9 @@ struct ActiveSession {
     const std::string& id() const { return id_; }
     // As the last prompt left it, with what was chosen since. Hold it while you read it; any thread.
     std::shared_ptr<const agent::AgentSession> agent() const { return worker.session(); }
-    bool busy() const;  // a prompt runs whose answer isn't on its way yet
-    void stop();        // cancels the prompt and waits for its end
+    bool busy() const;           // a prompt runs whose answer isn't on its way yet
+    void stop();                 // cancels the prompt and waits for its end
+    bool runs_commands() const;  // that go on after their turn, and end with the session
     // Its title and when it was last worked on, as an update; any thread.
     std::string info() const;
     // As the provider lists it, else as it's known without a list.
