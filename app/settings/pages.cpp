@@ -38,6 +38,10 @@ bool has_words(Phrase label, std::string_view words) {
     return lower_letters(label.english).contains(words) || lower_letters(translate(label)).contains(words);
 }
 
+bool is_named(const SettingsPage& page, std::string_view words) {
+    return has_words(page.label, words) || has_words(page.holds, words);
+}
+
 // What stands on the page under a name that was searched for.
 std::vector<const Preference*> found_on(const SettingsPage& page, std::string_view words) {
     std::vector<const Preference*> found;
@@ -59,8 +63,9 @@ void open_found(MainWindow& window, Cx& cx, const ui::Submitted&) {
     const std::string words = lower_letters(trim(window.memory.of<SettingsListMemory>().search->text()));
     for (const SettingsPage& page : settings_pages()) {
         const std::vector<const Preference*> found = found_on(page, words);
-        if (words.empty() || (found.empty() && !has_words(page.label, words))) continue;
-        open_page(window, page.word, has_words(page.label, words) ? std::string_view() : found[0]->key);
+        if (words.empty() || (found.empty() && !is_named(page, words))) continue;
+        const bool whole = found.empty() || has_words(page.label, words);
+        open_page(window, page.word, whole ? std::string_view() : found[0]->key);
         return cx.notify();
     }
 }
@@ -206,7 +211,7 @@ Element settings_list(MainWindow& window, Cx& cx) {
     bool any = false;
     for (const SettingsPage& page : settings_pages()) {
         const std::vector<const Preference*> found = found_on(page, words);
-        if (found.empty() && !has_words(page.label, words)) continue;
+        if (found.empty() && !is_named(page, words)) continue;
         if (page.group.empty())
             list.add(ui::row().height(8).rigid());
         else if (page.group.english != group.english)
