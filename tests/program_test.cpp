@@ -298,12 +298,32 @@ TEST(Program, TakesAKeyThatNobodyCanReadAlong) {
     ASSERT_EQ(::stat((zelk.home / ".zelk/api-key").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0600u);
 
+    EXPECT_TRUE(terminal.screen().contains("couldn't be tried")) << terminal.screen();
+
     for (std::string_view typed : {"schl\u00fcssel\r", "\x1b[Akey\r", "two words\r"}) {
         test::Terminal again(zelk.command({"login", "--api-key"}, gateway), {});
         ASSERT_TRUE(again.shows("(input hidden):")) << again.screen();
         again.type(typed);
         EXPECT_TRUE(again.shows("API key was not saved: it has characters that no key has")) << typed;
         EXPECT_EQ(again.wait_for_end(), 1);
+    }
+    EXPECT_EQ(zelk.home.read(".zelk/api-key"), "pasted-key");
+
+    test::ModelServer server{std::vector<test::ModelAnswer>()};
+    for (const char* path : {"/coding-agent/v1/models", "/v1beta/models"})
+        server.serve(path, [](const http::ServerRequest& request, http::Responder& out) {
+            const bool google = request.target.starts_with("/v1beta");
+            out.reply(google ? 400 : 401, {}, R"({"error":{"status":"INVALID_ARGUMENT"}})");
+        });
+    for (const char* account : {"brantel", "google"}) {
+        test::Terminal refused(
+            zelk.command({"login", account, "--api-key"}, {"ZELK_GATEWAY_BASE_URL=" + server.url(),
+                                                           "ZELK_TEST_GEMINI_BASE_URL=" + server.url()}),
+            {});
+        ASSERT_TRUE(refused.shows("(input hidden):")) << refused.screen();
+        refused.type("wrong\r");
+        EXPECT_TRUE(refused.shows("refused that API key. Nothing was stored.")) << refused.screen();
+        EXPECT_EQ(refused.wait_for_end(), 1);
     }
     EXPECT_EQ(zelk.home.read(".zelk/api-key"), "pasted-key");
 

@@ -66,7 +66,8 @@ std::vector<Offer> offers(const MainWindow& window) {
 
 void connect(MainWindow& window, Cx& cx, const Offer& offer) {
     clear_outcome(window);
-    window.memory.of<ProvidersMemory>().key_of.clear();
+    window.memory.of<ProvidersMemory>().trying.detach();
+    close_key_editor(window);
     if (offer.way == Offer::Way::program)
         for (const background::CliNames& cli : background::kCliNames)
             if (cli.family == offer.id) return connect_agent_cli(window, cx, cli.program);
@@ -160,8 +161,7 @@ Element key_panel(MainWindow& window, Cx& cx, const Offer& offer) {
                 .child(big("ob-key-save", "Save"_t, true).on_click(cx.listen(save_written_key)))
                 .child(
                     big("ob-key-cancel", "Cancel"_t, false).on_click(cx.listen([](MainWindow& in, Cx& now) {
-                        in.memory.of<ProvidersMemory>().key_of.clear();
-                        in.memory.of<ProvidersMemory>().key.cell().value.clear();
+                        close_key_editor(in);
                         now.notify();
                     }))));
 }

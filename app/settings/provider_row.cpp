@@ -7,6 +7,7 @@
 #include "app/parts/settings_memory.h"
 #include "app/state/threads.h"
 #include "background/engine/launch.h"
+#include "background/providers/connect.h"
 #include "background/providers/model_list.h"
 #include "background/providers/model_words.h"
 #include "background/sign_ins/sign_in.h"
@@ -191,8 +192,7 @@ Element key_editor(MainWindow& window, Cx& cx, const std::string& id) {
                        .on_click(cx.listen([](MainWindow& in, Cx& now) { save_written_key(in, now); })))
             .child(text_action("key-cancel", translate("Cancel"), theme)
                        .on_click(cx.listen([](MainWindow& in, Cx& now) {
-                           in.memory.of<ProvidersMemory>().key_of.clear();
-                           in.memory.of<ProvidersMemory>().key.cell().value.clear();
+                           close_key_editor(in);
                            now.notify();
                        }))));
     return editor;
@@ -254,8 +254,9 @@ void write_key_of(MainWindow& window, Cx& cx, std::string id) {
                                       : background::add_known_provider(id),
                             {});
     window.memory.of<SettingsMemory>().scroll.to_element("provider-whole/" + id);  // with the key's field
+    memory.trying.detach();  // the key of another is still saved
+    close_key_editor(window);
     memory.key_of = std::move(id);
-    memory.key.cell().value.clear();
     if (auto on = cx.window()) on->focus(memory.key->focus);
     cx.notify();
 }
@@ -264,14 +265,26 @@ void save_written_key(MainWindow& window, Cx& cx) {
     auto& memory = window.memory.of<ProvidersMemory>();
     const std::string id = memory.key_of;
     if (id.empty()) return;
-    const auto saved = background::save_key(id, memory.key->text());
-    if (saved) {
-        memory.key_of.clear();
-        memory.key.cell().value.clear();
-        look_for_model(window, cx, id);
-    }
-    show_engine_outcome(window, saved, "Key saved on this device"_t);
+    say_on_page(window, translate("Trying the key"));
+    memory.trying =
+        cx.run([id, key = Secret(memory.key->text())](
+                   const Cancel& stop) { return background::take_key(id, key.reveal(), stop); },
+               [id](MainWindow& in, Cx& now, const Result<config::KeyCheck>& said) {
+                   if (said && in.memory.of<ProvidersMemory>().key_of == id) close_key_editor(in);
+                   if (said) look_for_model(in, now, id);
+                   const bool tried = said && *said == config::KeyCheck::accepted;
+                   show_engine_outcome(in, said ? Result<void>() : std::unexpected(said.error()),
+                                       tried ? "Key saved on this device"_t : background::kUntriedKey);
+                   now.notify();
+               });
     cx.notify();
+}
+
+void close_key_editor(MainWindow& window) {
+    auto& memory = window.memory.of<ProvidersMemory>();
+    memory.trying = {};
+    memory.key_of.clear();
+    memory.key.cell().value.clear();
 }
 
 void look_for_model(MainWindow& window, Cx& cx, const std::string& id, bool uses) {

@@ -21,7 +21,7 @@ struct ProvidersMemory {
     ui::Entity<ui::TextInput> key = ui::make_text_input({.placeholder = "API key"_t, .masked = true});
 
     std::string signing_in;  // the provider that somebody signs in to
-    ui::Task sign_in, listing;
+    ui::Task sign_in, listing, trying;
 
     bool adds_own = false;  // the form for a provider of one's own is open
     config::Protocol protocol{};
@@ -43,7 +43,8 @@ void start_sign_in(MainWindow& window, Cx& cx, const std::string& id, const std:
 std::string_view key_instead(std::string_view account);
 void show_provider(MainWindow& window, const std::string& id);  // scrolls there
 void write_key_of(MainWindow& window, Cx& cx, std::string id);  // opens the field for it
-void save_written_key(MainWindow& window, Cx& cx);
+void close_key_editor(MainWindow& window);
+void save_written_key(MainWindow& window, Cx& cx);  // once its provider has been asked
 
 // Finds a model for a provider that has been connected without one. `uses`: new tasks use it then.
 void look_for_model(MainWindow& window, Cx& cx, const std::string& id, bool uses = false);

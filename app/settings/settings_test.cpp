@@ -89,6 +89,25 @@ TEST_F(SettingsTest, WhoAddsAKeyForOpenAiIsAskedForThatAlone) {
     EXPECT_FALSE(settings.contains("sk-mine")) << settings;
 }
 
+TEST_F(SettingsTest, AKeyThatItsProviderRefusesLeavesTheOneBefore) {
+    model.serve("/keyed/models",
+                [](const http::ServerRequest&, http::Responder& out) { out.reply(401, {}, "{}"); });
+    home.write(".zelk/settings.json",
+               R"({"providers":{"mine":{"protocol":"openai-chat-completions","base_url":")" +
+                   model.url("/keyed") +
+                   R"(","auth":{"type":"command","command":["zelk","provider-key","mine"]}}}})");
+    home.write(".zelk/keys.json", R"({"mine":"sk-right"})");
+    open();
+    open_page("providers");
+    ASSERT_TRUE(window->click("key-mine"));
+    window->tree();
+    window->type("sk-wrong");
+    window->key("enter");
+    EXPECT_TRUE(sees("settings-notice", "mine refuses this key."));
+    EXPECT_NE(window->find("key-save"), nullptr) << "the field is still there";
+    EXPECT_TRUE(saved("keys.json").contains("sk-right"));
+}
+
 TEST_F(SettingsTest, ColoursShowInEveryWindow) {
     connect_provider();
     open();

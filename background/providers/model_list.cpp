@@ -11,6 +11,7 @@
 #include "base/text/display.h"
 #include "engine/config/agent_bridge.h"
 #include "engine/config/provider_keys.h"
+#include "engine/config/service.h"
 #include "engine/config/write_settings.h"
 
 namespace zelk::background {
@@ -43,8 +44,9 @@ std::string_view id_of(json::Value model) {
     return {};
 }
 
-json::Document fetch(std::string_view address, const ModelQuery* with_key, bool messages,
-                     std::chrono::milliseconds longest, const Cancel& cancel, bool* refused = nullptr) {
+// Nothing: there came no answer.
+std::optional<http::Response> ask(std::string_view address, std::string_view key, bool messages,
+                                  std::chrono::milliseconds longest, const Cancel& cancel) {
     auto url = Url::parse(address);
     if (!url) return {};
     http::Request request;
@@ -54,14 +56,32 @@ json::Document fetch(std::string_view address, const ModelQuery* with_key, bool 
     request.limits.total = Deadline::in(longest);
     request.limits.body_bytes = kMostBytes;
     if (messages) request.headers.push_back({"anthropic-version", "2023-06-01"});
-    if (with_key && !with_key->key.empty())
-        request.headers.push_back(messages ? http::Header{"x-api-key", with_key->key}
-                                           : http::Header{"Authorization", "Bearer " + with_key->key});
+    if (!key.empty())
+        request.headers.push_back(messages ? http::Header{"x-api-key", std::string(key)}
+                                           : http::Header{"Authorization", "Bearer " + std::string(key)});
     auto answer = http::Client::shared().send(request, cancel);
-    if (refused) *refused = answer && answer->status == 401;
-    if (!answer || answer->status < 200 || answer->status >= 300) return {};
+    return answer ? std::optional(*std::move(answer)) : std::nullopt;
+}
+
+bool is_good(const http::Response& answer) { return answer.status >= 200 && answer.status < 300; }
+
+// Some call a wrong key a bad request. A 403 may mean only that it may not see the list.
+bool refuses_key(const http::Response& answer) {
+    return answer.status == 401 ||
+           (answer.status == 400 && lower_ascii(answer.body).find("api key") != std::string::npos);
+}
+
+json::Document fetch(std::string_view address, std::string_view key, bool messages,
+                     std::chrono::milliseconds longest, const Cancel& cancel) {
+    auto answer = ask(address, key, messages, longest, cancel);
+    if (!answer || !is_good(*answer)) return {};
     auto document = json::Document::parse(std::move(answer->body));
     return document ? *std::move(document) : json::Document();
+}
+
+bool by_messages(const ModelQuery& query) {
+    return query.protocol == "anthropic-messages" ||
+           query.base_url.contains(known_provider("anthropic")->base_url);
 }
 
 // Ollama's own servers are asked for a model by another name than the one they list.
@@ -89,23 +109,20 @@ std::vector<std::string> model_ids(json::Value list) {
 ListedModels list_models(const ModelQuery& query, const Cancel& cancel) {
     ListedModels found;
     if (query.provider == "ollama-cloud") {
-        const json::Document list = fetch(kOllamaCatalogue, nullptr, false, kLongestCatalogue, cancel);
+        const json::Document list = fetch(kOllamaCatalogue, "", false, kLongestCatalogue, cancel);
         found.ids = model_ids(list.root());
         std::ranges::transform(found.ids, found.ids.begin(), cloud_name);
         return found;
     }
     const std::string base = without_slashes(query.base_url);
-    const bool messages =
-        query.protocol == "anthropic-messages" || base.contains(known_provider("anthropic")->base_url);
     const auto url = Url::parse(base);
     found.is_local = url && (is_loopback_host(url->host) || url->host == "0.0.0.0");
-    const json::Document list =
-        fetch(base + "/models", &query, messages, kLongest, cancel, &found.key_refused);
+    const json::Document list = fetch(base + "/models", query.key, by_messages(query), kLongest, cancel);
     found.ids = model_ids(list.root());
     if (!found.ids.empty() || !found.is_local) return found;
     std::string_view server = base;
     while (server.ends_with("/v1")) server.remove_suffix(3);
-    const json::Document tags = fetch(std::string(server) + "/api/tags", nullptr, false, kLongest, cancel);
+    const json::Document tags = fetch(std::string(server) + "/api/tags", "", false, kLongest, cancel);
     found.ids = model_ids(tags.root());
     return found;
 }
@@ -118,11 +135,22 @@ static ModelQuery query_for(const std::string& id, json::Value settings) {
             .key = {}};
 }
 
-bool refuses_key(std::string_view provider, std::string_view key, const Cancel& cancel) {
+config::KeyCheck try_key(std::string_view provider, std::string_view key, const Cancel& cancel) {
+    using enum config::KeyCheck;
     const json::Document settings = read_engine_settings();
     ModelQuery query = query_for(std::string(provider), settings.root());
-    query.key = trim(key);
-    return list_models(query, cancel).key_refused;
+    if (provider == "gateway") {
+        if (settings["gateway_endpoint"]) return accepted;  // one on this machine is never asked
+        query.base_url = std::string(config::kGatewayOrigin) + "/coding-agent/v1";
+    }
+    // OpenRouter has a request for it; others list their models only for a key.
+    const std::string address =
+        without_slashes(query.base_url) + (provider == "openrouter" ? "/key" : "/models");
+    const auto answer = ask(address, key, by_messages(query), kLongest, cancel);
+    if (answer && refuses_key(*answer)) return refused;
+    if (!answer || !is_good(*answer)) return unknown;
+    const auto without = ask(address, "", by_messages(query), kLongest, cancel);
+    return without && !is_good(*without) ? accepted : unknown;  // who answers everybody looks at no key
 }
 
 FirstModel choose_first_model(std::string_view provider, const Cancel& cancel) {

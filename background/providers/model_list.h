@@ -5,6 +5,7 @@
 
 #include "base/json/json.h"
 #include "base/sync/cancel.h"
+#include "engine/config/key_files.h"
 
 // Which models a provider has, by its own list.
 namespace zelk::background {
@@ -16,7 +17,6 @@ struct ModelQuery {
 };
 struct ListedModels {
     bool is_local = false;  // served on this computer
-    bool key_refused = false;
     std::vector<std::string> ids;
 };
 // Takes up to eight seconds; on a worker. A server that can't be reached, or answers something else, has
@@ -26,8 +26,8 @@ ListedModels list_models(const ModelQuery& query, const Cancel& cancel);
 // The chat models of such a list, in its order.
 std::vector<std::string> model_ids(json::Value list);
 
-// Whether the provider says that this key is none. Not where it can't be asked.
-bool refuses_key(std::string_view provider, std::string_view key, const Cancel& cancel);
+// What a connected provider says of a key. On a worker, for up to twelve seconds.
+config::KeyCheck try_key(std::string_view provider, std::string_view key, const Cancel& cancel);
 
 // For a connection that has been made without a model: new tasks begin with the first that it lists. On a
 // worker.

@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <set>
 
+#include "background/providers/connect.h"
 #include "background/providers/model_list.h"
 #include "base/net/url.h"
+#include "engine/config/provider_keys.h"
 #include "tests/model_server/model_server.h"
 #include "tests/temp_folder.h"
 
@@ -81,6 +83,40 @@ TEST(ModelList, IsAskedForWhereverAServerHasIt) {
     EXPECT_FALSE(ids("/v1/").empty());
     EXPECT_TRUE(ids("/page").empty());
     EXPECT_EQ(ids("/old/v1/v1"), std::vector<std::string>{"llama3"});
+}
+
+TEST(Keys, AreKeptUnlessTheirProviderRefusesThem) {
+    test::ModelServer server{std::vector<test::ModelAnswer>()};
+    auto serve = [&](std::string path, int status, std::string body) {
+        server.serve(std::move(path), [=](const http::ServerRequest& request, http::Responder& out) {
+            const bool right = request.header("authorization") == "Bearer right";
+            out.reply(right ? 200 : status, {}, right ? "{}" : body);
+        });
+    };
+    serve("/strict/models", 401, "{}");
+    serve("/polite/models", 400, R"({"error":"Incorrect API key provided"})");
+    serve("/open/models", 200, "{}");
+    serve("/odd/models", 400, R"({"error":"Which page?"})");
+    serve("/v1/key", 401, "{}");  // OpenRouter's list is open to everybody
+    using enum config::KeyCheck;
+    struct Case {
+        std::string_view id, path;
+        std::string key;
+        config::KeyCheck said;
+    };
+    for (const Case& each :
+         {Case{"strict", "/strict", "wrong", refused}, Case{"strict", "/strict", "right", accepted},
+          Case{"polite", "/polite", "wrong", refused}, Case{"open", "/open", "wrong", unknown},
+          Case{"odd", "/odd", "wrong", unknown}, Case{"none", "/none", "wrong", unknown},
+          Case{"openrouter", "/v1", "wrong", refused}}) {
+        test::TempFolder home;
+        const test::TempEnvironment state("ZELK_HOME", home.path().c_str());
+        ASSERT_TRUE(
+            add_provider({.id = std::string(each.id), .base_url = server.url(each.path), .key = "old"}));
+        const auto said = take_key(each.id, each.key, Cancel::never());
+        EXPECT_EQ(said ? *said : refused, each.said) << each.path;
+        EXPECT_EQ(config::stored_provider_key(each.id).reveal(), said ? each.key : "old") << each.path;
+    }
 }
 
 }  // namespace

@@ -20,6 +20,9 @@ Result<std::optional<Secret>> read_pasted_key(PastedKey key);
 Result<void> save_pasted_key(PastedKey key, const Secret& secret);  // StoredKeyWriteFailed
 Result<void> remove_pasted_key(PastedKey key);                      // one that isn't there is gone already
 
+// What a server says of a key that somebody typed. One that is refused is never kept.
+enum class KeyCheck { accepted, refused, unknown };  // unknown: it couldn't be asked, or looks at no key
+
 // Whether the text can stand in a request's header, as every key and token must.
 bool is_key(std::string_view text);
 

@@ -205,16 +205,18 @@ Result<int> log_in_known(ConnectStep way, const Cancel& cancel) {
         if (!given) return 1;
         key = std::move(*given);
     }
-    if (auto connected = background::connect_known(known.id, key, cancel); !connected) {
+    const auto connected = background::connect_known(known.id, key, cancel);
+    if (!connected) {
         if (!cancel.requested()) TRY(write_err("zelk login: " + error_notice(connected.error()) + "\n"));
         return 1;
     }
     TRY(write_out(fmt::format("Connected {}. New chats use it.\n", known.name())));
+    TRY(tell_untried(*connected));
     return 0;
 }
 
-Result<int> save_key_of(PastedKey kind, const config::Settings& settings) {
-    const int status = TRY(paste_key(kind));
+Result<int> save_key_of(PastedKey kind, const config::Settings& settings, const Cancel& cancel) {
+    const int status = TRY(paste_key(kind, settings, cancel));
     if (status == 0 && kind == PastedKey::sorvane) TRY(tell_of_endpoint(settings));
     return status;
 }
@@ -223,9 +225,9 @@ Result<int> go(ConnectStep way, const config::LoadedSettings& loaded, const Canc
     if (const auto account = tui::account_of(way)) return log_in(*account, loaded, cancel);
     switch (way) {
         case ConnectStep::openrouter: return log_in_openrouter(cancel);
-        case ConnectStep::sorvane_key: return save_key_of(PastedKey::sorvane, loaded.settings);
+        case ConnectStep::sorvane_key: return save_key_of(PastedKey::sorvane, loaded.settings, cancel);
         case ConnectStep::gemini_key: {
-            const int status = TRY(save_key_of(PastedKey::gemini, loaded.settings));
+            const int status = TRY(save_key_of(PastedKey::gemini, loaded.settings, cancel));
             if (status != 0) return status;
             return use_provider({.kind = ProviderKind::google}, CredentialSource::gemini_api_key, cancel);
         }
@@ -254,10 +256,11 @@ Result<int> run_login(const Invocation& invocation) {
                is_known = wish.account ? providers::issuer_of(*wish.account).has_value() : has_gateway,
                asks = invocation.words.empty() && (!is_known || (!settings.provider && !has_login()));
     const bool any_key = wish.takes_key && invocation.words.size() == 1 && !has_gateway;
-    if (wish.takes_key && !any_key)
-        return save_key_of(wish.account == Account::google ? PastedKey::gemini : PastedKey::sorvane,
-                           settings);
     const auto interrupts = TRY(InterruptGuard::install());
+    if (wish.takes_key && !any_key)
+        return interrupts->status_of(
+            save_key_of(wish.account == Account::google ? PastedKey::gemini : PastedKey::sorvane, settings,
+                        interrupts->cancel()));
     if (any_key) return interrupts->status_of(log_in_known(ConnectStep::known_key, interrupts->cancel()));
     if (asks) {
         const auto way = ask_for_way(interrupts->cancel());

@@ -5,10 +5,12 @@
 
 #include <cerrno>
 
+#include "background/providers/connect.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "engine/cli/accounts/raw_input.h"
 #include "engine/cli/console.h"
+#include "engine/providers/auth/pasted_key.h"
 
 namespace zelk::cli {
 namespace {
@@ -58,16 +60,28 @@ Result<std::optional<Secret>> ask_for_key(std::string_view command, std::string_
     return refuse("API key was not saved: it has characters that no key has");
 }
 
-Result<int> paste_key(PastedKey kind) {
+Result<void> tell_untried(config::KeyCheck check) {
+    if (check != config::KeyCheck::unknown) return {};
+    return write_err(fmt::format("{}\n", background::kUntriedKey.english));
+}
+
+Result<int> paste_key(PastedKey kind, const config::Settings& settings, const Cancel& cancel) {
     const bool gemini = kind == PastedKey::gemini;
     const std::string_view command = gemini ? "zelk login google" : "zelk login";
     const auto key = TRY(ask_for_key(command, gemini ? "Gemini" : "Sorvane"));
     if (!key) return 1;
-    if (!config::save_pasted_key(kind, *key)) {
+    const config::KeyCheck check = providers::check_pasted_key(kind, *key, settings, cancel);
+    if (check == config::KeyCheck::refused) {
+        TRY(write_err(fmt::format("{}: {} refused that API key. Nothing was stored.\n", command,
+                                  gemini ? "Google" : "The Sorvane")));
+        return 1;
+    }
+    if (cancel.requested() || !config::save_pasted_key(kind, *key)) {
         TRY(write_err(fmt::format("{}: API key was not saved\n", command)));
         return 1;
     }
     TRY(write_out(gemini ? "Saved Gemini API key to profile file.\n" : "Saved API key to profile file.\n"));
+    TRY(tell_untried(check));
     return 0;
 }
 

@@ -264,10 +264,15 @@ void Accounts::connect_known(ConnectStep way, const background::KnownProvider& k
     change(
         "connect",
         [*this, way, &known, key, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
-            auto connected = background::connect_known(known.id, key, cancel);
-            if (connected) connected = settings->reload();
-            return [*this, way, &known, connected] {
-                if (connected) return use_connection(known.id, known.name());
+            const auto said = background::connect_known(known.id, key, cancel);
+            const auto connected = said ? settings->reload() : std::unexpected(said.error());
+            return [*this, way, &known, said, connected] {
+                if (connected) {
+                    use_connection(known.id, known.name());
+                    if (*said == config::KeyCheck::unknown)
+                        say(Tone::warning, "auth", background::kUntriedKey.english);
+                    return;
+                }
                 say(Tone::error, "auth", error_notice(connected.error()));
                 if (!face_.layers.menu_open()) open_known(way);  // once its server runs, or with another key
             };

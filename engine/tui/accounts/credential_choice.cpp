@@ -2,11 +2,13 @@
 
 #include <memory>
 
+#include "background/providers/connect.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/words.h"
 #include "engine/config/write_settings.h"
 #include "engine/providers/auth/credential_texts.h"
+#include "engine/providers/auth/pasted_key.h"
 #include "engine/providers/auth/probe.h"
 #include "engine/providers/auth/session_login.h"
 #include "engine/tui/accounts/account_desk.h"
@@ -17,24 +19,11 @@
 namespace zelk::tui {
 
 using Source = CredentialSource;
+using config::KeyCheck;
 
 namespace {
 
 ProviderRef provider_of(Source source) { return {.kind = providers::provider_of(source)}; }
-
-enum class KeyCheck { accepted, refused, unknown };
-
-// Whether Sorvane takes the key; one on this machine is never asked.
-KeyCheck check_key(const Secret& key, const std::shared_ptr<config::ActiveSettings>& settings,
-                   const Cancel& cancel) {
-    if (settings->now()->settings.gateway_endpoint) return KeyCheck::accepted;
-    const auto gateway = providers::select_provider({}, settings);
-    const auto models = gateway->load_models({.source = Source::stored_key, .token = key}, cancel);
-    if (models) return KeyCheck::accepted;
-    trace("auth", "the key: {} {}", models.error().name, models.error().text);
-    const bool refused = models.error().text == "401" || models.error().text == "403";
-    return refused ? KeyCheck::refused : KeyCheck::unknown;
-}
 
 // Where another credential was chosen, or would come first, this one is chosen now.
 void prefer(Source source, const std::shared_ptr<config::ActiveSettings>& settings, const Cancel& cancel) {
@@ -94,12 +83,16 @@ void Accounts::save_key(config::PastedKey kind, const Secret& key) const {
     change(
         "save key",
         [*this, kind, gemini, key, choice, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
-            const KeyCheck check = gemini ? KeyCheck::accepted : check_key(key, settings, cancel);
-            const bool saved = check == KeyCheck::accepted && config::save_pasted_key(kind, key);
+            const KeyCheck check = providers::check_pasted_key(kind, key, settings->now()->settings, cancel);
+            // A Gemini key may wait for the network.
+            const bool keeps = check == KeyCheck::accepted || (gemini && check == KeyCheck::unknown);
+            const bool saved = keeps && config::save_pasted_key(kind, key);
             return [*this, check, saved, gemini, choice] {
                 if (check == KeyCheck::refused)
-                    return say(Tone::error, "auth", "The Sorvane refused that API key. Nothing was stored.");
-                if (check == KeyCheck::unknown)
+                    return say(Tone::error, "auth",
+                               fmt::format("{} refused that API key. Nothing was stored.",
+                                           gemini ? "Google" : "The Sorvane"));
+                if (check == KeyCheck::unknown && !gemini)
                     return say(Tone::error, "auth",
                                "Could not verify that API key with Sorvane. Nothing was stored.");
                 const std::string_view name = gemini ? "Gemini API key" : "API key";
@@ -114,13 +107,14 @@ void Accounts::save_key(config::PastedKey kind, const Secret& key) const {
                     say(Tone::info, "auth", done + ".");
                     return say(Tone::info, "auth", gateway_endpoint_text());
                 }
-                take_credential(
-                    gemini ? Source::gemini_api_key : Source::stored_key, [*this, gemini, done](bool in_use) {
-                        if (!in_use)
-                            return say(Tone::warning, "auth", done + ", but could not make it active.");
-                        say(Tone::success, "auth",
-                            gemini ? "Gemini API key saved." : done + " and made it active.");
-                    });
+                take_credential(gemini ? Source::gemini_api_key : Source::stored_key, [*this, gemini, done,
+                                                                                       check](bool in_use) {
+                    if (!in_use) return say(Tone::warning, "auth", done + ", but could not make it active.");
+                    if (check == KeyCheck::unknown)
+                        say(Tone::warning, "auth", background::kUntriedKey.english);
+                    say(Tone::success, "auth",
+                        gemini ? "Gemini API key saved." : done + " and made it active.");
+                });
             };
         });
 }
