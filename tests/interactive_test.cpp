@@ -886,6 +886,19 @@ TEST_F(Interactive, TheWholeConversationGoesWithItsSession) {
     EXPECT_TRUE(zelk->shows("Still here.")) << zelk->screen();
 }
 
+TEST_F(Interactive, ACommandWaitsForTheSessionThatItIsMeantFor) {
+    auto zelk = start();
+    model.add({.text = "The old one."});
+    zelk->type("hello\r");
+    ASSERT_TRUE(zelk->shows("The old one.")) << zelk->screen();
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("to interrupt"); }));
+    zelk->type("/new\r/rename Fresh air\r");
+    ASSERT_TRUE(zelk->shows("renamed to")) << zelk->screen();
+    ASSERT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
+    const std::string screen = zelk->screen();
+    EXPECT_LT(screen.find("a new one begins"), screen.find("renamed to")) << screen;
+}
+
 TEST_F(Interactive, AModelGoesToTheAgentThatItWasChosenFor) {
     std::atomic<bool> listed = false;
     model.serve("/v1/models", [&](const http::ServerRequest&, http::Responder& out) {

@@ -30,6 +30,7 @@
 #include "engine/tui/app/bring_back.h"
 #include "engine/tui/app/face.h"
 #include "engine/tui/app/start_notices.h"
+#include "engine/tui/commands/command_table.h"
 #include "engine/tui/transcript/whole_conversation.h"
 #include "engine/tui/updates/relaunch.h"
 
@@ -242,6 +243,8 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     const Undelivered undelivered{.prompts = std::move(prepared.loaded.open_inputs),
                                   .lost = std::move(prepared.loaded.lost_inputs),
                                   .lost_images = ready->lost_images};
+    const std::vector<std::string> commands =
+        replaces ? tab.queue().take_held_commands() : std::vector<std::string>();
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
     const LeftAgent* left = opening.wanted.left;  // by the program before an update
     if (left && left->shown && face.agents.shown_id() == opening.id) {
@@ -282,6 +285,12 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     bring_back_others(face, ready->beside);
     if (!opening.wanted.prompt.empty())
         tab.submit({.text = opening.wanted.prompt, .work_id = {}, .images = {}});
+    for (const std::string& line : commands) {
+        if (&face.agents.shown() == &tab)
+            run_command(face, *parse_command(line));
+        else  // it would run where the person is now
+            say(tab, Tone::info, "command", line + " didn't run: you had left this screen");
+    }
 }
 
 struct Order {

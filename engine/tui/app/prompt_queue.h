@@ -20,6 +20,7 @@ public:
     bool has_room() const { return agent_ || held_.size() <= kMost; }
     void hold(UserContent prompt) { held_.push_back(std::move(prompt)); }
     std::deque<UserContent> take_held() { return std::exchange(held_, {}); }
+    std::vector<std::string> take_held_commands();  // which no model reads
 
     void open(WorkingAgent* agent, std::shared_ptr<sessions::OpenSession> store);  // null: it has gone
     std::vector<std::string> texts() const;
