@@ -386,16 +386,16 @@ TEST_F(Acp, TellsWhyAProviderRefused) {
     for (int i = 0; i < 2; ++i)  // the second time with a credential that was looked up anew
         model.add({.status = 401,
                    .body = R"({"error":{"message":"Incorrect API key provided","code":"invalid_api_key"}})"});
-    EXPECT_EQ(client.error("session/prompt", prompt_params(session, "hello")),
-              "-32603 API request failed · HTTP 401 · invalid_api_key: Incorrect API key provided");
+    const std::string why =
+        "configured provider authentication failed · HTTP 401 · Check the connection's auth in "
+        "~/.zelk/settings.json. The provider says: Incorrect API key provided";
+    EXPECT_EQ(client.error("session/prompt", prompt_params(session, "hello")), "-32603 " + why);
     EXPECT_EQ(client.leave().value, 0);
 
     AcpClient later(zelk.command({"acp"}));
     (void)later.result("initialize", R"({"protocolVersion":1})");
     (void)later.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
-    EXPECT_TRUE(later.text("agent_message_chunk")
-                    .ends_with("Failed: API request failed · HTTP 401 · invalid_api_key: Incorrect API key "
-                               "provided"));
+    EXPECT_TRUE(later.text("agent_message_chunk").ends_with("Failed: " + why));
 }
 
 // The client's own tools are the model's as well, and take the place of ours.

@@ -337,7 +337,8 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
     };
     for (const Case& c : {
              Case{{.status = 401, .body = R"({"error":{"message":"bad key"}})"},
-                  "authentication failed · HTTP 401 · Check the connection's auth in ~/.zelk/settings.json.",
+                  "authentication failed · HTTP 401 · Check the connection's auth in ~/.zelk/settings.json. "
+                  "The provider says: bad key",
                   "ProviderError"},
              Case{{.status = 400, .body = R"({"error":{"message":"no such model","code":"model"}})"},
                   "API request failed · HTTP 400 · model: no such model",

@@ -336,7 +336,7 @@ private:
             // A refusal within a stream has none of its own.
             if (failure.message.empty() && !failure.http_status)
                 failure.http_status = static_cast<uint32_t>(failure_status(failure));
-            turn_.host.report(credential_.notice(failure));
+            turn_.host.report(credential_.explain(failure));
         }
         turn_.log.final_text = output_.text();
         turn_.cards.close_interrupted();

@@ -1,5 +1,6 @@
 #include "engine/agent/turn/request_credential.h"
 
+#include "base/text/cut.h"
 #include "engine/agent/retry/provider_failure.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/renewal.h"
@@ -51,14 +52,18 @@ std::optional<providers::ModelFailure> RequestCredential::missing() {
     return providers::missing_login(turn_.model.credential, std::move(trouble_));
 }
 
-SessionText RequestCredential::notice(const providers::ModelFailure& refusal) const {
+SessionText RequestCredential::explain(providers::ModelFailure& refusal) const {
     SessionText notice = refusal_notice(refusal, turn_.host.person_can_help());
     if (refusal.http_status != 401 || !refusal.message.empty()) return notice;
-    // Which one it was, and what repairs it.
-    notice.detail = std::exchange(
-        notice.text,
-        providers::refused_credential_text(turn_.model.credential.source, turn_.session.route.model.provider,
-                                           turn_.session.settings->now()->settings));
+    // Which one it was, and what repairs it. Who reads of it elsewhere, or later, has no slash commands.
+    auto text = [&](bool in_session) {
+        return providers::refused_credential_text(turn_.model.credential.source,
+                                                  turn_.session.route.model.provider,
+                                                  turn_.session.settings->now()->settings, in_session);
+    };
+    refusal.message = text(false);
+    if (!trim(refusal.details).empty()) refusal.message += " The provider says: " + notice.text;
+    notice.detail = std::exchange(notice.text, text(true));
     return notice;
 }
 

@@ -19,8 +19,8 @@ public:
     // Nothing: it can go out. Else what a request comes to that has no login yet.
     std::optional<providers::ModelFailure> missing();
 
-    // What the person should know of a refusal.
-    SessionText notice(const providers::ModelFailure& refusal) const;
+    // What the person should know of a refusal. One of the credential has its sentence from now on.
+    SessionText explain(providers::ModelFailure& refusal) const;
     void tell_team();  // it may have been refused because of the one that it was for
 
 private:

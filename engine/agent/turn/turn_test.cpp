@@ -450,6 +450,11 @@ TEST_F(TurnTest, FailsWhereAskingAgainIsPointless) {
         EXPECT_EQ(end.error->name, c.error);
         EXPECT_EQ(std::ranges::count(host.heard, c.heard), 1) << c.heard;
         EXPECT_EQ(model->requests.size(), 1u);
+        if (c.heard == refused) {
+            const std::string later = turn(end).interruption->why;
+            EXPECT_TRUE(later.contains("authentication failed") && later.ends_with(" says: Bad key"))
+                << later;
+        }
     }
     session.setup.retry_budget_ms = 10;
     TurnEnd end = run({fail_with(refusal(503, "", unavailable))});

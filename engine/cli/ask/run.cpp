@@ -261,14 +261,10 @@ private:
     std::string failure_line(const AskHost& host, const TurnEnd& end) {
         const auto& model = end.model_failure;
         if (model && !model->message.empty()) return model->message;
-        if (model && model->http_status == 401)
-            return providers::refused_credential_text(host.credential, session_.route.model.provider,
-                                                      settings_->now()->settings, false);
         if (model && (model->http_status || (model->error_class && !model->details.empty()))) {
             const int status = agent::failure_status(*model);
-            bool denied = status == 401 || status == 403;
             return providers::refusal_line(status, model->details,
-                                           denied ? "API access denied" : "API request failed", 1024);
+                                           status == 403 ? "API access denied" : "API request failed", 1024);
         }
         if (!end.error) return "the request failed";
         const std::string text = ask_error_text(*end.error);
