@@ -1,6 +1,7 @@
 #include "background/tides/scheduler.h"
 
 #include <poll.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <list>
@@ -8,6 +9,8 @@
 
 #include "background/engine/launch.h"
 #include "background/tides/run.h"
+#include "base/error_words.h"
+#include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/sync/thread.h"
 #include "base/trace/trace.h"
@@ -26,6 +29,11 @@ Result<FileLock> become_scheduler(bool with_window, const Cancel& stop) {
         if (lock || !with_window || lock.error() != "LockBusy") return lock;
         (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in_ms(wait), Cancel::never());
     }
+}
+
+// Nobody reads it where a window or systemd started us.
+void tell_person(std::string_view line) {
+    if (::isatty(STDERR_FILENO)) (void)write_all(STDERR_FILENO, std::string(line) + "\n");
 }
 
 // The runs that go on, each on a thread of its own. All are ended and waited for when this goes.
@@ -82,8 +90,11 @@ void serve_tides(AppStore& store, bool with_window, const Cancel& stop) {
     const auto lock = become_scheduler(with_window, stop);
     if (!lock) {
         trace("tides", "no scheduler here: {}", lock.error().name);
+        tell_person(lock.error() == "LockBusy" ? "Another Zelk runs the Tides already."
+                                               : error_notice(lock.error()));
         return;
     }
+    tell_person("Running Tides when they are due, until ctrl+c");
     Runs runs(store, stop);
     while (!stop.requested()) {
         int64_t wait = kLookMs;
