@@ -110,8 +110,9 @@ bool Scene::Inside::menu_key(int menu, KeyEvent& event) {
         return point_at(key == "down" ? now_at[1] : now_at[-1]);
     }
     if (key == "backspace" && !menu_typed.empty()) return menu_typed.clear(), true;
-    if (key == "enter" || (key == "space" && menu_typed.empty()))
-        return !none && (click_by_key(*now_at), true);
+    // All stays as it is chosen. The field behind would send what is in it.
+    if (key == "enter" && none) return leave_menu(menu), true;
+    if (key == "enter" || (key == "space" && menu_typed.empty() && !none)) return click_by_key(*now_at), true;
     if (event.text.empty() || static_cast<unsigned char>(event.text[0]) < ' ' || event.text == "\x7f")
         return false;
 

@@ -116,16 +116,14 @@ TEST_F(SceneTest, AnOpenMenuTakesTheKeys) {
     struct Case {
         std::vector<std::string_view> keys;
         std::string_view chosen, written;
-        bool stays_open;
     };
-    for (const Case& c :
-         {Case{{"down", "down", "enter"}, "Auto", "", false},
-          Case{{"up", "enter"}, "Undo", "", false},  // which has to be scrolled to
-          Case{{"a", "u", "enter"}, "Auto", "", false},
-          Case{{"f", "i", "x"}, "", "fix", false},  // meant for the field, from the first letter
-          Case{{"a", " ", "b"}, "", "a b", false},
-          Case{{"f", "u", "l", "l", " ", "enter"}, "Full access", "", false},
-          Case{{"home", "escape"}, "", "", false}, Case{{"enter"}, "", "", true}}) {
+    for (const Case& c : {Case{{"down", "down", "enter"}, "Auto", ""},
+                          Case{{"up", "enter"}, "Undo", ""},  // which has to be scrolled to
+                          Case{{"a", "u", "enter"}, "Auto", ""},
+                          Case{{"f", "i", "x"}, "", "fix"},  // meant for the field, from the first letter
+                          Case{{"a", " ", "b"}, "", "a b"}, Case{{" ", "b"}, "", " b"},
+                          Case{{"f", "u", "l", "l", " ", "enter"}, "Full access", ""},
+                          Case{{"home", "escape"}, "", ""}, Case{{"enter"}, "", ""}}) {
         open_now = true;
         log_.clear();
         field.cell().value.clear();
@@ -134,7 +132,7 @@ TEST_F(SceneTest, AnOpenMenuTakesTheKeys) {
         for (std::string_view key : c.keys) key.size() > 1 ? window.key(key) : window.type(key);
         EXPECT_EQ(log_, c.chosen) << c.keys[0];
         EXPECT_EQ(field->text(), c.written) << c.keys[0];
-        EXPECT_EQ(open_now, c.stays_open) << c.keys[0];
+        EXPECT_FALSE(open_now) << c.keys[0];
     }
     open_now = true;
     field.cell().value.clear();
