@@ -147,8 +147,11 @@ void fill_with_sample(MainWindow& window, std::string_view what) {
     }
     if (what == "hard") return fill_with_hard_cases(window);
     const bool running = what == "asking";
-    ThreadState thread{
-        .id = "sample", .folder = "/tmp", .title = "Flicker in the list", .loaded = true, .running = running};
+    ThreadState thread{.id = "sample",
+                       .folder = "/tmp/petshop",
+                       .title = "Flicker in the list",
+                       .loaded = true,
+                       .running = running};
     auto& items = thread.items;
     items.push_back(
         UserMessage{.text = "Why does the list flicker while I scroll? Please find out and mend it."});
