@@ -302,6 +302,21 @@ TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
     EXPECT_TRUE(zelk.home.read("clone/end.json").contains(R"("reason":"exit")"));
 }
 
+// Whatever it drops of its environment, and whoever adopts what it started.
+TEST_F(Hooks, AnAgentPassesForNoPerson) {
+    zelk.home.write("clone/.zelk/hooks.json", "{\"hooks\":{" + hook("Stop", "", "touch ran") + "}}");
+    const std::string program =
+        "env -i HOME=" + zelk.home.path() + " ZELK_HOME= " + command({}).argv[0] + " hook ";
+    model.add({.calls = {{"shell",
+                          fmt::format(R"({{"command":"{0} trust; setsid -w {0} test Stop"}})", program)}}});
+    model.add({.text = "Done."});
+    EXPECT_TRUE(run({"ask", "--full-access", "go"}).end.ok());
+    const auto results = model.requests().back().results;
+    ASSERT_EQ(results.size(), 1u);
+    EXPECT_TRUE(results[0].contains("zelk hook trust needs a person")) << results[0];
+    EXPECT_TRUE(results[0].contains("Skipped 1 waiting hook")) << results[0];
+}
+
 // Whatever a hook does, it is over in its time, and what it said is told.
 TEST_F(Hooks, MayMisbehave) {
     struct Case {

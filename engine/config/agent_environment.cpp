@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <string_view>
 
+#include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/process/environment.h"
+#include "base/process/identity.h"
 #include "base/text/ascii.h"
 
 namespace zelk::config {
@@ -60,6 +62,21 @@ std::vector<std::string> agent_environment(const AgentIdentity& identity,
     if (!identity.call_socket.empty()) add_own_folder(entries);
     if (identity.light_background) add("COLORFGBG", *identity.light_background ? "0;15" : "15;0");
     return entries;
+}
+
+bool runs_for_agent() {
+    constexpr int kMostAbove = 256;
+    constexpr size_t kMostBytes = 8 << 20;
+    if (environment_variable("AI_AGENT") == "zelk") return true;
+    pid_t above = ::getppid();
+    for (int i = 0; i < kMostAbove && above > 1; ++i) {
+        const std::string folder = "/proc/" + std::to_string(above);
+        const std::string variables = '\0' + read_file(folder + "/environ", kMostBytes).value_or("");
+        if (variables.contains(std::string_view("\0AI_AGENT=zelk\0", 15))) return true;
+        const auto status = process_status(above);
+        above = status ? status->parent : 0;
+    }
+    return false;
 }
 
 }  // namespace zelk::config

@@ -18,4 +18,8 @@ struct AgentIdentity {
 std::vector<std::string> agent_environment(const AgentIdentity& identity,
                                            std::optional<std::vector<std::string>> base = {});
 
+// Whether an agent of Zelk's started this program, however far up: a command can take the variables away
+// that say so, but not those of who started it.
+bool runs_for_agent();
+
 }  // namespace zelk::config

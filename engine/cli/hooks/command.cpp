@@ -6,12 +6,12 @@
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
-#include "base/process/environment.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
 #include "engine/cli/hooks/context.h"
 #include "engine/cli/usage_error.h"
+#include "engine/config/agent_environment.h"
 #include "engine/config/settings.h"
 #include "engine/extensions/hooks/trust_store.h"
 #include "engine/extensions/hooks/waiting.h"
@@ -103,7 +103,7 @@ Result<int> run_hook(const Invocation& invocation) {
     hooks::Context context{.workspace = {},
                            .kind = kind,
                            .json = words->json,
-                           .inside_agent = environment_variable("AI_AGENT") == "zelk",
+                           .inside_agent = config::runs_for_agent(),
                            .set = {}};
     auto status = hooks::run(*words, context);
     if (status || status.error() == "TerminalHungUp" || status.error() == "OutputReaderGone") return status;

@@ -14,6 +14,7 @@
 #include "engine/cli/dispatch.h"
 #include "engine/cli/mcp/context.h"
 #include "engine/cli/usage_error.h"
+#include "engine/config/agent_environment.h"
 #include "engine/extensions/mcp/config/config_words.h"
 
 namespace zelk::cli {
@@ -90,7 +91,7 @@ Result<int> run_mcp(const Invocation& invocation) {
         return 2;
     }
     const auto& words = std::get<mcp::Words>(read);
-    if (words.verb == mcp::Words::Verb::approve && environment_variable("AI_AGENT") == "zelk") {
+    if (words.verb == mcp::Words::Verb::approve && config::runs_for_agent()) {
         TRY(write_err(
             fmt::format("{} approve needs a person, so it does not run inside zelk's own agent.\n", prefix)));
         return 1;

@@ -5,9 +5,9 @@
 #include <optional>
 
 #include "base/files/home.h"
-#include "base/process/environment.h"
 #include "base/text/display.h"
 #include "engine/config/active_settings.h"
+#include "engine/config/agent_environment.h"
 #include "engine/extensions/folder_trust.h"
 #include "engine/extensions/hooks/trust_store.h"
 #include "engine/extensions/mcp/config/config_words.h"
@@ -141,7 +141,7 @@ void run_trust(Face& face, std::string_view word) {
     auto warn = [&](std::string_view text) { say(face.agents.shown(), Tone::warning, "hook", text); };
     if (!word.empty() && word != "yes")
         return warn("/trust takes no words but yes: run /trust to list what it trusts, then /trust yes.");
-    if (environment_variable("AI_AGENT") == "zelk")
+    if (config::runs_for_agent())
         return warn("/trust needs a person, so it does not run inside zelk's own agent.");
     auto& desk = face.kept<TrustDesk>();
     word.empty() ? desk.look() : desk.say_yes();
