@@ -83,6 +83,14 @@ TEST_F(Ask, AnswersReadsFilesAndGoesOn) {
     EXPECT_TRUE(requests[2].results[0].contains("remember the milk"));
 }
 
+TEST_F(Ask, ItsInstructionsCanComeUnseen) {
+    model.add({.calls = {{"shell", R"({"command":"echo [$ZELK_SYSTEM_TEXT]"})"}}});
+    model.add({.text = "Done."});
+    (void)zelk.run({"ask", "--full-access", "go"}, {"ZELK_SYSTEM_TEXT=You are a gardener."});
+    EXPECT_TRUE(model.requests().back().system.contains("You are a gardener."));
+    EXPECT_TRUE(model.requests().back().results.at(0).contains("[]")) << "other runs aren't it, too";
+}
+
 TEST_F(Ask, SearchesTheWebWhereTheGatewayDoes) {
     model.add({.text = "Hello."});
     (void)ask({"what is in this folder?"});

@@ -53,13 +53,13 @@ Command command_of(const RunOrder& order, const AppStore& store) {
     if (!order.helps.empty()) set.emplace_back("ZELK_HELPS_SESSION", order.helps);
     if (!order.readable.empty()) set.emplace_back("ZELK_READABLE_FILES", lines_of(order.readable));
     if (order.persons_words) set.emplace_back("ZELK_PERSONS_WORDS", *order.persons_words);
+    if (order.system) set.emplace_back("ZELK_SYSTEM_TEXT", *order.system);
     if (!order.unseen.empty()) set.emplace_back("ZELK_UNSEEN_FILES", lines_of(order.unseen));
     if (order.most_steps > 0) set.emplace_back("ZELK_MAX_AGENT_STEPS", std::to_string(order.most_steps));
     if (order.command_seconds > 0)
         words.insert(words.end(), {"--timeout", std::to_string(order.command_seconds)});
     for (std::string& word : model_words(order.model)) words.push_back(std::move(word));
     if (!order.effort.empty()) words.insert(words.end(), {"--effort", order.effort});
-    if (order.system) words.insert(words.end(), {"--system", *order.system});
     for (const std::string& image : order.images)
         if (is_image(image)) words.insert(words.end(), {"--image", image});
     Command command = engine_command(store, words, set);

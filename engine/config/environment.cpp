@@ -127,6 +127,13 @@ std::optional<std::string> persons_words() {
     return words ? std::optional<std::string>(words) : std::nullopt;
 }
 
+std::optional<std::string> take_system_text() {
+    const char* text = std::getenv("ZELK_SYSTEM_TEXT");
+    std::optional<std::string> taken = text ? std::optional<std::string>(text) : std::nullopt;
+    ::unsetenv("ZELK_SYSTEM_TEXT");
+    return taken;
+}
+
 std::vector<std::string> unseen_files() {
     std::vector<std::string> files;
     const std::string lines(environment_text("ZELK_UNSEEN_FILES").value_or(""));

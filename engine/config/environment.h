@@ -31,6 +31,10 @@ bool is_read_only_run();  // by ZELK_READ_ONLY=1
 // what the person had said until then.
 std::optional<std::string> persons_words();
 
+// What stands in place of the engine's own instructions, by ZELK_SYSTEM_TEXT: unlike a program's words, other
+// users of the machine can't read it. Taken out: what the run starts has others.
+std::optional<std::string> take_system_text();
+
 // Files that other agents changed for the same work without anybody having seen it, by ZELK_UNSEEN_FILES.
 std::vector<std::string> unseen_files();
 

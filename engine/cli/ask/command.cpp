@@ -8,6 +8,7 @@
 #include "engine/cli/ask/run.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
+#include "engine/config/environment.h"
 
 namespace zelk::cli {
 namespace {
@@ -28,7 +29,9 @@ Result<std::string> prompt_from_input() {
 }
 
 Result<AskOptions> read_request(const Invocation& invocation) {
+    auto system = config::take_system_text();
     auto options = TRY(read_ask_arguments(invocation.command, invocation.words));
+    if (!options.system) options.system = std::move(system);
     if (options.prompt.empty()) options.prompt = TRY(prompt_from_input());
     if (!is_utf8(options.prompt) || options.prompt.find('\0') != std::string::npos)
         return fail("InvalidPromptText", "prompt must be valid UTF-8 and contain no NUL bytes");
