@@ -85,6 +85,9 @@ TEST_F(RemoteTest, StrangersCanDoNothingAndAPhoneWorks) {
         EXPECT_EQ(ask(std::string(each.method), each.path, each.body, each.credential).status, each.status)
             << each.method << " " << each.path;
 
+    EXPECT_TRUE(ask("GET", "/health", "").body.contains(R"("sandbox":"~/.zelk/sandbox")"));
+    EXPECT_TRUE(ask("GET", "/health", "", passkey).body.contains(zelk.home / ".zelk/sandbox"));
+
     const auto answer = ask("POST", "/auth/login", R"({"password":"open sesame"})");
     const std::string token(json::Document::parse(answer.body)->root()["token"].text());
     ASSERT_TRUE(AppStore::open(zelk.home / ".zelk")->set_flag("remote_control", true));

@@ -155,8 +155,11 @@ RemoteRoutes::Answer RemoteRoutes::find(const http::ServerRequest& request, cons
     const bool posts = asks_by(request, "POST"), gets = asks_by(request, "GET");
     if (gets && path == "/health")
         return {200, object([&](json::Writer& out) {
+                    // Strangers don't learn the person's name by it.
+                    const bool is_known = is_bearer(request.header("Authorization"));
                     out.member("version", ZELK_WINDOW_VERSION).member("remote_control", may_control());
-                    out.member("sandbox", sandbox());
+                    out.member("sandbox",
+                               is_known ? sandbox() : std::string(state_folder_label()) + "/sandbox");
                 })};
     if (posts && path == "/auth/login") return log_in(request);
     if (gets && path == "/api/status") return tell_status();
