@@ -14,6 +14,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/config.h"
+#include "base/net/url.h"
 #include "base/process/program_on_path.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
@@ -277,16 +278,25 @@ Result<Words> names_off(const std::vector<string>& keys) {
     return off;
 }
 
+// None, or the person's own on this machine. Somebody else's would see what isn't encrypted.
+bool is_harmless_proxy(string_view address) {
+    if (address.empty()) return true;
+    const size_t scheme = address.find("://");
+    const auto url = Url::parse("http://" + string(address.substr(scheme == address.npos ? 0 : scheme + 3)));
+    return url && url->user_info.empty() && is_loopback_host(url->host);
+}
+
 // Whether a fetch could start a program for it, write a file or give the person's keys away. What is about
 // the connection can do so in ever new ways (as `http.cookieFile` does): there only what is listed may stand.
 bool endangers_fetches(const GitConfigEntry& entry) {
+    const string key = entry.section + "." + entry.name;
+    if (key == "http.proxy" || key == "remote.proxy") return !is_harmless_proxy(entry.value.value_or(""));
     constexpr string_view kPrograms[]{"core.alternaterefscommand", "core.askpass", "core.gitproxy",
                                       "core.sshcommand",           "hook.command", "remote.receivepack",
                                       "remote.uploadpack",         "remote.vcs",   "url.insteadof"};
     constexpr string_view kHarmless[]{"credential.usehttppath", "credential.username", "http.extraheader",
                                       "http.lowspeedlimit",     "http.lowspeedtime",   "http.maxrequests",
                                       "http.postbuffer",        "http.useragent",      "http.version"};
-    const string key = entry.section + "." + entry.name;
     const bool connects = entry.section == "http" || entry.section == "credential";
     return connects ? !contains(kHarmless, key) : contains(kPrograms, key);
 }

@@ -137,12 +137,19 @@ TEST_F(GitPlan, IsRoutineInAutoMode) {
         EXPECT_TRUE(found.contains('_')) << command << ": " << found;
     }
     // What the repository names would start, or be written over.
-    for (const auto& [key, planned] : {std::pair{"core.sshCommand", "command_owned_input"},
-                                       {"http.cookieFile", "command_owned_input"},
-                                       {"http.https://example.org/.sslVerify", "command_owned_input"},
-                                       {"http.https://example.org/.extraHeader", "fetch"}}) {
-        ASSERT_TRUE(git({"-C", "work", "config", key, "x"}));
-        EXPECT_EQ(routine("git fetch origin"), planned) << key;
+    struct Setting {
+        const char *key, *value;
+        bool harmless;
+    };
+    for (const auto& [key, value, harmless] :
+         {Setting{"core.sshCommand", "x", false}, Setting{"http.cookieFile", "x", false},
+          Setting{"http.https://example.org/.sslVerify", "x", false},
+          Setting{"http.https://example.org/.extraHeader", "x", true},
+          Setting{"http.proxy", "http://example.org:3128", false},
+          Setting{"remote.origin.proxy", "example.org:3128", false},
+          Setting{"http.proxy", "socks5h://127.0.0.1:1080", true}, Setting{"http.proxy", "", true}}) {
+        ASSERT_TRUE(git({"-C", "work", "config", key, value}));
+        EXPECT_EQ(routine("git fetch origin"), harmless ? "fetch" : "command_owned_input") << key << value;
         EXPECT_EQ(routine("git status -sb"), "status");
         ASSERT_TRUE(git({"-C", "work", "config", "--unset", key}));
     }
