@@ -9,6 +9,7 @@
 #include "base/contains.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
+#include "base/text/cut.h"
 #include "engine/policy/direct_plan.h"
 #include "engine/policy/places.h"
 #include "engine/policy/rules.h"
@@ -76,12 +77,29 @@ Texts folders_of(const CommandAction& run) {
     return folders;
 }
 
-// With what may stand for anything as a "*".
-std::string pattern_of(std::string_view folder, std::string text) {
-    for (size_t open; (open = text.find('{')) != text.npos;) {
-        const size_t end = text.find('}', open);
-        text.replace(open, end == text.npos ? end : end + 1 - open, "*");
+// As a shell writes it out: "a{b,c}" is ab and ac. What else braces may stand for is a "*".
+Texts written_out(std::string word) {
+    constexpr size_t kMost = 64;
+    Texts all{std::move(word)};
+    for (size_t i = 0; i < all.size();) {
+        const std::string text = all[i];
+        size_t end = text.find('}'), open = text.rfind('{', end);
+        while (end != text.npos && open == text.npos)
+            end = text.find('}', end + 1), open = text.rfind('{', end);
+        if (end == text.npos) {
+            ++i;
+            continue;
+        }
+        auto names = split(std::string_view(text).substr(open + 1, end - open - 1), ',');
+        if (names.size() < 2 || all.size() + names.size() > kMost) names = {"*"};
+        all.erase(all.begin() + static_cast<ptrdiff_t>(i));
+        for (std::string_view name : names)
+            all.push_back(text.substr(0, open) + std::string(name) + text.substr(end + 1));
     }
+    return all;
+}
+
+std::string pattern_of(std::string_view folder, const std::string& text) {
     if (text.starts_with("~/")) return real_path(home_folder()).value_or("") + text.substr(1);
     return text.starts_with('/') ? text : normal_path(folder, text);
 }
@@ -95,12 +113,16 @@ bool names_secret(const CommandAction& run) {
     auto is_secret = [&](std::string_view word) {
         if (++looked_at > kMostWords) return true;
         if (word.empty() || word.size() > 4096) return false;
-        const std::string text = with_home(word);
-        const bool is_pattern = text.find_first_of("*?[{") != text.npos;
-        return std::ranges::any_of(folders, [&](const std::string& folder) {
-            if (is_pattern && places.may_be_own(pattern_of(folder, text))) return true;
+        const Texts texts = written_out(with_home(word));
+        auto leads_there = [&](const std::string& folder, const std::string& text) {
+            if (text.find_first_of("*?[") != text.npos && places.may_be_own(pattern_of(folder, text)))
+                return true;
             auto path = resolve_path(folder, text, {.reach = Reach::by_name, .may_be_missing = true});
             return path && (places.to_read(*path) == Guard::person || places.is_own_folder(*path));
+        };
+        return std::ranges::any_of(folders, [&](const std::string& folder) {
+            return std::ranges::any_of(texts,
+                                       [&](const std::string& text) { return leads_there(folder, text); });
         });
     };
     auto names_one = [&](std::string_view word) {

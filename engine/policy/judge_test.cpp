@@ -501,7 +501,7 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
           "echo {} 2>&1 >> dotfiles/hooks.json", "sh -c 'cat < .zelk/keys.json'",
           "cat \"$HOME/.zelk/keys.json\"", "cat ${HOME}/.zelk/keys.json",
           // Shells find it by other names, too.
-          "cat ~/.z*/keys.json", "cat .[z]elk/k*", "cat ~/.{zelk,x}/keys.json",
+          "cat ~/.z*/keys.json", "cat .[z]elk/k*", "cat ~/{x,.zelk/keys.json}",
           "cd src; cd; cat .zelk/keys.json", "X=~/.zelk; cat $X/keys.json",
           // What they change is what Zelk trusts.
           "env -i A=1 zelk hook trust", "zelk mcp --all approve", "setsid $ZELK_BIN workspace add /"}) {
