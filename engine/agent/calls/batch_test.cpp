@@ -6,6 +6,7 @@
 #include <barrier>
 #include <new>
 
+#include "engine/policy/target.h"
 #include "engine/tools/answer.h"
 #include "engine/tools/toolbox/toolbox.h"
 #include "tests/scripted_turn.h"
@@ -21,6 +22,7 @@ struct Host : test::ScriptedHost {
     Result<policy::ApprovalAnswer> approve(const policy::ApprovalRequest& request,
                                            const Cancel& cancel) override {
         ++asked;
+        if (meanwhile) std::exchange(meanwhile, nullptr)();
         return ScriptedHost::approve(request, cancel);
     }
     std::vector<const ToolActivity*> closed(const std::string& id) const {
@@ -30,6 +32,7 @@ struct Host : test::ScriptedHost {
         return closing;
     }
     int asked = 0;
+    std::function<void()> meanwhile;  // while the first request is read
 };
 
 class ToolCalls : public testing::Test {
@@ -195,6 +198,19 @@ TEST_F(ToolCalls, ARefusalIsExplainedAndNotAskedForAgain) {
     host_.approval = {.choice = Choice::once};
     EXPECT_TRUE(run({{.id = "2", .name = "edit_file", .arguments_json = R"({"again":1})"}})[0].failed);
     EXPECT_EQ(host_.asked, 1);
+}
+
+// Others work while a person thinks: a yes is none to what they changed since the question.
+TEST_F(ToolCalls, WhatChangesDuringAQuestionIsAskedAbout) {
+    session_.access->set_mode(PermissionMode::ask);
+    policy::CommandAction command{.command = std::string("npm test"), .cwd = "/w"};
+    add_tool("shell", say_ok, policy::describe_command({.id = "1", .name = "shell"}, command));
+    host_.approval.choice = Choice::once;
+    EXPECT_EQ(run({{.id = "1", .name = "shell"}})[0].output, "ok");
+    EXPECT_EQ(host_.asked, 1);
+    host_.meanwhile = [&] { session_.access->note_changed("/w/package.json"); };
+    EXPECT_EQ(run({{.id = "2", .name = "shell"}})[0].output, "ok");
+    EXPECT_EQ(host_.asked, 3);
 }
 
 TEST_F(ToolCalls, ReadersRunBesideEachOther) {

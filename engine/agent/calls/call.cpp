@@ -1,5 +1,6 @@
 #include "engine/agent/calls/call.h"
 
+#include <algorithm>
 #include <new>
 
 #include "base/contains.h"
@@ -282,6 +283,28 @@ struct OpenCall {  // a reviewer or a person decides
     Result<Verdict> verdict;
 };
 
+// By rules, and where they leave it to a reviewer by that.
+Result<Verdict> judge_now(const RunningTurn& turn, const policy::Action& action,
+                          const ToolDefinition* definition, const Cancel& cancel) {
+    Verdict verdict = TRY(policy::judge(action, *turn.session.access->now(), {.rules_only = true}, cancel));
+    return verdict.review ? turn.reviews->review(turn, action, definition, cancel) : verdict;
+}
+
+// Others go on while somebody thinks about a command, and may have changed what it will run: a yes doesn't
+// cover that. Judges it anew then.
+bool has_changed_meanwhile(const RunningTurn& turn, OpenCall& call) {
+    const auto* before = std::get_if<policy::CommandAction>(&call.action.detail);
+    if (!before || !call.verdict || call.verdict->decision != Verdict::Decision::run) return false;
+    policy::Action action = call.action;
+    turn.session.access->add_unseen(action);
+    if (std::ranges::all_of(std::get<policy::CommandAction>(action.detail).unseen,
+                            [&](const auto& one) { return contains(before->unseen, one); }))
+        return false;
+    call.action = std::move(action);
+    call.verdict = judge_now(turn, call.action, &call.pending.tool->definition, turn.cancel);
+    return true;
+}
+
 // What a person allowed for good when they were asked about the call before may cover this one.
 bool is_allowed_by_now(const RunningTurn& turn, OpenCall& call) {
     const auto now = turn.session.access->now();
@@ -363,9 +386,11 @@ Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls) {
     }
 
     for (OpenCall& call : open) {
-        if (call.verdict && call.verdict->decision == Verdict::Decision::ask &&
-            !is_allowed_by_now(turn, call))
-            call.verdict = ask_for_leave(turn, call.pending, call.action, *call.verdict);
+        do {
+            if (call.verdict && call.verdict->decision == Verdict::Decision::ask &&
+                !is_allowed_by_now(turn, call))
+                call.verdict = ask_for_leave(turn, call.pending, call.action, *call.verdict);
+        } while (has_changed_meanwhile(turn, call));
         TRY(follow(turn, call.pending, call.action, call.verdict));
     }
     return {};
@@ -373,8 +398,7 @@ Result<void> admit(RunningTurn& turn, std::span<PendingCall> calls) {
 
 Result<Verdict> judge_for_command(const RunningTurn& turn, const policy::Action& action,
                                   const Cancel& cancel) {
-    Verdict verdict = TRY(policy::judge(action, *turn.session.access->now(), {.rules_only = true}, cancel));
-    if (verdict.review) verdict = TRY(turn.reviews->review(turn, action, nullptr, cancel));
+    const Verdict verdict = TRY(judge_now(turn, action, nullptr, cancel));
     if (verdict.decision != Verdict::Decision::ask) return verdict;
     const ToolCall call{.id = action.call_id, .name = action.tool, .arguments_json = action.arguments_json};
     std::string said;  // nobody reads it
