@@ -623,7 +623,7 @@ TEST_F(Acp, KeepsTheStartOfAnAnswerWhenItIsKilled) {
     const std::string which = R"({"sessionId":")" + session + R"(","mcpServers":[])";
     (void)client.result("session/load", which + "}");
     EXPECT_EQ(client.text("agent_message_chunk"),
-              "The first half of it.zelk stopped before this turn finished");
+              "The first half of it.\n\nzelk stopped before this turn finished");
     model.add({.text = "The second."});
     (void)client.result("session/prompt",
                         R"({"sessionId":")" + session + R"(","_meta":{"zelk":{"continueRecovery":true}}})");
@@ -634,7 +634,7 @@ TEST_F(Acp, KeepsTheStartOfAnAnswerWhenItIsKilled) {
     (void)later.result("initialize", R"({"protocolVersion":1})");
     (void)later.result("session/load", which + "}");
     EXPECT_EQ(later.text("agent_message_chunk"),
-              "The first half of it.Resuming the interrupted requestThe second.");
+              "The first half of it.\n\nResuming the interrupted request\n\nThe second.");
 }
 
 // A client that goes amid turns leaves them open; the next one can go on with them.

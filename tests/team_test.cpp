@@ -199,6 +199,12 @@ TEST(Team, APromptStaysOpenForItsSubagents) {
     go = true;
     go.notify_all();
     EXPECT_EQ(client.leave().value, 0);
+
+    test::AcpClient later(zelk.command({"acp"}));
+    (void)later.result("initialize", R"({"protocolVersion":1})");
+    (void)later.result("session/load", R"({"sessionId":")" + session + R"(","mcpServers":[]})");
+    EXPECT_TRUE(later.text("agent_message_chunk").contains("Fine.\n\nFine."))
+        << later.text("agent_message_chunk");
 }
 
 // What a subagent wants leave for goes to its parent; what that one leaves unanswered, to the person.

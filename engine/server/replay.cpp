@@ -22,7 +22,8 @@ constexpr std::string_view kShownResumed = "Resuming the interrupted request";
 
 class Replay {
 public:
-    Replay(const agent::AgentSession& session, const TakeUpdate& take) : session_(session), take_(take) {
+    Replay(const agent::AgentSession& session, const TakeUpdate& take, bool* after_words)
+        : session_(session), take_(take), after_words_(after_words) {
         constexpr auto kKey = sessions::SessionSettingKey::tool_identities;
         if (session.store) remembered_ = session.store->get(kKey).value_or(std::string());
         tools_ = tools::with_remembered(session.setup.tools, remembered_);
@@ -32,18 +33,21 @@ public:
         if (content.text == agent::kUnfinishedTurn) return agent(kShownResumed);
         if (content.by != UserContent::By::user) return;
         const std::string id = new_message_id();
-        if (!content.text.empty()) take_(user_chunk(id, content.text), id);
+        if (!content.text.empty()) send(user_chunk(id, content.text), id);
         for (const ImageAttachment& image : content.images) {
             auto loaded = conversation::load_image(image);
             if (!loaded) trace("acp", "image {} isn't shown: {}", image.id, loaded.error().name);
-            take_(loaded ? image_chunk(id, loaded->media_type, *loaded->bytes)
-                         : user_chunk(id, "Image #" + std::to_string(image.id) + " unavailable"),
-                  id);
+            send(loaded ? image_chunk(id, loaded->media_type, *loaded->bytes)
+                        : user_chunk(id, "Image #" + std::to_string(image.id) + " unavailable"),
+                 id);
         }
     }
 
     void agent(std::string_view text) {
-        if (!text.empty()) take_(agent_chunk(new_message_id(), text), {});
+        if (text.empty()) return;
+        const bool follows = after_words_ && *after_words_;
+        send(agent_chunk(new_message_id(), (follows ? "\n\n" : "") + std::string(text)), {});
+        if (after_words_) *after_words_ = true;
     }
 
     void steering(const SteeringEntry& entry) {
@@ -52,7 +56,7 @@ public:
         if (entry.text == kResumed) return agent(kShownResumed);
         UserMessage message = agent::steering_message(entry);
         if (message.kind != UserMessage::Kind::steering || agent::is_untrusted_output(entry.text)) return;
-        take_(steering_chunk(new_message_id(), entry.text), {});
+        send(steering_chunk(new_message_id(), entry.text), {});
     }
 
     void step(const ToolStep& step) {
@@ -73,39 +77,45 @@ public:
     }
 
 private:
+    void send(std::string update, std::string_view message_id) {
+        if (after_words_) *after_words_ = false;
+        take_(std::move(update), message_id);
+    }
+
     void call(const ToolCall& written, const ToolResult* result) {
         const auto inner = tools::call_in_toolbox(written);
         const ToolCall& call = inner ? *inner : written;
         const std::string title =
             tools::past_title(tools_.get(), call, session_.setup.workspace_root, result);
         const auto identity = tools::remembered_tool(remembered_, call.name).value_or(tools::ToolIdentity());
-        take_(tool_call({.id = call.id,
-                         .name = call.name,
-                         .title = title,
-                         .arguments_json = call.arguments_json,
-                         .internal = is_internal_tool(call.name),
-                         .server = identity.server,
-                         .servers_tool = identity.tool}),
-              {});
+        send(tool_call({.id = call.id,
+                        .name = call.name,
+                        .title = title,
+                        .arguments_json = call.arguments_json,
+                        .internal = is_internal_tool(call.name),
+                        .server = identity.server,
+                        .servers_tool = identity.tool}),
+             {});
         if (!result) return;
         const std::string text = shown_output(call.name, *result);
         if (result->file && !result->failed)
-            take_(file_change(call.id, *result->file, session_.setup.workspace_root, text), {});
+            send(file_change(call.id, *result->file, session_.setup.workspace_root, text), {});
         else
-            take_(tool_call_update(call.id, status_of(*result), text), {});
+            send(tool_call_update(call.id, status_of(*result), text), {});
     }
 
     const agent::AgentSession& session_;
     std::string remembered_;  // of servers' tools, by the session
     tools::ToolSet tools_;    // also those of servers that may be gone
     const TakeUpdate& take_;
+    bool* const after_words_;
 };
 
 }  // namespace
 
 void replay_turn(const Turn& turn, bool broken_off, const agent::AgentSession& session,
-                 const TakeUpdate& take) {
-    Replay replay(session, take);
+                 const TakeUpdate& take, bool* after_words) {
+    Replay replay(session, take, after_words);
     replay.user(turn.user);
     const auto& steering = turn.execution.steering;
     auto next = steering.begin();

@@ -153,31 +153,35 @@ void welcome(ServerState& server, ActiveSession& session) {
 // A session's updates in few big writes.
 class Replayer {
 public:
-    Replayer(Client& client, const agent::AgentSession& agent) : client_(client), agent_(agent) {}
+    Replayer(Client& client, const agent::AgentSession& agent, bool plain_client)
+        : client_(client), agent_(agent), plain_client_(plain_client) {}
     ~Replayer() { (void)client_.write(lines_); }
 
     void turn(const Turn& turn, bool broken_off) {
-        replay_turn(turn, broken_off, agent_, [&](std::string update, std::string_view) {
+        const auto take = [&](std::string update, std::string_view) {
             lines_ +=
                 rpc::notification_line("session/update", update_params(agent_.setup.session_id, update));
             if (lines_.size() < kWrittenAtOnce) return;
             (void)client_.write(lines_);
             lines_.clear();
-        });
+        };
+        replay_turn(turn, broken_off, agent_, take, plain_client_ ? &after_words_ : nullptr);
     }
 
 private:
     Client& client_;
     const agent::AgentSession& agent_;
+    const bool plain_client_;
+    bool after_words_ = false;
     std::string lines_;
 };
 
 // The whole conversation, also what compactions have taken from the agent. Answers
 // whether the log is damaged.
-bool replay_all(Client& client, const ActiveSession& session) {
+bool replay_all(Client& client, const ActiveSession& session, bool plain_client) {
     const auto agent = session.agent();
     const History& history = agent->dialogue.history;
-    Replayer replayer(client, *agent);
+    Replayer replayer(client, *agent, plain_client);
     const bool whole = std::ranges::none_of(
         history, [](const auto& entry) { return std::holds_alternative<CompactedSummary>(*entry); });
     if (whole) {
@@ -287,7 +291,7 @@ Answer reopen(ServerState& server, const std::string& id, const SessionFolder& f
     if (pages)
         history = replay_newest(server.client, session);
     else if (replay)
-        history.damaged = replay_all(server.client, session);
+        history.damaged = replay_all(server.client, session, !server.abilities->notices);
     if (folder.gone)
         (void)server.client.update(
             id, agent_chunk(new_message_id(),
