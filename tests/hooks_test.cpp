@@ -261,6 +261,28 @@ TEST_F(Hooks, HearWordsThatComeWhileATurnRuns) {
     EXPECT_FALSE(again.screen().contains("not delivered")) << again.screen();
 }
 
+// A title is a model's work, too.
+TEST_F(Hooks, WhatTheyBlockNamesNoSession) {
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":true,"experimental":{"hooks":true},)");
+    write_hooks(hook("UserPromptSubmit", "", "grep -q secret && { echo no secrets >&2; exit 2; }; exit 0"));
+    const std::string secret = "the secret is 7";
+    {
+        test::AcpClient client(command({"acp", "--full-access"}));
+        const std::string session = client.open_session();
+        (void)client.result(
+            "session/prompt",
+            R"({"sessionId":")" + session + R"(","prompt":[{"type":"text","text":")" + secret + R"("}]})");
+    }
+    (void)run({"ask", secret});
+    Terminal terminal(command({"--full-access"}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type(secret + "\r");
+    EXPECT_TRUE(terminal.shows("A hook blocked this prompt: no secrets")) << terminal.screen();
+    terminal.type("/exit\r");
+    terminal.wait_for_end();
+    EXPECT_TRUE(model.requests().empty());
+}
+
 TEST_F(Hooks, GuardSettingsAndHearOfTheEnd) {
     write_hooks(
         hook("ConfigChange", "permissions", "grep -q full-access && { echo not here >&2; exit 2; }; exit 0") +

@@ -31,6 +31,7 @@ struct PromptBegun {
     UserContent prompt;
     Texts skills;
     std::string ref{};  // of the mail that it was
+    bool refused{};     // by a hook: no model may read it
 };
 struct SessionText {
     enum class Kind {

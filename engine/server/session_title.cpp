@@ -29,13 +29,17 @@ void name_session(ServerState& server, ActiveSession& session, json::Value promp
     if (session.naming.running()) return;
     auto text = read_text_blocks(prompt);
     if (!text || !agent::wants_title(*session.agent(), *text)) return;
-    auto work = [&server, id = session.id(), first = agent::opening_prompt(*session.agent(), *text),
+    auto work = [&server, id = session.id(), first = agent::opening_prompt(*session.agent(), {}),
+                 passed = std::make_shared<std::future<std::string>>(session.host.passed_prompt()),
                  provider = session.agent()->route.provider, settings = session.agent()->settings->now(),
-                 request =
-                     agent::TitleRequest{.model = session.agent()->route.model, .text = std::move(*text)},
-                 cancel = session.closing] {
-        auto title = agent::suggest_title(*provider, settings->settings, request, cancel);
-        server.queue.post([&server, id, first, title = std::move(title)] { take(server, id, first, title); });
+                 model = session.agent()->route.model, cancel = session.closing] {
+        const std::string text = passed->get();  // what a hook has refused no model reads
+        auto title = text.empty() ? fail("NoTitle")
+                                  : agent::suggest_title(*provider, settings->settings,
+                                                         {.model = model, .text = text}, cancel);
+        server.queue.post([&server, id, first = first.empty() ? text : first, title = std::move(title)] {
+            take(server, id, first, title);
+        });
     };
     auto started = Thread::start("acp-title", std::move(work));
     session.awaits_title = started.has_value();

@@ -30,6 +30,7 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
                                               [&server] { close_replaced(server); });
     if (auto started = session.prompt->start(); !started) {
         session.prompt.reset();
+        session.host.pass_prompt({});
         return refuse(describe(started.error()));
     }
     return Reply{.later = true};

@@ -45,6 +45,8 @@ void AskHost::report(const agent::SessionEvent& event) {
         end.usage = usage;
         end.steps += steps;
     }
+    if (auto* begun = std::get_if<agent::PromptBegun>(&event); begun && prompt.empty())
+        prompt = begun->prompt.text;
     if (output_.show(event)) return;
     if (auto* text = std::get_if<agent::SessionText>(&event)) return take(*text);
     if (auto* output = std::get_if<agent::CommandOutput>(&event)) return take(*output);

@@ -27,6 +27,7 @@ public:
     std::function<void()> answered;  // called when the model begins to answer, on the turn's thread
     ToolCalls calls;
     SubagentUsages subagents;
+    std::string prompt;  // as hooks have left it
     // What the events told of the run, for its result.
     std::string served_model, provider;
     CredentialSource credential{};

@@ -5,11 +5,11 @@
 
 namespace zelk::cli {
 
-void Naming::begin(const agent::AgentSession& session) {
-    if (found_ || work_.running() || !agent::wants_title(session, prompt_)) return;
-    first_prompt_ = agent::opening_prompt(session, prompt_);
+void Naming::begin(const agent::AgentSession& session, const std::string& prompt) {
+    if (first_prompt_.empty()) first_prompt_ = agent::opening_prompt(session, prompt);
+    if (found_ || work_.running() || !agent::wants_title(session, prompt)) return;
     auto work = [this, settings = session.settings,
-                 request = agent::TitleRequest{.model = session.route.model, .text = prompt_}] {
+                 request = agent::TitleRequest{.model = session.route.model, .text = prompt}] {
         auto provider = providers::select_provider(request.model.provider, settings);
         if (!provider) return;
         auto title = agent::suggest_title(*provider, settings->now()->settings, request, cancel_);

@@ -12,18 +12,13 @@ namespace zelk::cli {
 // there at its end is let go. None is asked where there is a title already.
 class Naming {
 public:
-    Naming(std::string prompt, std::string title)
-        : prompt_(std::move(prompt)),
-          first_prompt_(prompt_),
-          title_(std::move(title)),
-          found_(!title_.empty()) {}
+    explicit Naming(std::string title) : title_(std::move(title)), found_(!title_.empty()) {}
     ~Naming() { cancel_.request(); }
 
-    void begin(const agent::AgentSession& session);  // on the turn's thread
+    void begin(const agent::AgentSession& session, const std::string& prompt);  // on the turn's thread
     void finish(sessions::OpenSession& session);
 
 private:
-    const std::string prompt_;
     const Cancel cancel_;
     std::string first_prompt_, title_;
     std::atomic<bool> found_;  // the title is there

@@ -77,8 +77,8 @@ public:
         if (options_.mode == AskMode::text)
             output_.begin_view(LiveView::open(settings_->now()->settings.theme, !options_.no_color,
                                               session_.setup.workspace_root, about()));
-        Naming naming(options_.prompt, options_.title);
-        host.answered = [&] { naming.begin(session_); };
+        Naming naming(options_.title);
+        host.answered = [&] { naming.begin(session_, host.prompt); };
         TurnEnd end = run_turn(host, std::move(images));
         output_.end_view();
         tell_what_was_missing();
