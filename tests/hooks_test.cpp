@@ -10,6 +10,7 @@
 #include "tests/prepared_home.h"
 #include "tests/program.h"
 #include "tests/terminal/terminal.h"
+#include "tests/until.h"
 
 namespace zelk::test {
 namespace {
@@ -215,6 +216,32 @@ TEST_F(Hooks, DecideWhatTheModelIsTold) {
     EXPECT_TRUE(later.contains("Welcome back."));
     // It goes out with each request.
     EXPECT_TRUE(later.contains(std::string(9858, '0')) && !later.contains(std::string(9859, '0')));
+}
+
+// Who stops a prompt while they run has it back: no session holds it.
+TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
+    write_hooks(hook("SessionStart", "", "touch begun; exec sleep 60"));
+    auto wait_for_hook = [&] {
+        EXPECT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
+        ::unlink((zelk.home / "clone/begun").c_str());
+    };
+    Terminal terminal(command({}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("a long thought\r");
+    wait_for_hook();
+    terminal.type("\x03");
+    EXPECT_TRUE(terminal.wait_for([&] { return count(terminal.screen(), "┃ a long thought") == 2; }))
+        << "said, and to be sent again: " << terminal.screen();
+
+    AcpClient client(command({"acp"}));
+    const std::string session = client.open_session();
+    const auto prompt =
+        client.request("session/prompt",
+                       R"({"sessionId":")" + session + R"(","prompt":[{"type":"text","text":"another"}]})");
+    wait_for_hook();
+    client.notify("session/cancel", R"({"sessionId":")" + session + R"("})");
+    const std::string result(client.answer(prompt).result.raw());
+    EXPECT_TRUE(result.contains("cancelled") && result.contains(R"("recorded":false)")) << result;
 }
 
 // A guard reads what will run, however the model wrote it.

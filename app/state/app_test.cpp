@@ -330,6 +330,8 @@ TEST_F(Window, APromptWaitsForTheFilesButNotForLong) {
     stop_current_task(*app);
     EXPECT_FALSE(shown().running);
     EXPECT_EQ(transcript(), "U:stop that|N:Stopped|");
+    EXPECT_EQ(app->composer.text, "stop that") << "no session has it";
+    set_composer_text(*app, "");
 
     model.add({.calls = {{"shell", R"({"action":"run","command":"printf bread > notes.txt"})"}}});
     model.add({.text = "Done."});

@@ -175,6 +175,10 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     tell_rooms(&Room::turn_ends);
     const bool was_sent = !thread.pending_turn || thread.pending_turn->sent;
     if (reply && was_sent) note_first_turn(app, thread);
+    std::deque<QueuedPrompt> returned;  // stopped before its turn began: no session has it
+    if (reason == "cancelled" && thread.unheard &&
+        (!was_sent || result["_meta"]["zelk"]["recorded"].boolean() == false))
+        returned.push_back(*thread.unheard);
     if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
@@ -196,6 +200,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     } else if (reason == "cancelled") {
         add_item(thread, Notice{.severity = "info", .title = translate("Stopped"), .detail = {}});
     }
+    if (!returned.empty()) take_back(app, thread.id, std::move(returned));
     tell_the_person(app, thread, completed, secs);
     if (thread.id == app.current_thread_id) refresh_folder(app);
 

@@ -52,6 +52,8 @@ std::string prompt_result(std::string_view stop_reason, const UsageRecord& usage
             .member("delivered", end->delivered)
             .member("finishReason", end->finish_reason);
         if (commands_run) writer.member("commandsRun", true);
+        if (!end->turn)
+            writer.member("recorded", false);  // it never began: who wrote the prompt has it alone
         writer.end_object().end_object();
     }
     writer.end_object();

@@ -85,9 +85,9 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
         turn.session.dialogue.history.push_back(end.turn);
     }
     // It is nowhere else: an accepted input comes back by itself.
-    if (const UserContent& prompt = turn.order.prompt;
-        !turn.order.begun && !turn.order.resumed && end.outcome == TurnEnd::Outcome::failed &&
-        prompt.by == UserContent::By::user && prompt.input_id == 0)
+    if (const UserContent& prompt = turn.order.prompt; !turn.order.begun && !turn.order.resumed &&
+                                                       cut_short && prompt.by == UserContent::By::user &&
+                                                       prompt.input_id == 0)
         turn.host.report(SessionText{SessionText::Kind::returned_prompt, prompt.text, {}, {}});
     trace("agent", "prompt_finish {} after {} steps", end.finish_reason, end.steps);
     end.unread = turn.session.inbox->end_turn();
