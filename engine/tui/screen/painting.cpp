@@ -29,15 +29,19 @@ struct NoRows : Rows {
 
 // ---- where we are on the screen
 
-void Screen::State::clear_from(int row, std::string& frame) {
+void Screen::State::clear_from(int row, RowWriter& writer, std::string& frame) {
     // Row by row: some terminals keep what one sequence clears, and add it to the scrollback.
     for (int i = row; i < size.rows; ++i) {
-        fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\x1b[K", i + 1);
+        writer.move(0, i);
+        frame += "\x1b[K";
         rows[i].clear();
         places[i] = {};
     }
     // kitty remembers which of them it had broken, and would join what comes there in a wider window.
-    fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\x1b[J", row + 1);
+    writer.move(0, row);
+    frame += "\x1b[J";
+    cursor = {.column = 0, .row = row};
+    cleared = true;
 }
 
 // Our first row is the one where the shell left the cursor.
@@ -50,16 +54,18 @@ void Screen::State::place(std::string& frame) {
             frame += "\r\n";
             top = std::min(top + 1, size.rows - 1);
         }
+        cursor = {.column = 0, .row = top};
         return;
     }
     // As many line feeds bring that row to the top, wherever it is.
     frame += std::string(size.rows - 1, '\n');
+    cursor = {.column = 0, .row = size.rows - 1};
     top = 0;
 }
 
 // After a new size: rows may have been broken anew, or have left the top. The cursor
 // still stands in our rows. False when there is yet another size.
-bool Screen::State::find_again(std::string& frame) {
+bool Screen::State::find_again(RowWriter& writer, std::string& frame) {
     const int time = answers ? kSureMs : kPositionMs;
     expect_answers(time);
     send("\x1b[6n");
@@ -71,20 +77,16 @@ bool Screen::State::find_again(std::string& frame) {
     relocate = fills = false;
 
     const bool breaks = in_tmux() || breaks_rows_anew();
-    auto height = [&](int row) { return breaks ? height_of(rows[row], size.columns) : 1; };
+    const int sure = static_cast<int>(rows.size()) - doubtful;
+    auto height = [&](int row) { return breaks && row < sure ? height_of(rows[row], size.columns) : 1; };
     int own = std::min<int>(cursor.row, rows.size() - 1), above = breaks ? cursor.column / size.columns : 0;
     for (int row = top; row < own; ++row) above += height(row);
     int now = replies.position ? replies.position->row : std::min(cursor.row, size.rows - 1);
-    // A screen that grows takes rows back from the scrollback, and the cursor moves down with ours. Where a
-    // late frame has put it elsewhere, we would take them for ours.
-    if (late) {
-        const int moved = now - std::min(cursor.row, lowest_rows - 1);
-        doubtful = std::max(size.rows - lowest_rows - moved, 0);
-    }
-    late = false;
-    lowest_rows = size.rows;
     int next = now - above, row = top;
     while (next < 0 && row < own) next += height(row++);
+    row = std::min(row, std::max(sure, top));
+    // Of those that are higher than the screen was, each may take several rows now.
+    doubtful = top == 0 ? std::max(-sure, 0) * ((laid_out_for + size.columns - 1) / size.columns) : 0;
     // A row that is half gone stays as it is where it has text; of a frame or the composer nothing is missed.
     if (next > 0 && row > top && places[row - 1].row == Place::kNowhere) next = 0;
     const auto shown = std::ranges::find_if(
@@ -108,33 +110,31 @@ bool Screen::State::find_again(std::string& frame) {
     remaining = 0;  // what has no room any more goes to the scrollback
     rows.assign(size.rows, {});
     places.assign(size.rows, {});
-    clear_from(top, frame);
+    if (answers) writer.begin_at_cursor(now);  // there may be yet another size by the time it reads this
+    clear_from(top, writer, frame);
     return true;
 }
 
-// Of frames that the terminal read with another size than they were made for, rows may be lost: they come
-// again.
+// A terminal may read the last frames only with its new size. They come to their place all the same, but one
+// that reaches higher than the screen now doesn't, and rows that are too long are cut, not broken: what may
+// have been harmed comes again.
 void Screen::State::doubt_unread() {
-    const auto doubtful = std::ranges::find_if(
-        unread, [&](const Books& books) { return !books.read_by.passed() || !pending.empty(); });
-    if (doubtful != unread.end()) {
-        first = doubtful->first;
-        text_above = doubtful->text_above;
-        cut = doubtful->cut;
-        anchor = doubtful->anchor;
-        last_words = std::move(doubtful->last_words);
-        laid_out_for = doubtful->laid_out_for;
+    for (const Unread& frame : unread) {
+        if (frame.read_by <= monotonic_ms() && pending.empty()) continue;
+        if (size.columns < laid_out_for || (frame.reach > size.rows && !frame.cleared))
+            doubtful = std::max(doubtful, frame.reach + frame.moved);
     }
-    unread.clear();
 }
 
-void Screen::State::start_below(std::string& frame, int blank_rows) {
-    unread.clear();
+void Screen::State::start_below(RowWriter& writer, std::string& frame, int blank_rows) {
     int end = top;
     while (end < size.rows && places[end].row != Place::kNowhere) ++end;
     end += blank_rows;
-    for (; end >= size.rows; --end) fmt::format_to(std::back_inserter(frame), "\x1b[{};1H\n", size.rows);
-    clear_from(end - blank_rows, frame);
+    for (; end >= size.rows; --end) {
+        writer.move(0, size.rows - 1);
+        frame += '\n';
+    }
+    clear_from(end - blank_rows, writer, frame);
     top = end;
     starts_below = true;
 }
@@ -218,7 +218,7 @@ void Screen::State::paint(const Picture& picture) {
             wait_for_answers(kAnswerMs, [](const Replies& all) { return all.attributes; });
             place(frame);
         }
-        if (relocate && !find_again(frame)) {
+        if (relocate && !find_again(writer, frame)) {
             send(frame);
             wants = true;
             return;
@@ -318,12 +318,11 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     // Another conversation begins under the one before, also when nobody said so.
     if (anew && conversation && !starts_below &&
         (conversation != &wanted || wanted.block_start(anchor.block) >= wanted.size())) {
-        start_below(frame);
+        start_below(writer, frame);
     }
-    std::optional<Books> books;
-    if (!starts_below) books = {{}, first, text_above, cut, anchor, last_words, laid_out_for};
+    if (picture.streams || picture.flowing) writer.begin_at_cursor(cursor.row);
     find_first(wanted, anew);
-    if (const size_t back = std::min(std::exchange(doubtful, 0), first)) {
+    if (const size_t back = std::min<size_t>(std::exchange(doubtful, 0), starts_below ? 0 : first)) {
         first -= back;
         cut = 0;
     }
@@ -406,12 +405,16 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     Cursor at = picture.cursor.value_or(Cursor{.column = 0, .row = bottom_skips});
     at.row = std::clamp(bottom_row + at.row - bottom_skips, 0, size.rows - 1);
     at.column = std::clamp(at.column, 0, size.columns - 1);
-    if (left > 0 && books) {
-        std::erase_if(unread, [](const Books& old) { return old.read_by.passed(); });
-        books->read_by = Deadline::in_ms(late_frame_ms() + static_cast<int64_t>(frame.size()) / kReadPerMs);
-        unread.push_back(std::move(*books));
+    if (!frame.empty()) {
+        const int64_t now = monotonic_ms();
+        std::erase_if(unread, [&](const Unread& old) { return old.read_by <= now; });
+        for (Unread& old : unread) old.moved += push;
+        unread.push_back({.read_by = now + late_ms() + static_cast<int64_t>(frame.size()) / kReadPerMs,
+                          .reach = size.rows - writer.highest(),
+                          .moved = left > 0 ? push : 0,
+                          .cleared = std::exchange(cleared, false)});
     }
-    end_frame(std::move(frame), at, picture.cursor.has_value());
+    end_frame(std::move(frame), writer, at, picture.cursor.has_value());
 }
 
 void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame) {
@@ -446,7 +449,7 @@ void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, s
     at = {std::clamp(at.column, 0, size.columns - 1), std::clamp(at.row, 0, size.rows - 1)};
     // The terminal keeps the other screen's cursor, and we where it is.
     Cursor kept = cursor;
-    end_frame(std::move(frame), at, picture.cursor.has_value());
+    end_frame(std::move(frame), writer, at, picture.cursor.has_value());
     cursor = kept;
 }
 
@@ -477,12 +480,12 @@ void Screen::State::leave_alternate(std::string& frame) {
     }
 }
 
-void Screen::State::end_frame(std::string frame, Cursor at, bool shown) {
+void Screen::State::end_frame(std::string frame, RowWriter& writer, Cursor at, bool shown) {
     std::string end;
     // Where it isn't shown it stands in a known place all the same: after a new size our rows are found by
     // it.
     if (!frame.empty() || (shown && (at != cursor || !cursor_shown))) {
-        end = fmt::format("\x1b[{};{}H", at.row + 1, at.column + 1);
+        end = writer.way_to(at.column, at.row);
         cursor = at;
     }
     if (frame.empty()) {
@@ -494,7 +497,6 @@ void Screen::State::end_frame(std::string frame, Cursor at, bool shown) {
     }
     cursor_shown = shown;
     if (frame.empty() && end.empty()) return;
-    sent_ms = monotonic_ms();
     send(frame + end);
 }
 
@@ -503,8 +505,9 @@ void Screen::State::repaint_all() {
     ++redraws;
     note("redraw");
     std::string frame;
+    RowWriter writer(frame, size.columns, colours);
     // After a new size the rows are looked for first, and cleared then.
-    if (placed && !alternate && !relocate) clear_from(top, frame);
+    if (placed && !alternate && !relocate) clear_from(top, writer, frame);
     send(frame);
     wants = true;
 }

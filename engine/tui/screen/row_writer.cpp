@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 #include <vector>
 
 #include "base/process/environment.h"
@@ -126,7 +127,9 @@ void RowWriter::change(int row, const Line& shown, const Line& wanted) {
     // Here each cell has one column.
     size_t first = std::ranges::mismatch(before, after).in1 - before.begin();
     size_t last = after.size();
-    if (before.size() == after.size()) {
+    if (at_) {  // in case that another row is there now
+        first = 0;
+    } else if (before.size() == after.size()) {
         while (last > first && before[last - 1] == after[last - 1]) --last;
     }
     move(static_cast<int>(first), row);
@@ -162,8 +165,13 @@ void RowWriter::set_link(std::string_view link) {
         out_ += "\x1b]8;;\x1b\\";
 }
 
-void RowWriter::move(int column, int row) {
-    fmt::format_to(std::back_inserter(out_), "\x1b[{};{}H", row + 1, column + 1);
+std::string RowWriter::way_to(int column, int row) {
+    highest_ = std::min(highest_, row);
+    if (!at_) return fmt::format("\x1b[{};{}H", row + 1, column + 1);
+    const int down = row - std::exchange(*at_, row);
+    // A terminal that gets lower may drop the rows below the cursor. Line feeds bring them back.
+    return (down < 0 ? fmt::format("\x1b[{}A", -down) : std::string(down, '\n')) +
+           fmt::format("\x1b[{}G", column + 1);
 }
 
 void RowWriter::plain() {

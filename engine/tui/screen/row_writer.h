@@ -1,4 +1,6 @@
 #pragma once
+#include <limits>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,7 +23,12 @@ public:
     void change(int row, const Line& shown, const Line& wanted);
     // The whole row, from the cursor on.
     void write(const Line& line);
-    void move(int column, int row);
+    void move(int column, int row) { out_ += way_to(column, row); }
+    std::string way_to(int column, int row);
+    // From now on the way begins at the cursor, which is in that row. It moves with its text when the size
+    // changes: what a terminal reads only then still comes to its place.
+    void begin_at_cursor(int row) { at_ = row; }
+    int highest() const { return highest_; }  // of the rows on the way
     // Back to the plain pen, without a link.
     void plain();
 
@@ -37,6 +44,8 @@ private:
     Colours colours_;
     Style pen_;
     std::string_view link_;
+    std::optional<int> at_;
+    int highest_ = std::numeric_limits<int>::max();
 };
 
 // After a terminal got narrower: whether it breaks rows that are too long now, and the

@@ -197,10 +197,8 @@ void Screen::State::begin_taken() {
     note("reset", fmt::format("{}x{}", size.columns, size.rows));
     rows.assign(size.rows, {});
     places.assign(size.rows, {});
-    lowest_rows = size.rows;
     placed = cursor_shown = false;
     starts_below = true;
-    unread.clear();
     replies.attributes = false;
     expect_answers(kAnswerMs);
     typed_ms = monotonic_ms();  // the next question can wait
@@ -333,8 +331,6 @@ bool Screen::resized() {
     bool was_usable = std::exchange(state.usable, true);
     const bool moved = size_changed();  // and perhaps back again
     if (*size == state.size && was_usable && !moved) return false;
-    state.lowest_rows = std::min({state.lowest_rows, state.size.rows, size->rows});
-    state.late |= !state.in_tmux() && monotonic_ms() - state.sent_ms < state.late_frame_ms();
     state.size = *size;
     state.note("resize", fmt::format("{}x{}", size->columns, size->rows));
     tape::resize(size->columns, size->rows);
@@ -490,12 +486,12 @@ void Screen::go_on(const Rows& conversation, const Shown& shown) {
         conversation.left = {block, first - conversation.block_start(block)};
     }
     state.starts_below = state.wants = true;
-    state.unread.clear();
     // What was typed meanwhile may stand there.
     const bool as_left = state.top == shown.end || state.top == shown.end + 1;
     if (!state.placed || state.relocate || !as_left || shown.top < 0 || shown.top > shown.end) return;
     state.top = shown.top;
-    state.clear_from(state.top, state.lead);
+    RowWriter writer(state.lead, state.size.columns, state.colours);
+    state.clear_from(state.top, writer, state.lead);
 }
 
 void Screen::start_below() {
@@ -507,7 +503,8 @@ void Screen::start_below() {
     if (state.relocate) {  // what shows is looked for first, and gives way
         state.starts_below = true;
     } else {
-        state.start_below(frame, 1);
+        RowWriter writer(frame, state.size.columns, state.colours);
+        state.start_below(writer, frame, 1);
     }
     state.send(frame);
     state.wants = true;

@@ -71,21 +71,18 @@ struct Screen::State {
     size_t cut{};                       // so much of the first row's text is in the scrollback too
     std::string last_words;             // that went there
     int laid_out_for{};                 // columns
-    // The same before each frame that pushed rows out, for as long as the terminal may still read it.
-    struct Books {
-        Deadline read_by;
-        size_t first{}, text_above{}, cut{};
-        Place anchor;
-        std::string last_words;
-        int laid_out_for{};
+    // Frames that the terminal may not have read yet.
+    struct Unread {
+        int64_t read_by{};
+        int reach{};     // from its first row to the end of the screen
+        int moved{};     // so far up that was pushed since
+        bool cleared{};  // it cleared those rows first
     };
-    std::vector<Books> unread;
-    int64_t sent_ms{};  // the last frame
+    std::vector<Unread> unread;
     // A terminal may take so long to read one. The multiplexer reads at once.
-    int late_frame_ms() const { return in_tmux() ? 25 : 100; }
-    int lowest_rows{};         // of the screen since our place was known
-    bool late{};               // a frame may have been read with another size than it was made for
-    size_t doubtful{};         // so many of the last rows in the scrollback may be gone
+    int late_ms() const { return in_tmux() ? 25 : 100; }
+    bool cleared{};            // since the last frame
+    int doubtful{};            // so many of the last rows may have been read with another size
     bool fills{};              // the last row was ours since the last new size: it stays so when rows go away
     bool starts_below = true;  // what shows now stays, and the conversation begins under it
     std::optional<std::vector<std::pair<Place, Line>>> goes_on;  // after a stop, below these rows of it
@@ -138,7 +135,7 @@ struct Screen::State {
     }
     void place(std::string& frame);
     bool size_holds();
-    bool find_again(std::string& frame);
+    bool find_again(RowWriter& writer, std::string& frame);
     void keep_for_later();
     size_t first_since_stop(const Rows& wanted) const;
     void find_first(const Rows& wanted, bool anew);
@@ -156,12 +153,12 @@ struct Screen::State {
     }
     void write_again(std::string& frame);
     void leave_alternate(std::string& frame);
-    void end_frame(std::string frame, Cursor at, bool shown);
+    void end_frame(std::string frame, RowWriter& writer, Cursor at, bool shown);
     FrameLog frames;
     void keep_frame(const Picture& picture);
-    void clear_from(int row, std::string& frame);
+    void clear_from(int row, RowWriter& writer, std::string& frame);
     void repaint_all();
-    void start_below(std::string& frame, int blank_rows = 0);
+    void start_below(RowWriter& writer, std::string& frame, int blank_rows = 0);
     void doubt_unread();
 };
 

@@ -312,6 +312,30 @@ TEST_F(ScreenTest, KeepsItsPlaceWithoutACursor) {
     EXPECT_EQ(paint_menu("4 turns") + "\n", before);
 }
 
+// A terminal may get its next size before it has read the last frame. When it gets lower, it drops what is
+// below the cursor, and then the first rows leave.
+TEST_F(ScreenTest, AFrameThatComesLateIsAtItsPlaceAllTheSame) {
+    auto stream = [&](int from, int to) {
+        rows.add(from, to);
+        screen->paint({.conversation = &rows,
+                       .bottom = lines({"working", "> hello", "footer"}),
+                       .cursor = Cursor{0, 1},
+                       .streams = true});
+        shown();
+    };
+    stream(1, 12);
+    const std::string before = terminal.output();
+    stream(13, 14);
+    const std::string frame = terminal.output().substr(before.size());
+    terminal::VtScreen late({.columns = 20, .rows = 10, .scrollback = 100, .line_feed_returns = false});
+    late.feed("\r\n\r\n\r\n" + before + "\x1b[10;1H\n\n\x1b[7;1H");
+    late.resize(20, 7);
+    late.feed(frame);
+    std::string all;
+    for (const std::string& row : late.scrollback()) all += row + "\n";
+    EXPECT_EQ(all + late.text(), "\n\n\n" + rows_from(1, 14) + "working\n> hello\nfooter");
+}
+
 // Three blocks of which the middle one has as many rows as it likes.
 struct BlockRows : TestRows {
     size_t middle{};
