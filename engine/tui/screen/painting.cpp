@@ -2,7 +2,6 @@
 #include <poll.h>
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "engine/tui/screen/row_text.h"
