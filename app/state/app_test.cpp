@@ -511,6 +511,36 @@ TEST_F(Window, AnEngineThatHangsIsStoppedAllTheSame) {
     close();
 }
 
+// The answer was there, and only a subagent still worked.
+TEST_F(Window, AStopAfterTheAnswerShowsAlsoTheNextTime) {
+    test::ModelServer both([](const test::ModelRequest& request) -> test::ModelAnswer {
+        if (!test::role_of(request).empty()) return {.text = "Hm", .end = test::ModelAnswer::End::silent};
+        if (!request.results.empty()) return {.text = "They look."};
+        if (request.prompt != "go") return {.text = "Fine."};
+        return {.calls = {{"subagent", R"({"action":"message","agent":"ants","message":"look"})"}}};
+    });
+    test::use_model(home, both.url("/v1"), R"("session_titles":false,)");
+    open();
+    ASSERT_TRUE(until_ready());
+    submit_composer_message(*app, "go");
+    ASSERT_TRUE(until([&] { return transcript().ends_with("A:They look.|"); })) << transcript();
+    const std::string id = shown().id;
+    stop_current_task(*app);
+    ASSERT_TRUE(until_idle());
+    EXPECT_TRUE(transcript().ends_with("A:They look.|N:Stopped|")) << transcript();
+    for (const char* part : {"A:They look.|N:Stopped|", "A:They look.|N:Stopped|U:thanks|A:Fine.|"}) {
+        close();
+        open();
+        ASSERT_TRUE(until([&] { return find_sidebar_thread(*app, id) != nullptr; }));
+        select_thread(*app, id);
+        ASSERT_TRUE(until([&] { return current_thread(*app) && shown().loaded; }));
+        EXPECT_TRUE(transcript().contains(part)) << transcript();
+        submit_composer_message(*app, "thanks");
+        ASSERT_TRUE(until_idle());
+    }
+    close();
+}
+
 TEST_F(Window, SaysAMessageAgainInItsMode) {
     open();
     ASSERT_TRUE(until_ready());

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -169,6 +170,8 @@ struct ThreadState {
     size_t turn_start_index = 0;                // of the user message that began the turn
     int64_t turn_started_ms = 0;                // monotonic; 0: no turn yet
     std::map<size_t, uint64_t> turn_durations;  // whole seconds, by the turn's start index
+
+    std::set<size_t> late_stops;  // turns that still get their note while a stored thread comes in
 
     std::shared_ptr<sessions::BusyFolder> busy_folder;  // while a turn runs
     std::shared_ptr<PendingTurn> pending_turn;          // whose files are watched; its prompt may still wait

@@ -28,6 +28,7 @@
 #include "base/process/child.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
+#include "base/text/number.h"
 
 namespace zelk::app {
 namespace {
@@ -95,6 +96,7 @@ void take_unheard(App& app, ThreadState& thread) {
 void finish_loading(App& app, ThreadState& thread, background::EngineConnection::Reply reply,
                     std::vector<TranscriptItem> stored) {
     finish_thoughts(thread);
+    if (reply) add_late_stop(thread);
     thread.opening = false;
     thread.loaded = reply.has_value();
     if (app.notice == reconnecting_notice()) app.notice.clear();
@@ -158,6 +160,9 @@ void load_thread(App& app, const SidebarThread& row,
     app.opening_thread_id.clear();
     ThreadState& thread = thread_for(app, row);
     thread.opening = true;
+    if (auto turns = json::Document::parse(app.backstage->store.pref(turn_times_pref(row.id))))
+        for (auto [turn, stopped] : turns->root()["stopped"].members())
+            thread.late_stops.insert(read_number<size_t>(turn).value_or(0));
     if (auto kept = app.backstage->kept_prompts.extract(row.id))
         thread.queued_prompts = std::move(kept.mapped());
     bind_engine(app, thread, *engine);

@@ -150,6 +150,7 @@ void take_user_chunk(ThreadState& thread, json::Value update) {
     const bool is_prompt = !steering || steering.is(json::Kind::null);
     const UserMessage* last = last_user_message(thread);
     if (thread.running && is_prompt && last && last->text == text) return;  // it is there since it was sent
+    if (!thread.loaded && is_prompt) add_late_stop(thread);
     std::string_view id = update["messageId"].text();
     // What steers a turn is a message of its own, also right after the prompt, which has no id here.
     if (!is_prompt && last && last->message_id != id)
@@ -200,9 +201,9 @@ void apply_update(ThreadState& thread, json::Value update) {
         const std::string_view end = block_text(update["content"]);
         const bool by_person = end == "Cancelled";
         finish_thoughts(thread);
-        add_item(thread, Notice{.severity = by_person ? "info" : "warning",
-                                .title = by_person ? translate("Stopped") : translate_if_known(end),
-                                .detail = {}});
+        add_item(thread, by_person
+                             ? stopped_notice()
+                             : Notice{.severity = "warning", .title = translate_if_known(end), .detail = {}});
     } else if (kind == "agent_message_chunk") {
         append_chunk(thread, Speaker::agent, block_text(update["content"]), update["messageId"].text());
     } else if (kind == "agent_thought_chunk") {
@@ -295,6 +296,16 @@ void add_item(ThreadState& thread, TranscriptItem item) {
     if (auto* call = std::get_if<ToolCallItem>(&item))
         thread.tool_calls.emplace(call->id, thread.items.size());
     thread.items.push_back(std::move(item));
+}
+
+Notice stopped_notice() { return {.severity = "info", .title = translate("Stopped"), .detail = {}}; }
+
+void add_late_stop(ThreadState& thread) {
+    if (thread.items.empty() || std::holds_alternative<UserMessage>(thread.items.back())) return;
+    auto& stopped = thread.late_stops;
+    if (stopped.empty() || *stopped.begin() >= count_user_messages(thread)) return;
+    stopped.erase(stopped.begin());
+    add_item(thread, stopped_notice());
 }
 
 size_t count_user_messages(const ThreadState& thread, size_t before) {

@@ -24,6 +24,9 @@ void set_plan(ThreadState& thread, std::vector<PlanEntry> entries);
 void finish_thoughts(ThreadState& thread);
 void add_item(ThreadState& thread, TranscriptItem item);
 
+Notice stopped_notice();  // by the person
+// While a stored thread comes in: the note behind a turn that was stopped after its answer.
+void add_late_stop(ThreadState& thread);
 size_t count_user_messages(const ThreadState& thread, size_t before = SIZE_MAX);
 
 // What a call is about, in one short text: its command, file, pattern or address; may be empty.

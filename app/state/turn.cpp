@@ -41,14 +41,17 @@ void answer(const PermissionRequest& request, std::string_view result) {
     if (request.connection) request.connection->answer(request.request_id, result);
 }
 
-// For the next time that the thread is opened: its turns by their number, with their seconds.
-void record_duration(background::AppStore& store, const ThreadState& thread, uint64_t secs) {
+// For the next time that the thread is opened: its turns by their number, with their seconds, and those whose
+// answer was there when the person stopped what its subagents still did: no session tells of that.
+void record_end(background::AppStore& store, const ThreadState& thread, uint64_t secs, bool stopped_late) {
     const std::string key = turn_times_pref(thread.id);
     const std::string turn = std::to_string(count_user_messages(thread, thread.turn_start_index));
     (void)store.change([&](background::StoreEdit& edit) {
         const std::string known = edit.pref(key);
         auto turns = json::Editor::open(known.starts_with('{') ? known : "{}");
-        if (turns && turns->set({turn}, std::to_string(secs))) edit.set_pref(key, turns->text());
+        if (!turns || !turns->set({turn}, std::to_string(secs))) return;
+        (void)(stopped_late ? turns->set({"stopped", turn}, "true") : turns->remove({"stopped", turn}));
+        edit.set_pref(key, turns->text());
     });
 }
 
@@ -190,7 +193,8 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     thread.permissions.clear();  // nobody waits for an answer any more
     finish_thoughts(thread);
     thread.turn_durations[thread.turn_start_index] = std::max<uint64_t>(secs, 1);
-    record_duration(app.backstage->store, thread, std::max<uint64_t>(secs, 1));
+    record_end(app.backstage->store, thread, std::max<uint64_t>(secs, 1),
+               reason == "cancelled" && result["_meta"]["zelk"]["delivered"].boolean() == true);
     improve_title(app, thread);
     if (!reply) {
         // The engine may have said the same a moment ago, in passing.
@@ -198,7 +202,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
         if (said && !said->title.empty() && reply.error().text.contains(said->title)) thread.items.pop_back();
         add_item(thread, ErrorNotice{reply.error().text});
     } else if (reason == "cancelled") {
-        add_item(thread, Notice{.severity = "info", .title = translate("Stopped"), .detail = {}});
+        add_item(thread, stopped_notice());
     }
     if (!returned.empty()) take_back(app, thread.id, std::move(returned));
     tell_the_person(app, thread, completed, secs);
