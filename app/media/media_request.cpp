@@ -266,8 +266,8 @@ Result<std::string> synthesize_speech(const MediaRequest& request, std::string_v
     const auto name = take_name(*place, prompt, "wav");
     if (!name) return refuse("espeak-ng failed: " + error_reason(name.error().name));
     const std::string path = place->path + "/" + *name;
-    Command command{.argv = {"espeak-ng", "-w", path, "--", std::string(prompt)}};
-    const auto spoken = run(std::move(command), {.deadline = Deadline::in_ms(120'000)}, stop);
+    Command command{.argv = {"espeak-ng", "-w", path, "--stdin"}};  // others can read a program's words
+    const auto spoken = run(std::move(command), {.deadline = Deadline::in_ms(120'000)}, stop, prompt);
     if (!spoken || !spoken->end.ok()) ::unlink(path.c_str());  // half of it
     if (!spoken && spoken.error() != "FileNotFound")
         return refuse("espeak-ng failed: " + error_reason(spoken.error().name));

@@ -23,14 +23,13 @@ using std::chrono::milliseconds, std::chrono::seconds;
 using Programs = std::vector<std::vector<std::string>>;
 
 // Whether one of them did it, or was told to stop. A sound server may hang.
-bool run_one_of(const Programs& programs, milliseconds longest, const Cancel& cancel) {
+bool run_one_of(const Programs& programs, milliseconds longest, const Cancel& cancel,
+                std::string_view input = {}) {
     for (const auto& program : programs) {
-        auto child =
-            Child::start({.argv = program, .out = Command::Stream::null, .err = Command::Stream::null});
-        if (!child) continue;
-        const auto end = child->wait(Deadline::in(longest), cancel);
-        if (end && end->ok()) return true;
-        child->stop({});
+        const auto ran =
+            run({.argv = program}, {.deadline = Deadline::in(longest), .grace = {}}, cancel, input);
+        if (!ran) continue;
+        if (ran->end.ok()) return true;
         if (!cancel.requested()) continue;
         // Its words are spoken by a service that goes on without it.
         if (program[0] == "spd-say") (void)run({.argv = {"spd-say", "--cancel"}}, {});
@@ -41,13 +40,13 @@ bool run_one_of(const Programs& programs, milliseconds longest, const Cancel& ca
 
 constexpr seconds kGrace{5};  // what a program may need beside the sound's own time
 
-// Those of the desktop.
+// Those of the desktop. The first reads it: everybody on the machine can see a program's words.
 Programs speakers(const std::string& text) {
-    return {{"espeak-ng", "--", text}, {"spd-say", "--wait", "--", text}};
+    return {{"espeak-ng", "--stdin"}, {"spd-say", "--wait", "--", text}};
 }
 
 void say_by_desktop(const std::string& text, const Cancel& cancel) {
-    run_one_of(speakers(text), kGrace + milliseconds(200) * text.size(), cancel);
+    run_one_of(speakers(text), kGrace + milliseconds(200) * text.size(), cancel, text);
 }
 
 Result<SoundFile> make_speech(std::string_view text, const Cancel& cancel) {
