@@ -273,7 +273,10 @@ TEST(Team, WhoWorksAgainHasntFinished) {
     test::Terminal terminal(zelk.command({}), {.columns = 100, .rows = 30});
     ASSERT_TRUE(terminal.shows("┃")) << terminal.screen();
     terminal.type("send them\r");
-    ASSERT_TRUE(terminal.shows("ants finished")) << terminal.screen();
+    ASSERT_TRUE(terminal.wait_for([&] {  // and its report is answered: the next prompt would join it
+        const std::string screen = terminal.screen();
+        return screen.contains("ants finished") && count_of(screen, "Fine.") == 2;
+    })) << terminal.screen();
     terminal.type("send them again\r");
     EXPECT_TRUE(terminal.wait_for([&] {
         const std::string screen = terminal.screen();
