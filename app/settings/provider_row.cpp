@@ -282,6 +282,7 @@ void save_written_key(MainWindow& window, Cx& cx) {
 
 void close_key_editor(MainWindow& window) {
     auto& memory = window.memory.of<ProvidersMemory>();
+    if (memory.trying) clear_outcome(window);  // which is about that key
     memory.trying = {};
     memory.key_of.clear();
     memory.key.cell().value.clear();
