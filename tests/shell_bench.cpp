@@ -93,8 +93,10 @@ BENCHMARK(print_a_gibibyte_there)->Unit(benchmark::kMillisecond)->UseRealTime()-
 // From a typed key to the screen that shows what it did.
 void echo_a_key(benchmark::State& state) {
     InATerminal there;
+    // It prints nothing by itself: a call would wait for that for half a minute.
     auto begun =
-        test::run_tool(there.tool, "/", R"({"action":"run","tty":true,"command":"cat","profile":"clean"})",
+        test::run_tool(there.tool, "/",
+                       R"({"action":"run","tty":true,"command":"cat","profile":"clean","yield_time_ms":100})",
                        there.session.get());
     const size_t at = begun.result.output.find("shell-");
     const auto job = there.workshop.jobs->find(std::string_view(begun.result.output).substr(at, 28));
