@@ -25,14 +25,15 @@ bool is_provider_search(std::string_view tool) { return shown_tool_name(tool) !=
 
 }  // namespace
 
+CallCards::Card* CallCards::find(std::string_view key) {
+    const auto place = places_.find(key);
+    return place == places_.end() ? nullptr : &cards_[place->second];
+}
+
 // A card keeps the id under which it was announced; the call may have got another since.
 CallCards::Card* CallCards::find(const ToolCall& call) {
-    for (const std::string* id : {&call.id, &call.provisional_id}) {
-        if (id->empty()) continue;
-        auto card = std::ranges::find(cards_, *id, &Card::key);
-        if (card != cards_.end()) return &*card;
-    }
-    return nullptr;
+    Card* card = find(call.id);
+    return card ? card : find(call.provisional_id);
 }
 
 void CallCards::report(const ToolCall& call, Stage stage, std::string text,
@@ -54,14 +55,15 @@ void CallCards::report(const ToolCall& call, Stage stage, std::string text,
 
 void CallCards::announce(const ToolCall& call) {
     if (call.id.empty() || find(call)) return;
+    places_.emplace(call.id, cards_.size());
     cards_.push_back({.key = call.id, .tool = call.name});
     report(call, Stage::announced, {}, nullptr);
 }
 
 void CallCards::add_arguments(std::string_view call_id, std::string_view piece) {
     constexpr size_t kMostRead = 8192;
-    auto card = std::ranges::find(cards_, call_id, &Card::key);
-    if (card == cards_.end() || card->described || card->closed) return;
+    Card* card = find(call_id);
+    if (!card || card->described || card->closed) return;
     card->arguments += piece;
     if (!piece.contains('"')) return;
     const tools::ToolRef tool = tools::find_tool(tools_, card->tool);

@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -51,6 +52,7 @@ private:
         bool closed{}, described{};
         std::string arguments;  // until they say what it is about
     };
+    Card* find(std::string_view key);
     Card* find(const ToolCall& call);
     void close_unrun(Card& card, std::string_view why);
     void report(const ToolCall& call, ToolActivity::Stage stage, std::string text,
@@ -60,6 +62,7 @@ private:
     const AgentSession& session_;
     const tools::ToolSet& tools_;
     std::vector<Card> cards_;
+    std::map<std::string, size_t, std::less<>> places_;  // in there, by key
 };
 
 }  // namespace zelk::agent
