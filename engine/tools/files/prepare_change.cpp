@@ -13,6 +13,7 @@
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "engine/tools/files/change_preview.h"
+#include "engine/tools/files/file_mark.h"
 
 namespace zelk::tools {
 namespace {
@@ -185,7 +186,10 @@ Result<Outcome> prepare_change(const std::string& workspace_root, const ChangeRe
     PreparedChange change{.path = path, .places = walk.places};
     change.preview = present_change(std::string(relative_to(workspace_root, path)), before, *content);
     change.unchanged = before && *before == *content;
-    if (before) change.before = sha256(*before);
+    if (before) {
+        change.before = sha256(*before);
+        change.before_hash = quick_hash(*before);
+    }
     change.content = *std::move(content);
     return change;
 }

@@ -26,6 +26,7 @@ struct PreparedChange {
     std::string path;  // absolute, without links
     std::vector<Place> places;
     std::optional<Digest> before;  // none: the file is new
+    uint64_t before_hash{};        // the quick one of the same
     std::string content;
     std::shared_ptr<const CommittedFilePresentation> preview;
     bool unchanged{};

@@ -34,7 +34,7 @@ void SeenFiles::wrote(const PreparedChange& change, bool edit) {
     if (edit) {
         std::lock_guard lock(mutex_);
         const auto known = files_.find(change.path);
-        if (known == files_.end() || known->second.content != change.before) return;
+        if (known == files_.end() || known->second.content != change.before_hash) return;
     }
     read(change.path, change.content);
 }
@@ -43,7 +43,7 @@ bool SeenFiles::has_changed(const PreparedChange& change) const {
     if (!change.before || change.unchanged) return false;
     std::lock_guard lock(mutex_);
     const auto known = files_.find(change.path);
-    return known != files_.end() && known->second.content != change.before;
+    return known != files_.end() && known->second.content != change.before_hash;
 }
 
 std::map<std::string, FileMark> SeenFiles::all() const {

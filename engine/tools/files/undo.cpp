@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/open_session.h"
@@ -11,6 +12,12 @@ namespace zelk::tools {
 namespace {
 
 constexpr size_t kMostEntries = 256, kSmall = 64 << 10;
+
+// What a change is bound to that replaces nothing but what was left there; zeros when that is gone.
+Digest digest_of(const std::string& path, const FileMark& left) {
+    const auto text = read_file(path, kMaxFileSize);
+    return text && quick_hash(*text) == left.content ? sha256(*text) : Digest{};
+}
 
 }  // namespace
 
@@ -47,8 +54,11 @@ FileChanges::Undone FileChanges::undo(sessions::OpenSession* session) {
     entries_.pop_back();
     Undone undone{.kind = Undone::Kind::failed, .path = last.path};
     auto way = walk_to(last.path);
-    PreparedChange back{
-        .path = last.path, .places = {}, .before = last.left.content, .content = last.old, .preview = {}};
+    PreparedChange back{.path = last.path,
+                        .places = {},
+                        .before = digest_of(last.path, last.left),
+                        .content = last.old,
+                        .preview = {}};
     back.removes = last.created;
     if (way) back.places = std::move(way->places);
     if (way && last.created && !back.places.back().identity) {  // somebody has removed it already
