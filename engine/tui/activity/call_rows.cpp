@@ -39,18 +39,20 @@ struct Summary {
 
 // Leaves the reason to who draws that row.
 Line fit(Summary& row, int columns, const Style& look) {
-    Line tail_with_reason{{": " + row.reason, look, {}}};
-    std::ranges::copy(row.tail, std::back_inserter(tail_with_reason));
-    const int both = line_width(tail_with_reason);
-    if (!row.reason.empty() && (line_width(row.main) + both <= columns || columns >= 2 * both)) {
-        row.tail = std::move(tail_with_reason);
-        row.reason.clear();
+    if (!row.reason.empty()) {
+        Line tail{{": " + row.reason, look, {}}};
+        std::ranges::copy(row.tail, std::back_inserter(tail));
+        const int both = line_width(tail);
+        if (line_width(row.main) + both <= columns || columns >= 2 * both) {
+            row.tail = std::move(tail);
+            row.reason.clear();
+        }
     }
     const int tail = line_width(row.tail);
-    if (line_width(row.main) + tail > columns && columns >= 2 * tail)
-        row.main = shorten_line(row.main, columns - tail);
+    const bool fits = line_width(row.main) + tail <= columns;
+    if (!fits && columns >= 2 * tail) row.main = shorten_line(row.main, columns - tail);
     for (const Span& span : row.tail) append(row.main, span.text, span.style, span.link);
-    return fit_line(std::move(row.main), columns);
+    return fits ? std::move(row.main) : fit_line(std::move(row.main), columns);
 }
 
 std::vector<tools::ShownCall> shown_calls(const CallGroup& group) {
@@ -561,10 +563,9 @@ void call_rows(std::span<const ToolCard* const> cards, const CallRowsLook& look,
     for (const Span& span : header) append(first, span.text, span.style, span.link);
     rows.push_back(fit_line(std::move(first), look.columns));
     auto add_reason = [&](const std::string& reason, std::string_view before) {
+        if (reason.empty()) return;
         const Line mark = fit_line({{std::string(before), quiet(theme.dim), {}}}, look.columns - 1);
-        if (!reason.empty())
-            wrap({{reason, quiet(theme.dim), {}}}, {.columns = look.columns, .first = mark, .rest = mark},
-                 rows);
+        wrap({{reason, quiet(theme.dim), {}}}, {.columns = look.columns, .first = mark, .rest = mark}, rows);
     };
     add_reason(row.reason, "  ");
     if (look.collapsed) return;

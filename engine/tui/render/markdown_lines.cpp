@@ -101,17 +101,17 @@ bool ends_fence(std::string_view line, char character, size_t length) {
 std::optional<ListItem> list_item(std::string_view line) {
     constexpr std::string_view kDot = "•";
     std::string_view rest = skip_blanks(line);
-    const size_t indent = indent_of(line);
+    if (rest.empty() || is_letter(rest[0])) return std::nullopt;  // as most are
     size_t marker = rest.starts_with(kDot) ? kDot.size() : 0;
-    if (!rest.empty() && std::string_view("*+-").contains(rest[0])) marker = 1;
+    if (std::string_view("*+-").contains(rest[0])) marker = 1;
     if (marker && marker < rest.size() && blank(rest[marker]))
-        return item_behind(indent, {}, 1, rest.substr(marker));
+        return item_behind(indent_of(line), {}, 1, rest.substr(marker));
     size_t digits = 0;
     while (digits < rest.size() && is_digit(rest[digits])) ++digits;
     if (digits < 1 || digits > 9 || digits + 1 >= rest.size() ||
         (rest[digits] != '.' && rest[digits] != ')') || !blank(rest[digits + 1]))
         return std::nullopt;
-    return item_behind(indent, rest.substr(0, digits + 1), digits + 1, rest.substr(digits + 1));
+    return item_behind(indent_of(line), rest.substr(0, digits + 1), digits + 1, rest.substr(digits + 1));
 }
 
 std::optional<Quote> quote(std::string_view line, int deepest) {
@@ -138,11 +138,12 @@ bool is_table_delimiter(std::string_view line) {
 }
 
 bool is_paragraph(std::string_view line) {
-    return !line.empty() && !blank(line[0]) && line[0] != ':' && !underline_level(line) &&
-           continues_quote(line);
+    return !line.empty() && !blank(line[0]) && line[0] != ':' && continues_quote(line) &&
+           !underline_level(line);
 }
 
 bool continues_quote(std::string_view line) {
+    if (!line.empty() && is_letter(line[0])) return !has_pipe(line);  // as most do; nothing else begins so
     return !is_blank(line) && !quote(line) && !heading(line) && !list_item(line) && !fence(line) &&
            !has_pipe(line) && !is_rule(line);
 }

@@ -75,11 +75,19 @@ private:
         const Line shown =
             inline_markdown(open ? std::string_view(text_) : without_break(text_), theme_,
                             {.style = style_, .open = open, .footnotes = block_.footnotes.get()});
-        const std::vector<Line> lines = split_rows(shown);
-        for (size_t i = 0; i < lines.size(); ++i) {
-            const auto& [first, rest] = edges_[std::min(i, edges_.size() - 1)];
-            const bool last = i + 1 == lines.size();
-            wrap(lines[i], {.columns = columns_, .first = first, .rest = rest, .open = open && last}, rows_);
+        if (edges_.size() == 1) {  // as most have
+            auto& [first, rest] = edges_[0];
+            wrap(shown,
+                 {.columns = columns_, .first = std::move(first), .rest = std::move(rest), .open = open},
+                 rows_);
+        } else {
+            const std::vector<Line> lines = split_rows(shown);
+            for (size_t i = 0; i < lines.size(); ++i) {
+                const auto& [first, rest] = edges_[std::min(i, edges_.size() - 1)];
+                const bool last = i + 1 == lines.size();
+                wrap(lines[i], {.columns = columns_, .first = first, .rest = rest, .open = open && last},
+                     rows_);
+            }
         }
         text_.clear();
         edges_.clear();

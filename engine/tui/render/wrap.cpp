@@ -200,7 +200,10 @@ void wrap(const Line& text, const Wrapping& how, std::vector<Line>& rows) {
         const size_t end = std::min(flat.text.find('\n', at), flat.text.size());
         const bool open = how.open && end == flat.text.size();
         for (const Piece& piece : breaker.pieces({at, end}, first, open)) {
-            Line row = std::exchange(first, false) ? how.first : how.rest;
+            const Line& before = std::exchange(first, false) ? how.first : how.rest;
+            Line row;
+            row.reserve(before.size() + 2);  // a text of one look, and a margin
+            row.insert(row.end(), before.begin(), before.end());
             flat.slice(piece, row);
             rows.push_back(std::move(row));
         }
