@@ -27,8 +27,8 @@ void take(ServerState& server, const std::string& session_id, const std::string&
 
 void name_session(ServerState& server, ActiveSession& session, json::Value prompt) {
     if (session.naming.running()) return;
-    auto text = read_text_blocks(prompt);
-    if (!text || !agent::wants_title(*session.agent(), *text)) return;
+    auto typed = read_text_blocks(prompt);
+    if (!typed || !agent::wants_title(*session.agent(), *typed)) return;
     auto work = [&server, id = session.id(), first = agent::opening_prompt(*session.agent(), {}),
                  passed = std::make_shared<std::future<std::string>>(session.host.passed_prompt()),
                  provider = session.agent()->route.provider, settings = session.agent()->settings->now(),
