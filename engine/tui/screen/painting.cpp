@@ -14,6 +14,7 @@ namespace {
 constexpr int kSureMs = 1500;  // for a terminal that has always answered: without it our rows aren't found
 // A terminal reads a long frame in pieces, and may get its new size in between.
 constexpr int64_t kReadPerMs = 256;
+constexpr int kStreamedMs = 1000;          // so long the last frames of an answer may follow it
 constexpr size_t kMostWords = 4096;        // of a row
 constexpr size_t kMostReplay = 128 << 10;  // of a loaded conversation goes to the scrollback
 
@@ -319,7 +320,9 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         (conversation != &wanted || wanted.block_start(anchor.block) >= wanted.size())) {
         start_below(writer, frame);
     }
-    if (picture.streams || picture.flowing) writer.begin_at_cursor(cursor.row);
+    // Else a fixed place mends what somebody else may have written here.
+    if (picture.streams || picture.flowing) streamed_ms = monotonic_ms();
+    if (monotonic_ms() - streamed_ms < kStreamedMs) writer.begin_at_cursor(cursor.row);
     find_first(wanted, anew);
     if (const size_t back = std::min<size_t>(std::exchange(doubtful, 0), starts_below ? 0 : first)) {
         first -= back;

@@ -81,8 +81,9 @@ struct Screen::State {
     std::vector<Unread> unread;
     // A terminal may take so long to read one. The multiplexer reads at once.
     int late_ms() const { return in_tmux() ? 25 : 100; }
-    bool cleared{};            // since the last frame
-    int doubtful{};            // so many of the last rows may have been read with another size
+    int64_t streamed_ms = -1000;  // when an answer last came in
+    bool cleared{};               // since the last frame
+    int doubtful{};               // so many of the last rows may have been read with another size
     bool fills{};              // the last row was ours since the last new size: it stays so when rows go away
     bool starts_below = true;  // what shows now stays, and the conversation begins under it
     std::optional<std::vector<std::pair<Place, Line>>> goes_on;  // after a stop, below these rows of it

@@ -315,17 +315,17 @@ TEST_F(ScreenTest, KeepsItsPlaceWithoutACursor) {
 // A terminal may get its next size before it has read the last frame. When it gets lower, it drops what is
 // below the cursor, and then the first rows leave.
 TEST_F(ScreenTest, AFrameThatComesLateIsAtItsPlaceAllTheSame) {
-    auto stream = [&](int from, int to) {
+    auto stream = [&](int from, int to, bool goes_on) {
         rows.add(from, to);
         screen->paint({.conversation = &rows,
                        .bottom = lines({"working", "> hello", "footer"}),
                        .cursor = Cursor{0, 1},
-                       .streams = true});
+                       .streams = goes_on});
         shown();
     };
-    stream(1, 12);
+    stream(1, 12, true);
     const std::string before = terminal.output();
-    stream(13, 14);
+    stream(13, 14, false);
     const std::string frame = terminal.output().substr(before.size());
     terminal::VtScreen late({.columns = 20, .rows = 10, .scrollback = 100, .line_feed_returns = false});
     late.feed("\r\n\r\n\r\n" + before + "\x1b[10;1H\n\n\x1b[7;1H");
