@@ -33,11 +33,11 @@ void name_session(ServerState& server, ActiveSession& session, json::Value promp
                  passed = std::make_shared<std::future<std::string>>(session.host.passed_prompt()),
                  provider = session.agent()->route.provider, settings = session.agent()->settings->now(),
                  model = session.agent()->route.model, cancel = session.closing] {
-        const std::string text = passed->get();  // what a hook has refused no model reads
-        auto title = text.empty() ? fail("NoTitle")
-                                  : agent::suggest_title(*provider, settings->settings,
-                                                         {.model = model, .text = text}, cancel);
-        server.queue.post([&server, id, first = first.empty() ? text : first, title = std::move(title)] {
+        const std::string words = passed->get();  // what a hook has refused no model reads
+        auto title = words.empty() ? fail("NoTitle")
+                                   : agent::suggest_title(*provider, settings->settings,
+                                                          {.model = model, .text = words}, cancel);
+        server.queue.post([&server, id, first = first.empty() ? words : first, title = std::move(title)] {
             take(server, id, first, title);
         });
     };
