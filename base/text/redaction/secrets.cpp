@@ -1,6 +1,7 @@
 #include "base/text/redaction/secrets.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
@@ -37,6 +38,14 @@ constexpr Prefix kPrefixes[]{{"sk-"},
                              {"AGPA", "key_id", 12},
                              {"AROA", "key_id", 12},
                              {"ANPA", "key_id", 12}};
+
+// For each byte of all that tools print.
+constexpr auto kWordBytes = [] {
+    std::array<bool, 256> bytes{};
+    for (size_t c = 0; c < bytes.size(); ++c) bytes[c] = is_word_byte(static_cast<char32_t>(c));
+    return bytes;
+}();
+bool in_word(char c) { return kWordBytes[static_cast<unsigned char>(c)]; }
 
 // What a token may be made of: no white space, quote, bracket or separator.
 bool is_token_byte(char c) {
@@ -221,6 +230,8 @@ size_t token_end(std::string_view text, size_t at) {
 
 std::optional<SecretSpan> next_secret(std::string_view text, size_t from) {
     for (size_t at = from; at < text.size(); ++at) {
+        // Most stand within a word, where none begins.
+        if (at > 1 && in_word(text[at]) && in_word(text[at - 1]) && text[at - 2] != '\\') continue;
         auto secret = secret_at(text, at);
         if (secret && text.substr(secret->start, secret->size) != "[redacted]") return secret;
     }
