@@ -142,6 +142,7 @@ TEST_F(Review, CommitsWhatItShows) {
     main.update([](MainWindow& in, Cx& cx) { show_panel_tab(in, cx, {"review", {}}); });
     ASSERT_TRUE(sees("right-files", "a.txt"));
     window->pass_time(std::chrono::milliseconds(300));
+    ++*main->app.backstage->folder_look;  // who still looks doesn't show what comes now
     home.write("work/secret.key", "x\n");
     ASSERT_TRUE(window->click("rv-commit"));
     window->type("Second");
