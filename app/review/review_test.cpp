@@ -2,6 +2,7 @@
 
 #include "app/panel/panel.h"
 #include "app/review/review_tab.h"
+#include "app/state/backstage.h"
 #include "app/state/git/git.h"
 #include "app/state/threads.h"
 #include "app/window/window_test.h"
