@@ -159,11 +159,13 @@ TEST(McpServers, ACallCanBeGivenUpAndOnlyChangedServersEnd) {
 
     std::atomic<bool> asked = false, ended = false;
     std::jthread other([&] {
-        call(*servers, "b", "never", "{}", {.progress = [&](const CallProgress&) {
+        auto go_on = [&] {
             asked = true;
             asked.notify_all();
-        }});
+        };
+        call(*servers, "b", "never", "{}", {.progress = [&](const CallProgress&) { go_on(); }});
         ended = true;
+        go_on();  // also where the server never started
     });
     asked.wait(false);
     servers->replace(resolve_servers({child("a"), child("b", {"--newer"})}, "/"));
