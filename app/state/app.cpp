@@ -14,6 +14,7 @@
 #include "app/state/project_list.h"
 #include "app/state/projects.h"
 #include "app/state/rooms.h"
+#include "app/state/submit.h"
 #include "app/state/threads.h"
 #include "app/state/worktrees/worktrees.h"
 #include "background/notes/memories.h"
@@ -134,6 +135,11 @@ void stop_app(App& app) {
         if (!thread.queued_prompts.empty()) take_back(app, id, std::exchange(thread.queued_prompts, {}));
     for (auto& [id, prompts] : std::exchange(app.backstage->kept_prompts, {}))
         take_back(app, id, std::move(prompts));
+    // What was written for a task that is gone now stands where the next one begins.
+    for (const auto& [id, thread] : app.threads)
+        if (thread.unrecorded)
+            put_prompt_in_folder(app, resolve_project_root(app.worktrees.records, thread.folder),
+                                 {.text = app.backstage->store.draft(thread_draft(id))});
     app.backstage->engines.stop_all();
     tell_rooms(&Room::window_closes);
 }

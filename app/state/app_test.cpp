@@ -346,6 +346,25 @@ TEST_F(Window, APromptWaitsForTheFilesButNotForLong) {
     close();
 }
 
+// No session has it, nor the task that it was to begin.
+TEST_F(Window, APromptThatFailsBeforeItsTurnComesBack) {
+    const test::TempEnvironment gateway("ZELK_GATEWAY_BASE_URL", model.url("").c_str());
+    home.write(".zelk/settings.json", R"({"session_titles":false})");
+    home.write(".zelk/api-key", "key");
+    open();
+    ASSERT_TRUE(until_ready()) << app->notice;
+    ::unlink((home / ".zelk/api-key").c_str());
+    submit_composer_message(*app, "a long thought");
+    ASSERT_TRUE(until_idle());
+    EXPECT_TRUE(transcript().starts_with("U:a long thought|E:")) << transcript();
+    EXPECT_EQ(app->composer.text, "a long thought");
+    close();
+
+    open();
+    EXPECT_EQ(app->composer.text, "a long thought") << "where the next task begins";
+    close();
+}
+
 TEST_F(Window, ATaskWhoseCommandsRunStaysOpen) {
     open();
     ASSERT_TRUE(until_ready());

@@ -156,6 +156,7 @@ struct ThreadState {
     bool loaded = false;        // its engine holds the session
     bool opening = false;       // …and is asked to, right now
     bool fresh = false;         // a new task that had no prompt yet: it has no row in the sidebar
+    bool unrecorded = false;    // it had prompts, but no turn: no session is left when its engine ends
     bool running = false;       // a turn is in progress
     bool commands_run = false;  // since the last one: a server that the agent has started
 

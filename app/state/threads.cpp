@@ -376,8 +376,8 @@ void use_thread(App& app, const std::string& id) {
         auto thread = app.threads.find(each);
         if (thread == app.threads.end() || each == app.current_thread_id) continue;
         const ThreadState& state = thread->second;
-        if (!state.running && !state.commands_run && !state.fresh && state.permissions.empty() &&
-            state.queued_prompts.empty())
+        if (!state.running && !state.commands_run && !state.fresh && !state.unrecorded &&
+            state.permissions.empty() && state.queued_prompts.empty())
             close_thread(app, each);
     }
 }

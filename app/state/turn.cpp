@@ -178,10 +178,13 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     tell_rooms(&Room::turn_ends);
     const bool was_sent = !thread.pending_turn || thread.pending_turn->sent;
     if (reply && was_sent) note_first_turn(app, thread);
-    std::deque<QueuedPrompt> returned;  // stopped before its turn began: no session has it
-    if (reason == "cancelled" && thread.unheard &&
-        (!was_sent || result["_meta"]["zelk"]["recorded"].boolean() == false))
-        returned.push_back(*thread.unheard);
+    // Stopped, or failed, before its turn began: no session has it.
+    const bool is_lost = reply ? reason == "cancelled" && (!was_sent || about["recorded"].boolean() == false)
+                               : reply.error() == "PromptNotRecorded";
+    std::deque<QueuedPrompt> returned;
+    if (is_lost && thread.unheard) returned.push_back(*thread.unheard);
+    thread.unrecorded =
+        is_lost && (thread.unrecorded || count_user_messages(thread, thread.turn_start_index) == 0);
     if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;

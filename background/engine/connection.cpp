@@ -18,8 +18,11 @@ EngineConnection::Reply read_reply(json::Document message) {
     json::Value error = message["error"];
     if (!error || error.is(json::Kind::null)) return message;
     std::string_view text = error["message"].text();
-    const bool busy = bool(error["data"]["_meta"]["zelk"]["holderPid"]);  // another process has the session
-    return fail(busy ? "SessionBusy" : "EngineRefused", std::string(text.empty() ? "Request failed" : text));
+    const json::Value about = error["data"]["_meta"]["zelk"];
+    return fail(about["holderPid"]                     ? "SessionBusy"  // another process has it
+                : about["recorded"].boolean() == false ? "PromptNotRecorded"
+                                                       : "EngineRefused",
+                std::string(text.empty() ? "Request failed" : text));
 }
 
 uint64_t next_connection_id() {

@@ -6,7 +6,7 @@ namespace zelk::server {
 
 std::string ErrorData::json() const {
     std::string out;
-    if (code.empty() && !holder_pid) return out;
+    if (code.empty() && !holder_pid && !unrecorded) return out;
     json::Writer writer(out);
     writer.begin_object();
     if (!code.empty()) {
@@ -14,16 +14,19 @@ std::string ErrorData::json() const {
         if (!model.empty()) writer.member("model", model);
         if (!capability.empty()) writer.member("capability", capability);
     }
-    if (holder_pid)
-        writer.key("_meta")
-            .begin_object()
-            .key("zelk")
-            .begin_object()
-            .member("holderPid", *holder_pid)
-            .end_object()
-            .end_object();
+    if (holder_pid || unrecorded) {
+        writer.key("_meta").begin_object().key("zelk").begin_object();
+        if (holder_pid) writer.member("holderPid", *holder_pid);
+        if (unrecorded) writer.member("recorded", false);
+        writer.end_object().end_object();
+    }
     writer.end_object();
     return out;
+}
+
+rpc::ErrorBody unrecorded(rpc::ErrorBody error) {
+    if (error.data.empty()) error.data = ErrorData{.unrecorded = true}.json();
+    return error;
 }
 
 }  // namespace zelk::server

@@ -19,8 +19,12 @@ struct FixedError {
 struct ErrorData {
     std::string code, model, capability;  // model and capability only beside a code
     std::optional<int64_t> holder_pid;
+    bool unrecorded = false;   // a prompt that never became a turn: who wrote it has it alone
     std::string json() const;  // empty when there is nothing to say
 };
+
+// The same, of such a prompt.
+rpc::ErrorBody unrecorded(rpc::ErrorBody error);
 
 namespace errors {
 

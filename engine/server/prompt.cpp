@@ -140,7 +140,7 @@ void Prompt::run() {
 Prompt::Outcome Prompt::run_turn() {
     if (command_) return carry_out(*command_);
     const auto agent = session_.agent();
-    auto refuse = [](rpc::ErrorBody error) { return Outcome{.error = std::move(error)}; };
+    auto refuse = [](rpc::ErrorBody error) { return Outcome{.error = unrecorded(std::move(error))}; };
     auto input = read_prompt(request_.params, conversation::next_image_id(agent->dialogue.history));
     if (!input) return refuse(describe_prompt_error(input.error()));
 
@@ -227,8 +227,10 @@ Prompt::Outcome Prompt::after_turn(const TurnEnd& end) {
             session_.id(),
             agent_chunk(new_message_id(),
                         "Blocked by the content filter. Change your request and send it again."));
-    if ((end.save_error || (end.error && !filtered)) && !cancel_.requested())
-        return {.error = describe_turn_failure(end)};
+    if ((end.save_error || (end.error && !filtered)) && !cancel_.requested()) {
+        rpc::ErrorBody error = describe_turn_failure(end);
+        return {.error = end.turn ? std::move(error) : unrecorded(std::move(error))};
+    }
     if (!filtered) (void)client_.update(session_.id(), session_.info());
     const std::string_view reason = cancel_.requested() ? kCancelled : stop_reason(end);
     return {.stop_reason = reason,

@@ -374,7 +374,9 @@ void ClientHost::report(const agent::SessionEvent& event) {
         pass_prompt(begun->refused ? std::string() : begun->prompt.text);
         take_steering(begun->prompt, begun->ref);  // it came while only subagents worked
     } else if (auto* ended = std::get_if<agent::TurnEnd>(&event)) {
+        const auto before = end.turn;
         end = *ended;
+        if (!end.turn) end.turn = before;  // of the same prompt, which is recorded by that
         conversation::add_usage(usage_, ended->usage);
         end.usage = usage_;
         for (sessions::Mail& left : end.unread) {

@@ -19,7 +19,7 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
     if (!params) return refuse(errors::missing_params);
     const Named named = reopen_session(server, params, request.cancel);
     if (!named && request.cancel.requested()) return Reply{.result = R"({"stopReason":"cancelled"})"};
-    if (!named) return refuse(named.error());
+    if (!named) return refuse(unrecorded(named.error()));
     ActiveSession& session = **named;
     session.prompt.reset();  // answered already: it ends now
     if (!server.commands.find(params)) name_session(server, session, params["prompt"]);
@@ -31,7 +31,7 @@ Answer begin_prompt(ServerState& server, RequestQueue::Incoming& request) {
     if (auto started = session.prompt->start(); !started) {
         session.prompt.reset();
         session.host.pass_prompt({});
-        return refuse(describe(started.error()));
+        return refuse(unrecorded(describe(started.error())));
     }
     return Reply{.later = true};
 }
