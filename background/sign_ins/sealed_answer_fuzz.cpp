@@ -13,6 +13,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const std::string sealed = SealedAnswer::seal("token", answer.public_key());
     std::string changed = sealed;
     for (size_t i = 0; i < size && i < changed.size(); ++i) changed[i] ^= bytes[i];
+    changed[31] &= 0x7f;  // no bit of the sender's key
     if ((answer.open(changed).reveal() == "token") != (changed == sealed)) std::abort();
     return 0;
 }

@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
@@ -342,27 +343,44 @@ private:
     std::vector<Document> documents_;  // that the next line begins
 };
 
-// What stands for another text may stand for none, or brings one along: "$()rm x", "$() rm x", "${a}rm x" and
+// What stands for another text may stand for none, or brings one along: "$a rm x", "$()rm x", "${a}rm x" and
 // "${a:-rm} x" start rm.
-std::string without_expansion(std::string_view word, bool with_default) {
+enum class Left : uint8_t { no_name, no_mark, its_default };  // "$a": nothing, or the "a" of "$()a"
+
+std::string without_expansion(std::string_view word, Left what) {
     std::string left;
     size_t end = 0;
     for (size_t i = 0; i < word.size(); ++i) {
         if (word.substr(i).starts_with("${")) {
             if (end <= i) end = std::min(word.find('}', i), word.size());
             const size_t text = word.substr(i, end - i).find_first_of("-=+");
-            i = with_default && text != word.npos ? i + text : end;
-        } else if (!std::string_view("$`").contains(word[i]) && !(with_default && word[i] == '}')) {
+            i = what == Left::its_default && text != word.npos ? i + text : end;
+        } else if (word[i] == '$' && what == Left::no_name) {
+            while (i + 1 < word.size() && is_word_byte(word[i + 1])) ++i;
+        } else if (!std::string_view("$`").contains(word[i]) &&
+                   !(what == Left::its_default && word[i] == '}')) {
             left += word[i];
         }
     }
     return left;
 }
 
-Texts without_expansion(std::span<const std::string> words, bool with_default) {
+Texts without_expansion(std::span<const std::string> words, Left what) {
     Texts without;
+    bool goes_on = false;  // "${a:-sudo }rm" has two words
     for (const std::string& word : words) {
-        std::string left = without.empty() ? without_expansion(word, with_default) : word;
+        std::string left = word;
+        if (goes_on) {
+            const size_t end = std::min(word.find('}'), word.size());
+            goes_on = end == word.size();
+            left =
+                (what == Left::its_default ? word.substr(0, end) : "") + word.substr(goes_on ? end : end + 1);
+        }
+        if (without.empty()) {
+            const size_t start = left.rfind("${");
+            goes_on |= start != left.npos && left.find('}', start) == left.npos;
+            left = without_expansion(left, what);
+        }
         if (!left.empty() && !(without.empty() && is_assignment(left))) without.push_back(std::move(left));
     }
     return without;
@@ -371,9 +389,10 @@ Texts without_expansion(std::span<const std::string> words, bool with_default) {
 // What the words may start where the first one stands for another text.
 std::vector<Texts> without_expansion(std::span<const std::string> words) {
     if (words[0].find_first_of("$`") == std::string::npos) return {};
-    std::vector<Texts> ways{without_expansion(words, false), without_expansion(words, true)};
-    if (ways[0] == ways[1]) ways.pop_back();
-    std::erase_if(ways, [](const Texts& way) { return way.empty(); });
+    std::vector<Texts> ways;
+    for (const Left what : {Left::no_name, Left::no_mark, Left::its_default})
+        if (Texts way = without_expansion(words, what); !way.empty() && !contains(ways, way))
+            ways.push_back(std::move(way));
     return ways;
 }
 
@@ -420,11 +439,15 @@ void add_started(std::span<const std::string> words, std::vector<Texts>& out, in
         std::ranges::move(without_expansion(rest), std::back_inserter(out));
         if (auto opened = with_open_braces(rest); opened && !opened->empty())
             out.push_back(*std::move(opened));
-        // An argument of several words may be a whole command line: sh -c "rm x".
-        if (depth == 0 || words[i].find_first_of(" \t\n;") == std::string::npos) continue;
+        // An argument may be a whole command line: sh -c "rm x".
+        if (depth == 0 || words[i].find_first_of(" \t\n;'\"\\") == std::string::npos) continue;
         for (const ShellReading::Command& inner : read_shell(words[i]).commands)
             add_started(inner.words, out, depth - 1);
     }
+    if (depth == 0 || words[0] != "eval") return;  // it reads all its words as one line
+    for (const ShellReading::Command& inner :
+         read_shell(join(Texts(words.begin() + 1, words.end()), " ")).commands)
+        add_started(inner.words, out, depth - 1);
 }
 
 void add_files(std::string_view text, const ShellReading& reading, Texts& out, int depth) {
@@ -464,18 +487,24 @@ ShellReading read_shell(std::string_view text) {
 
 CommandLine::CommandLine(std::string text) {
     constexpr int kDeepestText = 4;
+    constexpr size_t kMostDocuments = 32;
     auto read = std::make_shared<Read>();
     read->text = std::move(text);
     read->reading = read_shell(read->text);
     for (const ShellReading::Command& command : read->reading.commands)
         add_started(command.words, read->started, kDeepestText);
-    const bool has_shell = std::ranges::any_of(read->started, [](const Texts& words) {
-        return (find_program(program_name(words[0])).is & Program::shell) != 0;
+    const bool reads_commands = std::ranges::any_of(read->started, [](const Texts& words) {
+        const std::string_view name = program_name(words[0]);
+        return name == "xargs" || (find_program(name).is & Program::shell) != 0;
     });
-    if (has_shell)  // which may read its commands there
-        for (const std::string& document : read->reading.documents)
-            for (const ShellReading::Command& command : read_shell(document).commands)
-                add_started(command.words, read->started, kDeepestText);
+    Texts documents = reads_commands ? read->reading.documents : Texts();  // and those within them
+    for (size_t i = 0; i < documents.size(); ++i) {
+        const ShellReading inner = read_shell(documents[i]);
+        for (const ShellReading::Command& command : inner.commands)
+            add_started(command.words, read->started, kDeepestText);
+        if (documents.size() < kMostDocuments)
+            documents.insert(documents.end(), inner.documents.begin(), inner.documents.end());
+    }
     add_files(read->text, read->reading, read->files, kDeepestText);
     read->plain = is_plain_command(read->text);
     read_ = std::move(read);

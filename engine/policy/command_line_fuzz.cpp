@@ -51,7 +51,8 @@ constexpr std::string_view kPieces[]{"pa",       "pb",
                                      "coproc ",  "${x:-",
                                      "}",        "<(",
                                      ">&2",      "x",
-                                     "env ",     "xargs "};
+                                     "env ",     "xargs ",
+                                     "$x"};
 
 class Stage {
 public:

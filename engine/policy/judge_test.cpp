@@ -145,12 +145,18 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "${A:-rm} x",
                                      "sudo {r,}{m,} x",
                                      "sudo ${A:-rm} x",
+                                     "${A:-sudo }rm x",
+                                     "$A rm x",
+                                     "rm$A x",
+                                     "eval r\\'\\'m x",
+                                     "${A+sudo -n }rm x",
                                      "$A=1 B=2 ${C:-rm} x",
                                      "$\"rm\" x",
                                      "echo $'\\'' ; rm x #'",
                                      "echo `echo \\`rm x\\``",
                                      "cat <<E\n$(rm x)\nE",
                                      "bash <<E\nrm x\nE",
+                                     "bash <<E\nbash <<F\nrm x\nF\nE",
                                      "sh <<<'rm x'"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::refuse) << command;
     for (std::string_view before : {"$ ", "$A=1 ", "A${B-C}=1 "}) {
