@@ -16,9 +16,9 @@ TEST(Opener, StartsNoProgramOfAStrangers) {
     const std::string path = folder.path() + ":/usr/bin:/bin";
     const test::TempEnvironment only("PATH", path.c_str());
     std::string all;
-    for (const char* target : {"/work/Read me.Desktop", "/work/notes.txt", "https://example.org/a.desktop"}) {
+    for (const char* target : {"/shop/Read me.Desktop", "/shop/notes.txt", "https://example.org/a.desktop"}) {
         ASSERT_TRUE(open_with_system(target));
-        all += target == std::string_view("/work/Read me.Desktop") ? "/work\n" : std::string(target) + "\n";
+        all += target == std::string_view("/shop/Read me.Desktop") ? "/shop\n" : std::string(target) + "\n";
         EXPECT_TRUE(test::until([&] { return folder.read("opened") == all; })) << folder.read("opened");
     }
 }
