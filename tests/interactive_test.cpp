@@ -705,6 +705,10 @@ TEST_F(Interactive, CommandsOutliveAClearedConversation) {
     zelk->type("hello\r");
     ASSERT_TRUE(zelk->shows("Still here.")) << zelk->screen();
     EXPECT_EQ(::kill(pid, 0), 0);
+    zelk->type("/status\r");
+    EXPECT_TRUE(zelk->shows("Still running     echo $$ > pid; sleep 60; sleep 60 · ")) << zelk->screen();
+    zelk->type("\x1b");
+    ASSERT_TRUE(zelk->wait_for([&] { return !zelk->screen().contains("Still running"); }));
     zelk->type("/new\r");
     EXPECT_TRUE(ends(pid));
     EXPECT_TRUE(zelk->shows("commands that still ran were stopped")) << zelk->screen();

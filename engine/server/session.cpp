@@ -55,7 +55,7 @@ void ActiveSession::stop() {
 
 bool ActiveSession::runs_commands() const {
     const auto jobs = agent()->workshop.jobs;
-    return jobs && jobs->running();
+    return jobs && !jobs->running().empty();
 }
 
 std::string ActiveSession::info() const {

@@ -337,7 +337,7 @@ void Team::settle(Entry& entry) {
     }
     // A server that it started goes on, and it with that.
     const auto session = entry.agent->worker().session();
-    if (!session->workshop.jobs || !session->workshop.jobs->running()) let_go(entry);
+    if (!session->workshop.jobs || session->workshop.jobs->running().empty()) let_go(entry);
 }
 
 // A turn that was stopped is over, unless the person wrote more.

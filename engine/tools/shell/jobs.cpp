@@ -45,6 +45,8 @@ bool Job::ended() const {
     return end_.has_value();
 }
 
+int64_t Job::age_ms() const { return monotonic_ms() - began_; }
+
 void Job::stop(bool force) {
     if (force) force_.request();
     stop_.request();
@@ -310,9 +312,12 @@ void Jobs::end_terminals(uint64_t turn) {
     for (const auto& job : ended) job->stop(false);
 }
 
-bool Jobs::running() const {
+std::vector<Jobs::Running> Jobs::running() const {
     std::lock_guard lock(mutex_);
-    return std::ranges::any_of(jobs_, [](const auto& job) { return !job->ended(); });
+    std::vector<Running> found;
+    for (const auto& job : jobs_)
+        if (!job->ended()) found.push_back({job->command(), job->age_ms()});
+    return found;
 }
 
 std::shared_ptr<Job> Jobs::find(std::string_view id) const {

@@ -53,6 +53,7 @@ public:
     uint64_t turn() const { return turn_; }
     void belong_to_no_turn() { turn_ = 0; }
     bool ended() const;
+    int64_t age_ms() const;  // since it was started
     void stop(bool force);
     void end() { stop(is_here()); }  // nobody wants it any more
 
@@ -121,7 +122,11 @@ public:
     void forget(const std::shared_ptr<Job>& job);
     void end_terminals(uint64_t turn);  // that this one began
     void change_session();              // another one's turns go on with them
-    bool running() const;               // one at least
+    struct Running {
+        std::string command;
+        int64_t for_ms{};
+    };
+    std::vector<Running> running() const;  // the oldest first
 
 private:
     mutable std::mutex mutex_;

@@ -212,7 +212,7 @@ LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     const auto monitors = before.is_open() ? before.workshop().monitors : nullptr;
     left.monitors = monitors && !monitors->list().empty();
     const auto jobs = before.is_open() && !opening.wanted.keeps_commands ? before.workshop().jobs : nullptr;
-    left.commands = jobs && jobs->running();
+    left.commands = jobs && !jobs->running().empty();
     UnsentPrompts unsent = before.leave();
     for (AgentTab* subagent : below) unsent += subagent->leave();
     left.prompts = unsent_prompts_text(unsent);
@@ -258,7 +258,8 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     if (!behind.prompts.empty()) say(tab, Tone::info, "session", behind.prompts);
     if (behind.wish) say(tab, Tone::warning, "model", *behind.wish);
     if (replaces && fresh) say(tab, Tone::info, "session", "a new one begins");
-    if (const auto& jobs = tab.workshop().jobs; opening.wanted.keeps_commands && jobs && jobs->running()) {
+    if (const auto& jobs = tab.workshop().jobs;
+        opening.wanted.keeps_commands && jobs && !jobs->running().empty()) {
         jobs->change_session();
         say(tab, Tone::info, "session", "commands that run go on; /new ends them");
     }

@@ -2,11 +2,15 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "base/text/display.h"
 #include "base/upgrade/release.h"
+#include "engine/agent/retry/status_line.h"
 #include "engine/config/words.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/auth/probe.h"
+#include "engine/tools/shell/jobs.h"
 #include "engine/tui/accounts/account_lists.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -55,6 +59,11 @@ std::vector<Detail> status_of(const AgentTab& tab, const providers::CredentialSt
     add("Workspace", tab.settings()->workspace());
     add("Turns", std::to_string(tab.turns()));
     add("Session grants", std::to_string(permissions->grants.size()));
+    if (const auto& jobs = tab.workshop().jobs)
+        for (std::string_view label = "Still running"; const auto& job : jobs->running())
+            add(std::string(std::exchange(label, "")),
+                one_line(job.command, 100) + " · " +
+                    agent::wait_duration(static_cast<uint64_t>(job.for_ms / 1000)));
     add("Step limit", settings.max_agent_steps ? std::to_string(settings.max_agent_steps) : "unlimited");
     add("Ultrafast", model.ultrafast_mode ? "requested" : "not requested");
     if (auto use = tab.context_use(); use.window)

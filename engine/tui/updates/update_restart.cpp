@@ -103,7 +103,7 @@ bool UpdateRestart::works() const {
         if (tab.running() || !tab.queue().texts().empty() || entry.next) return true;
         if (!tab.is_open() || tab.child()) return !tab.is_open();
         const tools::Workshop& beside = tab.workshop();
-        return (beside.jobs && beside.jobs->running()) ||
+        return (beside.jobs && !beside.jobs->running().empty()) ||
                (beside.monitors && !beside.monitors->list().empty());
     });
 }
