@@ -568,9 +568,13 @@ TEST_F(Interactive, WorksAsThePersonaItIsStartedAs) {
     zelk->type("/quit\r");
     EXPECT_EQ(zelk->wait_for_end(), 0);
 
-    const auto unknown = run({.argv = {std::getenv("ZELK_PROGRAM"), "--profile", "nobody"},
-                              .environment = {{"HOME=" + home.path()}}},
-                             {});
+    auto run_zelk = [&](std::vector<std::string> words) {
+        words.insert(words.begin(), std::getenv("ZELK_PROGRAM"));
+        return run({.argv = words, .cwd = folder, .environment = {{"HOME=" + home.path()}}}, {});
+    };
+    model.add({.text = "Done."});
+    EXPECT_TRUE(run_zelk({"ask", "--resume", "last", "mend it"})->err.contains("ran in profile 'reviewer'"));
+    const auto unknown = run_zelk({"--profile", "nobody"});
     EXPECT_EQ(unknown->err, "zelk: no profile named 'nobody'. Profiles: agent, main, reviewer\n");
     EXPECT_EQ(unknown->end.value, 1);
 

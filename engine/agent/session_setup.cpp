@@ -24,6 +24,7 @@
 #include "engine/providers/auth/renewal.h"
 #include "engine/sessions/legacy/convert.h"
 #include "engine/sessions/list/diagnosis.h"
+#include "engine/sessions/list/hosts.h"
 #include "engine/sessions/log/record.h"
 #include "engine/sessions/records/documents.h"
 #include "engine/tools/command_calls.h"
@@ -203,8 +204,15 @@ void take_stored(PreparedSession& prepared, SessionRequest& request, const std::
     session.dialogue.crashes = prepared.loaded.crashes;
     session.dialogue.recovery = prepared.loaded.recovery;
     if (!prepared.loaded.damage.empty()) prepared.notes.push_back(prepared.loaded.damage);
-    if (request.surface == Surface::interactive && prepared.loaded.workspace != workspace)
-        prepared.notes.push_back(moved_text(prepared.loaded.workspace, workspace));
+    if (request.surface == Surface::interactive) {
+        if (prepared.loaded.workspace != workspace)
+            prepared.notes.push_back(moved_text(prepared.loaded.workspace, workspace));
+    } else if (const std::string had =
+                   sessions::take_sessions_beside(state_path("hosts"), session.store->id()).profile;
+               !had.empty() && had != request.profile) {
+        prepared.notes.push_back("this session ran in profile '" + had +
+                                 "' · only a terminal goes on in it: here it has every tool");
+    }
 }
 
 // What the first request goes out with; none: that turns out later, as a person puts it right or an issuer
