@@ -19,6 +19,7 @@
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
 #include "base/text/line_diff.h"
+#include "base/trace/trace.h"
 
 namespace zelk::app {
 namespace {
@@ -190,6 +191,25 @@ Result<void> take_back(const GitCaller& caller, const std::string& repo, const T
     return {};
 }
 
+// Git merges the name of their commit alone: the next commit in the main folder would take that back, and the
+// commit itself may be nowhere but with the worktree.
+void move_submodules(const GitCaller& caller, const WorktreeRecord& record, const Paths& merged) {
+    const auto all = list_submodules(caller, record.repo);
+    if (!all) return;
+    for (const Submodule& one : *all) {
+        const std::string here = join_path(record.repo, one.path), there = join_path(record.root, one.path);
+        if (!contains(merged, one.path) || !is_there(join_path(here, ".git"))) continue;
+        if (is_there(join_path(there, ".git")))
+            (void)run_to_the_end(caller, here, {"fetch", "--quiet", "--no-tags", there, one.commit});
+        const bool is_on_branch = !current_branch(caller, here).empty();  // where somebody works
+        const auto moved =
+            run_to_the_end(caller, here,
+                           is_on_branch ? GitWords{"merge", "--quiet", "--ff-only", one.commit}
+                                        : GitWords{"checkout", "--quiet", "--detach", one.commit});
+        if (!moved || moved->code != 0) trace("worktree", "submodule {} stays where it was", one.path);
+    }
+}
+
 Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& record, const Trial& trial) {
     const KeptChanges kept = trial.is_forward ? KeptChanges() : TRY(keep_changes(caller, record.repo));
     GitOutput merge = TRY(run_to_the_end(caller, record.repo,
@@ -199,6 +219,7 @@ Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& re
         const bool has_arrived =
             TRY(is_ancestor(caller, record.repo, "refs/heads/" + record.branch, "refs/heads/" + record.base));
         if (!has_arrived) TRY(check_main_folder(caller, record));  // somebody switched it at this moment
+        move_submodules(caller, record, trial.outcome.files);
         return MergeOutcome{MergeOutcome::Kind::merged};
     }
     const bool has_begun = TRY(git_path_exists(caller, record.repo, "MERGE_HEAD"));

@@ -67,16 +67,12 @@ bool has_own_work(const GitCaller& caller, const std::string& at) {
 }
 
 Result<Submodules> look_at_submodules(const GitCaller& caller, const std::string& folder) {
-    const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "--stage", "-z"}));
-    Submodules found;
-    for (std::string_view entry : split(staged, '\0')) {  // "MODE ID 0", a tab, the path
-        if (!entry.starts_with("160000 ")) continue;
-        found.are_there = true;
-        const std::string path(entry.substr(entry.find('\t') + 1));
+    const std::vector<Submodule> all = TRY(list_submodules(caller, folder));
+    Submodules found{.are_there = !all.empty(), .with_work = {}};
+    for (const Submodule& one : all)
         // Their settings may start something: only a person's git looks into them.
-        if (caller.is_person && has_own_work(caller, join_path(folder, path)))
-            found.with_work.push_back(path + "/");
-    }
+        if (caller.is_person && has_own_work(caller, join_path(folder, one.path)))
+            found.with_work.push_back(one.path + "/");
     return found;
 }
 

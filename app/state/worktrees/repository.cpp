@@ -222,6 +222,18 @@ Result<std::vector<std::string>> unseen_changes(const GitCaller& caller, const s
     return unseen;
 }
 
+Result<std::vector<Submodule>> list_submodules(const GitCaller& caller, const std::string& folder) {
+    const std::string staged = TRY(worktree_git_stdout(caller, folder, {"ls-files", "--stage", "-z"}));
+    std::vector<Submodule> found;
+    for (const std::string_view entry : split(staged, '\0')) {  // "MODE ID 0", a tab, the path
+        if (!entry.starts_with("160000 ")) continue;
+        const size_t id = entry.find(' ') + 1;
+        found.push_back({.path = std::string(entry.substr(entry.find('\t') + 1)),
+                         .commit = std::string(entry.substr(id, entry.find(' ', id) - id))});
+    }
+    return found;
+}
+
 Result<void> check_worktree_connected(const GitCaller& caller, const std::string& root) {
     const auto top = worktree_git_text(caller, root, {"rev-parse", "--show-toplevel"});
     if (!top && top.error() != "NotRepository") return std::unexpected(top.error());

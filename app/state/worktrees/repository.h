@@ -58,6 +58,11 @@ Result<StatusEntries> status_entries(const GitCaller& caller, const std::string&
 // Changed files of which git was told to take no notice.
 Result<std::vector<std::string>> unseen_changes(const GitCaller& caller, const std::string& folder);
 
+struct Submodule {
+    std::string path, commit;  // that it is to be at
+};
+Result<std::vector<Submodule>> list_submodules(const GitCaller& caller, const std::string& folder);
+
 // Whether git still takes the folder for the work tree that it was made as.
 Result<void> check_worktree_connected(const GitCaller& caller, const std::string& root);
 

@@ -343,6 +343,8 @@ TEST_F(WorktreesTest, NamesSubmodulesWithWorkOfTheirOwn) {
     EXPECT_TRUE(removal_report(person_, record)->has_unique_work());
     git({"commit", "-qam", "better"}, record.root + "/lib");
     EXPECT_EQ(merge(record), "merged");
+    EXPECT_EQ(git({"status", "--porcelain"}), "") << "the next commit would take it back";
+    EXPECT_EQ(home_.read("My Shop!/lib/a.c"), "2\n");
     const auto report = removal_report(person_, record);
     EXPECT_EQ(shown(*report), "changed: lib/, ignored: , unique 0, detached 0, submodules");
     EXPECT_EQ(remove(record, *report), "removed with its branch");
