@@ -122,7 +122,7 @@ void Screen::State::doubt_unread() {
     for (const Unread& frame : unread) {
         if (frame.read_by <= monotonic_ms() && pending.empty()) continue;
         if (size.columns < laid_out_for || (frame.reach > size.rows && !frame.cleared))
-            doubtful = std::max(doubtful, frame.reach + frame.moved);
+            doubtful = std::max(doubtful, frame.reach + static_cast<int>(pushed - frame.pushed));
     }
 }
 
@@ -409,12 +409,12 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     at.column = std::clamp(at.column, 0, size.columns - 1);
     if (!frame.empty()) {
         const int64_t now = monotonic_ms();
-        std::erase_if(unread, [&](const Unread& old) { return old.read_by <= now; });
-        for (Unread& old : unread) old.moved += push;
+        while (!unread.empty() && unread.front().read_by <= now) unread.pop_front();
         unread.push_back({.read_by = now + late_ms() + static_cast<int64_t>(frame.size()) / kReadPerMs,
                           .reach = size.rows - writer.highest(),
-                          .moved = left > 0 ? push : 0,
+                          .pushed = left > 0 ? pushed : pushed + push,
                           .cleared = std::exchange(cleared, false)});
+        pushed += push;
     }
     end_frame(std::move(frame), writer, at, picture.cursor.has_value());
 }

@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <deque>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -74,11 +75,12 @@ struct Screen::State {
     // Frames that the terminal may not have read yet.
     struct Unread {
         int64_t read_by{};
-        int reach{};     // from its first row to the end of the screen
-        int moved{};     // so far up that was pushed since
-        bool cleared{};  // it cleared those rows first
+        int reach{};       // from its first row to the end of the screen
+        int64_t pushed{};  // rows before it
+        bool cleared{};    // it cleared those rows first
     };
-    std::vector<Unread> unread;
+    std::deque<Unread> unread;
+    int64_t pushed{};  // so many rows have left the screen
     // A terminal may take so long to read one. The multiplexer reads at once.
     int late_ms() const { return in_tmux() ? 25 : 100; }
     int64_t streamed_ms = -1000;  // when an answer last came in
