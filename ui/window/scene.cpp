@@ -255,7 +255,7 @@ const Canvas& Scene::frame() {
         Scroll::Place& place = s.element->more->scroll->place();
         place.glide(in.now);
         const bool moved = !same(place.drawn(), s.shown);
-        in.scrolled_since |= moved;
+        in.scrolled_since |= moved && !place.gliding;  // else it moves on, and the views run again
         if (s.watched && moved) runs_view = true;
         if (s.element->shows<RowList>() && !rows_reach(*s.element)) runs_view = true;
     }
