@@ -36,11 +36,14 @@ std::string task_in(const std::string& name) {
     return end == name.npos ? "" : name.substr(end + 1);
 }
 
-std::vector<Busy> busy_folders(const Folder& place) {
+// Without those of this process that work for `task`: it may have many subagents.
+std::vector<Busy> busy_folders(const Folder& place, std::string_view task = {}) {
     std::vector<Busy> all;
     const auto names = place.names();
     if (!names) return all;
+    const std::string own = own_names();
     for (const std::string& name : *names) {
+        if (!task.empty() && name.starts_with(own) && task_in(name) == task) continue;
         const auto file = place.file(name, O_RDONLY);
         const auto text = file ? read_all(file->get(), kLongestEntry) : fail("");
         if (!text || text->empty()) continue;                // it is just being written
@@ -71,7 +74,7 @@ BusyFolder::BusyFolder(const std::string& folder, std::string_view task) {
     const std::string real = real_path(folder).value_or(folder);
     if (::flock(file_.get(), LOCK_EX | LOCK_NB) != 0 || !write_all(file_.get(), real)) return;
     // Of two that begin at once each sees the other.
-    for (const Busy& other : busy_folders(place_)) {
+    for (const Busy& other : busy_folders(place_, task)) {
         if (other.name == name_ || (!task.empty() && other.task == task)) continue;
         was_shared_ = was_shared_ || (other.works && reaches(other.folder, real));
         // A window looks at a task's files before it lets its next one begin.
