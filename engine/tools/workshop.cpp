@@ -145,6 +145,7 @@ ToolSet tools_of_step(const ToolSet& own, const Workshop& workshop, const policy
     const ToolSet loaded = workshop.loaded ? workshop.loaded->tools() : nullptr;
     if (!loaded && std::ranges::all_of(*own, offered)) return own;
     auto some = std::make_shared<std::vector<Tool>>();
+    some->reserve(own->size());
     std::ranges::copy_if(*own, std::back_inserter(*some), offered);
     if (loaded)
         std::ranges::copy_if(*loaded, std::back_inserter(*some), [&](const Tool& tool) {

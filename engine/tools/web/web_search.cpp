@@ -181,6 +181,7 @@ Tool web_search_tool() {
 ToolSet without_web_search(const ToolSet& set, const ToolSet& last) {
     if (!find_tool(set, kWebSearch)) return set;
     auto some = std::make_shared<std::vector<Tool>>();
+    some->reserve(set->size());
     std::ranges::copy_if(*set, std::back_inserter(*some),
                          [](const Tool& tool) { return tool.definition.name != kWebSearch; });
     const bool same = last && std::ranges::equal(*some, *last, {}, &Tool::definition, &Tool::definition);
