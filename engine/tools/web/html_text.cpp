@@ -67,7 +67,7 @@ void read_text(string_view text, bool after_white, const Add& add) {
                 add(text.substr(from, at - from));
                 const string character = decode_reference(text.substr(at, length));
                 add(character);
-                after_white = kWhite.contains(character.back());
+                after_white = is_white_space(character.back());
                 from = at + length;
                 at = from - 1;
             } else {
@@ -157,8 +157,9 @@ private:
     size_t end_of_tag(size_t tag) {
         const size_t first = html_.find('>', tag);
         if (first == html_.npos || !quotes_close_) return first;
-        const string_view until = html_.substr(tag, first - tag);
-        if (std::ranges::count(until, '"') % 2 == 0 && std::ranges::count(until, '\'') % 2 == 0) return first;
+        size_t doubles = 0, singles = 0;
+        for (const char c : html_.substr(tag, first - tag)) doubles += c == '"', singles += c == '\'';
+        if (doubles % 2 == 0 && singles % 2 == 0) return first;
         for (size_t at = tag; (at = html_.find_first_of("\"'>", at)) != html_.npos; ++at) {
             if (html_[at] == '>') return at;
             if (html_[html_.find_last_not_of(kWhite, at - 1)] != '=') continue;
@@ -183,12 +184,12 @@ private:
         text = utf8_prefix(text, limit_ - std::min(limit_, out_.size()));
         if (text.empty()) return;
         into += text;
-        at_white_ = kWhite.contains(text.back());
+        at_white_ = is_white_space(text.back());
     }
 
     void add_text(string_view text) {
         if (in_title_) {
-            read_text(text, title_.empty() || kWhite.contains(title_.back()),
+            read_text(text, title_.empty() || is_white_space(title_.back()),
                       [&](string_view piece) { title_ += piece; });
         } else if (skip_depth_ > 0) {
             return;
