@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "app/state/references.h"
-#include "base/text/formula.h"
 
 namespace zelk::app {
 namespace {
@@ -141,19 +140,6 @@ TEST(Markdown, NestsNoDeeperThanAnybodyReads) {
     while (!last->children.empty()) last = &last->children[0];
     EXPECT_EQ(last->words.text, "> > 3. deep");
     EXPECT_EQ(last->kind, MarkdownBlock::heading);
-}
-
-TEST(Markdown, WritesFormulasAsText) {
-    struct Case {
-        std::string_view tex, text;
-    };
-    for (const Case& c : {Case{R"(\frac{a+b}{2} \leq \sqrt{ab})", "(a+b)/2 ≤ √(ab)"},
-                          Case{R"(\sum_{i=0}^{10} x^y)", "∑ᵢ₌₀¹⁰ x^(y)"},
-                          Case{R"(\left( \text{if } x \in \mathbb{R} \right))", "( if  x ∈ ℝ )"},
-                          Case{R"(\alphabet \int\\ \frac{a)", "alphabet ∫ a/"},  // unknown, unfinished
-                          Case{R"(\begin{cases} \hat{y} &= \dfrac{1}{n} \end{cases})", "y\u0302 = 1/n"},
-                          Case{R"(\boxed{x^2} \in \mathcal{L})", "x² ∈ L"}, Case{"", ""}})
-        EXPECT_EQ(math_text(c.tex), c.text) << c.tex;
 }
 
 TEST(Markdown, KnowsPathsAndFileNames) {

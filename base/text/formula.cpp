@@ -1,6 +1,7 @@
 #include "base/text/formula.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "base/text/ascii.h"
@@ -33,9 +34,10 @@ constexpr Sign kSigns[] = {
     {"forall", "∀"},     {"exists", "∃"},     {"neg", "¬"},       {"land", "∧"},       {"lor", "∨"},
     {"to", "→"},         {"rightarrow", "→"}, {"leftarrow", "←"}, {"Rightarrow", "⇒"}, {"Leftarrow", "⇐"},
     {"iff", "⇔"},        {"mapsto", "↦"},     {"ldots", "…"},     {"cdots", "⋯"},      {"dots", "…"},
-    {"circ", "∘"},       {"degree", "°"},     {"mathbb{R}", "ℝ"}, {"mathbb{N}", "ℕ"},  {"mathbb{Z}", "ℤ"},
-    {"mathbb{Q}", "ℚ"},  {"mathbb{C}", "ℂ"},  {"quad", "  "},     {"qquad", "    "},   {",", " "},
-    {";", " "},          {"left", ""},        {"right", ""}};
+    {"circ", "∘"},       {"degree", "°"},     {"quad", "  "},     {"qquad", "    "},   {",", " "},
+    {";", " "},          {":", " "},          {" ", " "},         {"|", "‖"},          {"left", ""},
+    {"right", ""}};
+constexpr Sign kSets[] = {{"R", "ℝ"}, {"N", "ℕ"}, {"Z", "ℤ"}, {"Q", "ℚ"}, {"C", "ℂ"}};
 
 constexpr Sign kRaised[] = {{"0", "⁰"}, {"1", "¹"}, {"2", "²"}, {"3", "³"}, {"4", "⁴"}, {"5", "⁵"},
                             {"6", "⁶"}, {"7", "⁷"}, {"8", "⁸"}, {"9", "⁹"}, {"+", "⁺"}, {"-", "⁻"},
@@ -47,19 +49,28 @@ constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "�
                              {"j", "ⱼ"}, {"k", "ₖ"}, {"n", "ₙ"}, {"x", "ₓ"}};
 
 // Over what they are given, and those that only set it off.
-constexpr Sign kMarks[] = {{"hat{", "\u0302"}, {"bar{", "\u0304"}, {"tilde{", "\u0303"}, {"dot{", "\u0307"},
-                           {"vec{", "\u20d7"}, {"boxed{", ""},     {"mathcal{", ""}};
+constexpr Sign kMarks[] = {{"hat", "\u0302"}, {"bar", "\u0304"}, {"tilde", "\u0303"}, {"dot", "\u0307"},
+                           {"vec", "\u20d7"}, {"boxed", ""},     {"mathcal", ""}};
 
 std::string_view next_character(std::string_view text) {
     return text.substr(0, text.empty() ? 0 : utf8_step(text, 0).size);
 }
 bool is_short(std::string_view text) { return next_character(text).size() == text.size(); }
 
-// What a command is applied to: a group in braces, or one character. Taken off the text.
+// Of a command, behind its backslash: letters, or one sign.
+std::string_view name_at(std::string_view text) {
+    const auto letters = static_cast<size_t>(std::ranges::find_if_not(text, is_letter) - text.begin());
+    return letters ? text.substr(0, letters) : next_character(text);
+}
+
+// What a command is applied to: a group in braces, another command, or one character. Taken off the text.
 std::string_view take_argument(std::string_view& text) {
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     if (!text.starts_with('{')) {
-        std::string_view one = next_character(text);
-        text.remove_prefix(one.size());
+        const size_t size =
+            text.starts_with('\\') ? 1 + name_at(text.substr(1)).size() : next_character(text).size();
+        const std::string_view one = text.substr(0, size);
+        text.remove_prefix(size);
         return one;
     }
     int depth = 0;
@@ -73,16 +84,20 @@ std::string_view take_argument(std::string_view& text) {
     return std::exchange(text, {}).substr(1);
 }
 
+const Sign* find(std::span<const Sign> signs, std::string_view name) {
+    const auto found = std::ranges::find(signs, name, &Sign::name);
+    return found == signs.end() ? nullptr : &*found;
+}
+
 // The text in small raised or lowered signs; empty when one of its characters has none.
-template <size_t N>
-std::string in_signs(std::string_view text, const Sign (&signs)[N]) {
+std::string in_signs(std::string_view text, std::span<const Sign> signs) {
     std::string out;
     while (!text.empty()) {
         std::string_view one = next_character(text);
         text.remove_prefix(one.size());
-        const Sign* found = std::ranges::find(signs, one, &Sign::name);
-        if (found == std::end(signs) && one != " ") return {};
-        out += one == " " ? one : found->text;
+        const Sign* found = find(signs, one);
+        if (!found && one != " ") return {};
+        out += found ? found->text : one;
     }
     return out;
 }
@@ -93,49 +108,29 @@ std::string in_parentheses(std::string text) { return is_short(text) ? text : "(
 
 // The text begins after the backslash; what was used is taken off.
 std::string command(std::string_view& text, int depth) {
+    const std::string_view name = name_at(text);
+    text.remove_prefix(name.size());
     auto argument = [&] { return convert(take_argument(text), depth + 1); };
-    for (std::string_view environment : {"begin{", "end{"})
-        if (text.starts_with(environment)) {
-            text.remove_prefix(environment.size() - 1);
-            take_argument(text);
-            return {};
-        }
-    for (const Sign& mark : kMarks)
-        if (text.starts_with(mark.name)) {
-            text.remove_prefix(mark.name.size() - 1);
-            return argument().append(mark.text);
-        }
-    if (text.starts_with("dfrac") || text.starts_with("tfrac")) text.remove_prefix(1);
-    if (text.starts_with("frac")) {
-        text.remove_prefix(4);
+    if (name == "begin" || name == "end") return take_argument(text), std::string();
+    if (name.ends_with("frac")) {  // "dfrac", "tfrac"
         std::string above = in_parentheses(argument());
         return above + "/" + in_parentheses(argument());
     }
-    if (text.starts_with("sqrt")) {
-        text.remove_prefix(4);
-        return "√" + in_parentheses(argument());
-    }
+    if (name == "sqrt") return "√" + in_parentheses(argument());
     for (std::string_view words : {"text", "mathrm", "operatorname", "mathbf"})
-        if (text.starts_with(words)) {
+        if (name.starts_with(words)) {
             text.remove_prefix(std::min(text.find('{'), text.size()));
             return std::string(take_argument(text));
         }
-    const Sign* best = nullptr;
-    for (const Sign& sign : kSigns) {
-        const size_t size = sign.name.size();
-        if (!text.starts_with(sign.name) || (best && best->name.size() >= size)) continue;
-        if (size < text.size() && is_letter(text[size]) && is_letter(sign.name.back())) continue;
-        best = &sign;
+    if (name == "mathbb") {
+        std::string letter = argument();
+        const Sign* set = find(kSets, letter);
+        return set ? std::string(set->text) : letter;
     }
-    if (best) {
-        text.remove_prefix(best->name.size());
-        return std::string(best->text);
-    }
-    size_t letters = 0;
-    while (letters < text.size() && is_letter(text[letters])) ++letters;
-    std::string name(text.substr(0, letters));
-    text.remove_prefix(letters ? letters : next_character(text).size());
-    return name;
+    if (const Sign* mark = find(kMarks, name)) return argument().append(mark->text);
+    if (const Sign* sign = find(kSigns, name)) return std::string(sign->text);
+    const bool shows = std::ranges::all_of(name, is_letter) || std::string_view("{}%$#&_").contains(name);
+    return shows ? std::string(name) : std::string();
 }
 
 std::string convert(std::string_view tex, int depth) {
@@ -195,9 +190,8 @@ std::optional<Formula> formula_at(std::string_view text, size_t at) {
     if (signs == std::end(kFormulas) || (at > 0 && text[at - 1] == '\\')) return {};
     const size_t begin = signs->first.size(), end = rest.find(signs->last, begin);
     if (end == rest.npos) return {};
-    const Formula found{rest.substr(begin, end - begin), at + end + signs->last.size(),
-                        signs->first != "$" && signs->first != "\\("};
-    const std::string_view tex = found.tex;
+    const std::string_view tex = rest.substr(begin, end - begin);
+    const bool apart = signs->first != "$" && signs->first != "\\(";
     const bool has_signs = tex.find_first_of("\\^_=+<>{}") != tex.npos;
     bool is_formula = !tex.contains("\n\n");
     if (signs->first == "$") {
@@ -207,10 +201,10 @@ std::optional<Formula> formula_at(std::string_view text, size_t at) {
             is_formula && (has_signs || !(tex.starts_with(' ') || tex.ends_with(' ') || has_words(tex)));
     } else {
         const bool in_word = at > 0 && is_letter_or_digit(text[at - 1]);  // "file\(s\)"
-        is_formula =
-            is_formula && !tex.contains('`') && (has_signs || !(found.apart || in_word || has_words(tex)));
+        is_formula = is_formula && !tex.contains('`') && (has_signs || !(apart || in_word || has_words(tex)));
     }
-    return is_formula && !math_text(tex).empty() ? std::optional(found) : std::nullopt;
+    Formula found{is_formula ? math_text(tex) : "", at + end + signs->last.size(), apart};
+    return found.text.empty() ? std::nullopt : std::optional(std::move(found));
 }
 
 std::string math_text(std::string_view tex) { return std::string(trim(convert(tex, 0))); }

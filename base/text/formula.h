@@ -7,7 +7,7 @@
 namespace zelk {
 
 struct Formula {
-    std::string_view tex;
+    std::string text;    // readable, as math_text() writes it
     size_t end = 0;      // behind its last sign
     bool apart = false;  // from the line that it stands in: between "$$" or "\\[" and "\\]"
 };

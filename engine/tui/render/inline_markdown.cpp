@@ -202,8 +202,7 @@ private:
     bool formula() {
         const auto found = formula_at(text_, at_);
         if (!found) return false;
-        take(at_, found->end,
-             {.text = printable(math_text(found->tex), Keep::prose), .look = {.italic = true}});
+        take(at_, found->end, {.text = printable(found->text, Keep::prose), .look = {.italic = true}});
         return true;
     }
     bool escape() {

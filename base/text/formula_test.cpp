@@ -1,0 +1,25 @@
+#include "base/text/formula.h"
+
+#include <gtest/gtest.h>
+
+namespace zelk {
+namespace {
+
+TEST(Formula, ReadsAsText) {
+    struct Case {
+        std::string_view tex, text;
+    };
+    for (const Case& c : {Case{R"(\frac{a+b}{2} \leq \sqrt{ab})", "(a+b)/2 ≤ √(ab)"},
+                          Case{R"(\sum_{i=0}^{10} x^y)", "∑ᵢ₌₀¹⁰ x^(y)"},
+                          Case{R"(\left( \text{if } x \in \mathbb{R} \right))", "( if  x ∈ ℝ )"},
+                          Case{R"(\alphabet \int\\ \frac{a)", "alphabet ∫ a/"},  // unknown, unfinished
+                          Case{R"(\begin{cases} \hat{y} &= \dfrac{1}{n} \end{cases})", "y\u0302 = 1/n"},
+                          Case{R"(\boxed{x^2} \in \mathcal{L})", "x² ∈ L"}, Case{"", ""},
+                          Case{R"(S = \{1, 2\},\ \|x\| \leq 5\%)", "S = {1, 2}, ‖x‖ ≤ 5%"},
+                          Case{R"(\hat y = \mathbb{E}[X] \\ \mathbb R)", "y\u0302 = E[X]  ℝ"},
+                          Case{R"(x^\alpha \hat\theta)", "x^(α) θ\u0302"}})
+        EXPECT_EQ(math_text(c.tex), c.text) << c.tex;
+}
+
+}  // namespace
+}  // namespace zelk
