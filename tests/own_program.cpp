@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <initializer_list>
 
 #include "engine/cli/internal_modes.h"
 
@@ -23,6 +24,9 @@ __attribute__((constructor)) static void take_internal_form(int argc, char** arg
         if (char* name = std::strrchr(path, '/')) std::strcpy(name + 1, "zelk");
     if (argc < 2 || argv[1][0] == '-') {
         setenv("ZELK_PROGRAM", path, 0);
+        // Tests read what it says in English, whatever the desktop of who runs them speaks.
+        for (const char* other : {"LC_ALL", "LC_MESSAGES", "LANGUAGE", "ZELK_LANG"}) unsetenv(other);
+        setenv("LANG", "C.UTF-8", 1);
         return;
     }
     execv(path, argv);

@@ -28,13 +28,6 @@ void set_variable(const std::string& name, const char* value) {
     environ = all.data();
 }
 
-// Tests read what the program says in English, whatever the desktop of who runs them speaks.
-const bool speaks_english = [] {
-    for (const char* other : {"LC_ALL", "LC_MESSAGES", "LANGUAGE", "ZELK_LANG"}) set_variable(other, nullptr);
-    set_variable("LANG", "C.UTF-8");
-    return true;
-}();
-
 }  // namespace
 
 TempFolder::TempFolder() {
