@@ -124,6 +124,8 @@ std::string error_notice(const Error& error) {
     return error.text.empty() ? error_notice(error.name) : error.text;
 }
 
+std::string translated_notice(const Error& error) { return translate_if_known(error_notice(error)); }
+
 std::string error_reason(std::string_view name) {
     if (const Words* words = find(name); words && !words->reason.empty()) return std::string(words->reason);
     return words_of(name);

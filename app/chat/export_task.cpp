@@ -97,10 +97,9 @@ void save(App& app, const std::string& path, std::string text) {
     app.backstage->run(
         [path, text = std::move(text)](const Cancel&) { return replace_user_file(path, text); },
         [path](App& state, Result<void> saved) {
-            state.toast = saved
-                              ? translate("Saved {name}", {{"name", file_name(path)}})
-                              : translate("Couldn't save the file: {error}",
-                                          {{"error", translate_if_known(error_notice(saved.error().name))}});
+            state.toast = saved ? translate("Saved {name}", {{"name", file_name(path)}})
+                                : translate("Couldn't save the file: {error}",
+                                            {{"error", translated_notice(saved.error())}});
         });
 }
 

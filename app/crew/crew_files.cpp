@@ -65,8 +65,8 @@ void save_crew(MainWindow& window, Cx& cx, std::function<Result<void>()> work, P
     crew_of(window).queue.add(cx, [work = std::move(work), complaint]() -> CrewFileQueue::Then {
         const Result<void> done = work();
         if (done) return {};
-        return [complaint, why = error_notice(done.error())](MainWindow& in, Cx& now) {
-            crew_of(in).error = translate(complaint, {{"error", translate_if_known(why)}});
+        return [complaint, why = translated_notice(done.error())](MainWindow& in, Cx& now) {
+            crew_of(in).error = translate(complaint, {{"error", why}});
             now.notify();
         };
     });

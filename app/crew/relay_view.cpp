@@ -210,7 +210,7 @@ void remember_note(MainWindow& window, Cx& cx, size_t index) {
               if (kept)
                   crew.kept_legs.insert(index);
               else
-                  crew.error = error_notice(kept.error());
+                  crew.error = translated_notice(kept.error());
               now.notify();
           })
         .detach();

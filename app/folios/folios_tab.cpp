@@ -44,13 +44,12 @@ void change_folios(MainWindow& window, Cx& cx, Work work) {
           [scope, change](MainWindow& in, Cx& now, Changed changed) {
               FoliosMemory& memory = memory_of(in);
               if (!changed.shown && !memory.editing)
-                  in.app.notice =
-                      translate("Couldn't save the file: {error}",
-                                {{"error", translate_if_known(error_notice(changed.shown.error().name))}});
+                  in.app.notice = translate("Couldn't save the file: {error}",
+                                            {{"error", translated_notice(changed.shown.error())}});
               if (memory.scope != scope) return;
               if (change == memory.changes) memory.list = std::move(changed.list);
               refresh_folios(in, now, {});  // in place of one that began before, and knows less
-              memory.problem = changed.shown ? "" : error_notice(changed.shown.error().name);
+              memory.problem = changed.shown ? "" : translated_notice(changed.shown.error());
               if (changed.shown && !changed.shown->empty()) {
                   memory.editing = false;
                   memory.selected = *changed.shown;
@@ -199,9 +198,8 @@ Element buttons(Cx& cx, const Folio& folio) {
                         if (path)
                             window.app.panel_wish = {"files", *path};
                         else
-                            window.app.notice =
-                                translate("Couldn't save the file: {error}",
-                                          {{"error", translate_if_known(error_notice(path.error().name))}});
+                            window.app.notice = translate("Couldn't save the file: {error}",
+                                                          {{"error", translated_notice(path.error())}});
                         then.notify();
                     })
                 .detach();

@@ -64,7 +64,7 @@ const std::vector<MemoryRecord>& read_memories(MainWindow& window) {
     if (auto read = window.store->in_database(background::load_memories))
         page.memories = *std::move(read);
     else
-        page.error = translate_if_known(error_notice(read.error()));
+        page.error = translated_notice(read.error());
     return page.memories;
 }
 

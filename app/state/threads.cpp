@@ -57,7 +57,7 @@ void take_new_session(App& app, const std::string& folder, Result<OpenedSession>
         const Error& error = session.error();
         if (!app.current_thread_id.empty() || error == "Cancelled") return;
         app.provider_missing = !background::has_provider() || error.text.contains("SORVANE_API_KEY");
-        if (!app.provider_missing) app.notice = app.backstage->start_failure = error_notice(error);
+        if (!app.provider_missing) app.notice = app.backstage->start_failure = translated_notice(error);
         return;
     }
     if (app.current_thread_id.empty()) app.config_options = session->options;
@@ -337,7 +337,7 @@ void create_project_folder(App& app, std::string folder) {
     struct stat status{};
     if (::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode))
         return open_project_folder(app, std::move(folder));
-    app.notice = error_notice(error_from_errno(errno ? errno : ENOTDIR).name);
+    app.notice = translated_notice(error_from_errno(errno ? errno : ENOTDIR));
 }
 
 void prepare_new_task(App& app) {

@@ -76,8 +76,8 @@ void create_document(MainWindow& window, Cx& cx, const Template& from) {
     else if (path.error() == "NoFreeName")
         window.app.notice = translate("Could not find a free name");
     else
-        window.app.notice = translate("Could not save: {error}",
-                                      {{"error", translate_if_known(error_notice(path.error().name))}});
+        window.app.notice =
+            translate("Could not save: {error}", {{"error", translated_notice(path.error())}});
     cx.notify();
 }
 

@@ -121,7 +121,7 @@ void DocumentFile::install(Loaded loaded) {
         stamp_ = loaded.stamp;
         if (was_loaded && state_.unsaved()) return ui::redraw();  // words that are nowhere else
         state_.load_state = LoadState::failed;
-        state_.load_error = error_notice(loaded.document.error());
+        state_.load_error = translated_notice(loaded.document.error());
     } else {
         stamp_ = loaded.stamp;
         {
@@ -224,7 +224,7 @@ void DocumentFile::saved(const Result<std::optional<FileStamp>>& stamp, uint64_t
     } else if (stamp.error() == "FileNotFound" && state_.disk_state == DiskState::in_step) {
         check_again_ = true;  // it may come back in a moment
     } else {
-        state_.save_error = error_notice(stamp.error());
+        state_.save_error = translated_notice(stamp.error());
     }
 }
 

@@ -277,9 +277,7 @@ void run_tide_operation(Cx& cx, std::function<Result<void>(const background::App
            [creates](MainWindow& in, Cx& now, const Result<void>& done) {
                auto& memory = in.memory.of<TidesMemory>();
                memory.creating &= !creates;
-               memory.error = done                        ? ""
-                              : done.error().text.empty() ? error_notice(done.error().name)
-                                                          : translate_if_known(done.error().text);
+               memory.error = done ? "" : translated_notice(done.error());
                memory.form_open &= !(creates && done);
                read_tides(in, now);
                now.notify();

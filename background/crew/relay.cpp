@@ -307,7 +307,7 @@ Result<void> save_relay(const CrewRelay& relay) {
                                         : std::unexpected(folder.error());
     if (saved) return {};
     return fail(saved.error().name, translate("This relay could not be saved: {error}",
-                                              {{"error", error_notice(saved.error().name)}}));
+                                              {{"error", translated_notice(saved.error())}}));
 }
 
 std::optional<CrewRelay> load_relay(std::string_view id) {

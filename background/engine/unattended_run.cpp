@@ -214,7 +214,7 @@ RunEnd run_unattended(const RunOrder& order, const AppStore& store, const Cancel
     if (!child)
         return {.how = RunEnd::How::failed,
                 .why = translate("The engine could not start: {error}",
-                                 {{"error", error_notice(child.error().name)}})};
+                                 {{"error", translated_notice(child.error())}})};
     (void)(*child)->send(order.prompt);  // one that is gone already has told why
     (*child)->end_input();
     const bool stopped = !listener.wait_for_end(stop);

@@ -96,7 +96,7 @@ void take_start(App& app, Start from, Started made) {
     read_worktrees(app);
     if (!made.session) {
         const Error& error = made.session.error();
-        return give_up(app, from, made.worktree, error_notice(error));
+        return give_up(app, from, made.worktree, translated_notice(error));
     }
     const bool stay = has_moved_on(app, from);
     const std::string id = made.session->id;

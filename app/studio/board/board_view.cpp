@@ -398,10 +398,9 @@ void export_svg(BoardView& view, BoardCx& cx) {
                 },
                 [name = std::string(file_name(files[0]))](BoardView& then, BoardCx& at,
                                                           const Result<void>& written) {
-                    then.board.notice =
-                        written ? translate("Saved {file}", {{"file", name}})
-                                : translate("Could not save: {error}",
-                                            {{"error", translate_if_known(error_notice(written.error()))}});
+                    then.board.notice = written ? translate("Saved {file}", {{"file", name}})
+                                                : translate("Could not save: {error}",
+                                                            {{"error", translated_notice(written.error())}});
                     at.notify();
                 });
         }));
