@@ -172,6 +172,15 @@ std::string search_summary(const Calls& calls) {
 
 }  // namespace
 
+Element line_counts(const LineTotals& lines, const Theme& theme) {
+    return ui::row()
+        .gap(5)
+        .rigid()
+        .child(
+            ui::text("+" + std::to_string(lines.added) + (lines.has_more ? "…" : "")).colour(theme.green()))
+        .child(ui::text("-" + std::to_string(lines.removed)).colour(theme.red));
+}
+
 Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
     const Theme& theme = cx.theme();
     const bool agent = is_agent_tool_call(call), failed = call.broke();
@@ -215,12 +224,7 @@ Element tool_card(MainWindow& window, Cx& cx, const ToolCallItem& call) {
             header.add(
                 ui::text(std::move(preview)).ellipsis().shrink(4).text_size(12, 21).colour(theme.text_faint));
     if (!lines.empty())
-        header.add(ui::row()
-                       .gap(5)
-                       .rigid()
-                       .text_size(12, 21)
-                       .child(ui::text("+" + std::to_string(added)).colour(theme.green()))
-                       .child(ui::text("-" + std::to_string(lines.size() - added)).colour(theme.red)));
+        header.add(line_counts({.added = added, .removed = lines.size() - added}, theme).text_size(12, 21));
     if (has_body) header.add(chevron(open, theme));
 
     Element card = ui::column().gap(4).child(std::move(header));

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "app/chat/checkpoint_card.h"
+#include "app/chat/tool_card.h"
 #include "app/files/files_tab.h"
 #include "app/panel/panel.h"
 #include "app/parts/commands.h"
@@ -94,14 +95,7 @@ void show_message_of_task(MainWindow& window) {
 // The head of the tab.
 
 Element counts(const LineTotals& lines, const Theme& theme) {
-    return ui::row()
-        .gap(5)
-        .rigid()
-        .mono()
-        .text_size(11.5f, 18)
-        .child(
-            ui::text("+" + std::to_string(lines.added) + (lines.has_more ? "…" : "")).colour(theme.green()))
-        .child(ui::text("-" + std::to_string(lines.removed)).colour(theme.red));
+    return line_counts(lines, theme).mono().text_size(11.5f, 18);
 }
 
 Element summary(MainWindow& window, Cx& cx, const std::vector<ReviewEntry>& entries) {

@@ -1,6 +1,7 @@
 #include "app/window/toolbar.h"
 
 #include "app/browser/browser_tab.h"
+#include "app/chat/tool_card.h"
 #include "app/panel/panel.h"
 #include "app/parts/commands.h"
 #include "app/parts/open_menu.h"
@@ -16,16 +17,6 @@ using ui::Element, ui::Theme;
 
 constexpr std::string_view kExtras = "extras";
 constexpr ui::Overlay kBelow{.of = ui::Overlay::bottom_right, .own = ui::Overlay::top_right, .shift = {0, 4}};
-
-Element counts(const LineTotals& lines, const Theme& theme) {
-    return ui::row()
-        .gap(4)
-        .rigid()
-        .text_size(11.5f)
-        .child(
-            ui::text("+" + std::to_string(lines.added) + (lines.has_more ? "…" : "")).colour(theme.green()))
-        .child(ui::text("-" + std::to_string(lines.removed)).colour(theme.red));
-}
 
 }  // namespace
 
@@ -112,7 +103,8 @@ std::optional<Element> changes_button(MainWindow& window, Cx& cx) {
                          .child(ui::icon("file-edit", 15))
                          .child(ui::text(std::to_string(files)));
     const LineTotals& lines = changes.lines();
-    if (lines.added + lines.removed > 0 && !is_title_bar_tight(window, cx)) button.add(counts(lines, theme));
+    if (lines.added + lines.removed > 0 && !is_title_bar_tight(window, cx))
+        button.add(line_counts(lines, theme).text_size(11.5f));
     return button;
 }
 
