@@ -169,7 +169,8 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     const std::string_view reason = result["stopReason"].text();
     // A limit or a guard may have cut it short. Who stopped it themselves knows.
     const json::Value about = result["_meta"]["zelk"];
-    const bool cut = reason != "cancelled" && about["delivered"].boolean() == false;
+    const bool stopped = reason == "cancelled";
+    const bool cut = !stopped && about["delivered"].boolean() == false;
     if (about) thread.commands_run = about["commandsRun"].boolean().value_or(false);
     const bool completed = reply && reason != "refusal" && reason != "refused" && !cut;
     const auto secs =
@@ -179,35 +180,32 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     const bool was_sent = !thread.pending_turn || thread.pending_turn->sent;
     if (reply && was_sent) note_first_turn(app, thread);
     // Stopped, or failed, before its turn began: no session has it.
-    const bool is_lost = reply ? reason == "cancelled" && (!was_sent || about["recorded"].boolean() == false)
+    const bool is_lost = reply ? stopped && (!was_sent || about["recorded"].boolean() == false)
                                : reply.error() == "PromptNotRecorded";
-    std::deque<QueuedPrompt> returned;
-    if (is_lost && thread.unheard) returned.push_back(*thread.unheard);
+    const std::optional<QueuedPrompt> lost = is_lost ? thread.unheard : std::nullopt;
     thread.unrecorded =
         is_lost && (thread.unrecorded || count_user_messages(thread, thread.turn_start_index) == 0);
     if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
     finish_turn_checkpoint(app, thread, reply || has_output(thread));
     thread.running = false;
-    thread.last_turn = !completed              ? LastTurn::failed
-                       : reason == "cancelled" ? LastTurn::stopped
-                                               : LastTurn::completed;
+    thread.last_turn = !completed ? LastTurn::failed : stopped ? LastTurn::stopped : LastTurn::completed;
     thread.busy_folder = nullptr;
     thread.recovery_message.clear();
     thread.permissions.clear();  // nobody waits for an answer any more
     finish_thoughts(thread);
     thread.turn_durations[thread.turn_start_index] = std::max<uint64_t>(secs, 1);
     record_end(app.backstage->store, thread, std::max<uint64_t>(secs, 1),
-               reason == "cancelled" && result["_meta"]["zelk"]["delivered"].boolean() == true);
+               stopped && about["delivered"].boolean() == true);
     improve_title(app, thread);
     if (!reply) {
         // The engine may have said the same a moment ago, in passing.
         const auto* said = thread.items.empty() ? nullptr : std::get_if<Notice>(&thread.items.back());
         if (said && !said->title.empty() && reply.error().text.contains(said->title)) thread.items.pop_back();
         add_item(thread, ErrorNotice{reply.error().text});
-    } else if (reason == "cancelled") {
+    } else if (stopped) {
         add_item(thread, stopped_notice());
     }
-    if (!returned.empty()) take_back(app, thread.id, std::move(returned));
+    if (lost) take_back(app, thread.id, {*lost});
     tell_the_person(app, thread, completed, secs);
     if (thread.id == app.current_thread_id) refresh_folder(app);
 
