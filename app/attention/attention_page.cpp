@@ -50,7 +50,7 @@ Result<Snapshot> read(Attention& attention, std::optional<int64_t> selected_tabl
 void take(MainWindow& window, Cx& cx, Result<Snapshot> read) {
     auto& memory = window.memory.of<AttentionMemory>();
     if (!read) {
-        memory.problem = error_notice(read.error());
+        memory.problem = translated_notice(read.error());
         cx.notify();
         return;
     }
@@ -199,7 +199,7 @@ Element count_badge(size_t count, const Theme& theme) {
         .rigid()
         .margin(ui::Edges{2, 0, 2, 0})
         .child(sheet(22, 4, 0, (theme.dark ? ui::kWhite : ui::kBlack).faded(theme.dark ? 0.12f : 0.08f)))
-        .child(sheet(23, 0, 4, theme.dark ? ui::kWhite.faded(0.16f) : ui::kWhite)
+        .child(sheet(23, 0, 4, theme.dark ? theme.bg.mixed(ui::kWhite, 0.16f) : ui::kWhite)
                    .border(theme.dark ? 0 : 1, ui::kBlack.faded(0.12f))
                    .centred()
                    .child(ui::text(words)
@@ -305,7 +305,7 @@ void change_attention(Cx& cx, std::function<Result<void>(Attention&)> work,
                                                                 const Result<void>& changed) {
                auto& memory = in.memory.of<AttentionMemory>();
                if (!changed) {
-                   memory.problem = error_notice(changed.error());
+                   memory.problem = translated_notice(changed.error());
                    if (failed) failed();
                    now.notify();
                    return;

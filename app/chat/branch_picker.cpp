@@ -120,7 +120,7 @@ Element popover(MainWindow& window, Cx& cx) {
     Element box =
         ui::popover_surface(cx.theme())
             .id("branch-pop")
-            .width(276)
+            .width(330)
             .on_press_outside(cx.listen(close))
             .child(std::move(list))
             .child(ui::row().height(1).rigid().margin(ui::Edges{8, 0, 8, 0}).fill(cx.theme().tint_faint))

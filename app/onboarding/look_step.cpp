@@ -94,8 +94,9 @@ Element languages(MainWindow& window, Cx& cx) {
     Element list = ui::row().wrap().gap(6);
     list.add(language_row(cx, "ob-lang", translate("Language") + ": " + name, false)
                  .on_click(cx.listen([](MainWindow& in, Cx& then) {
-                     bool& shows = in.memory.of<OnboardingMemory>().languages_open;
-                     shows = !shows;
+                     auto& memory = in.memory.of<OnboardingMemory>();
+                     memory.languages_open = !memory.languages_open;
+                     memory.scroll.to_end();
                      then.notify();
                  }))
                  .child(ui::icon(open ? "chevron-left" : "chevron-right", 12)));

@@ -121,7 +121,7 @@ void draw_picture(TextView& view, TextCx& cx, const background::AppStore& store)
          width = view.picture.width, height = view.picture.height](const Cancel& stop) {
             if (whole.empty()) return draw_document(program, svg, width, height, stop);
             const auto file = read_file_prefix(whole, kMostSvg);
-            if (!file) return DrawnSvg{{}, error_notice(file.error())};
+            if (!file) return DrawnSvg{{}, translated_notice(file.error())};
             return draw_document(program, file->bytes, width, height, stop);
         },
         [](TextView& in, TextCx& now, DrawnSvg drawn) {
@@ -198,10 +198,11 @@ std::vector<Element> text_tools(TextView& view, TextCx& cx, MainWindow&, Cx& in_
     const TextMode shown = shown_mode(view, width);
     const auto add = [&](std::string id, Phrase label, TextMode mode) {
         tools.push_back(
-            studio_text_button(std::move(id), translate(label), shown == mode, theme)
+            studio_text_button(std::move(id), translate(label, {{"mode", ""}}), shown == mode, theme)
                 .on_click(cx.listen([mode](TextView& in, TextCx& now) { choose_mode(in, now, mode); })));
     };
-    add("tx-read", is_picture ? "Picture"_t : "Read"_t, TextMode::read);
+    // A tool's "Read" says what was done: in other languages that is another word.
+    add("tx-read", is_picture ? "Picture"_t : "{mode}Read"_t, TextMode::read);
     add("tx-write", is_picture ? "Source"_t : "Write"_t, TextMode::write);
     if (width >= kRoomForBoth) add("tx-both", "Both"_t, TextMode::both);
     if (shown != TextMode::read && !view.file->state().read_only_reason)

@@ -34,6 +34,7 @@ Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
                      .id("hdr-project")
                      .rigid()
                      .padding(6, 3)
+                     .margin(ui::Edges{0, 0, -6, 0})
                      .radius(7)
                      .cursor(ui::Cursor::hand)
                      .colour(theme.text_muted)
