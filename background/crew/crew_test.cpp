@@ -23,6 +23,9 @@ TEST(CrewWords, AreOneLineThatEndsNoBlock) {
     EXPECT_EQ(flatten_to_line("\xe2\x80\x8b\n a\t\xc2\xa0 b ```x```"), "a b '''x'''");
     EXPECT_EQ(clip_chars("ééééé", 3), "éé…");
     EXPECT_EQ(clip_tail("first " + std::string(599, 'x')), "…" + std::string(599, 'x'));
+    std::string unbroken;
+    for (int i = 0; i < 594; ++i) unbroken += "好";
+    EXPECT_EQ(clip_tail("好好好好" + unbroken + " Zelk。"), "…" + unbroken + " Zelk。");
 }
 
 TEST(Baton, IsReadHoweverModelsWriteIt) {

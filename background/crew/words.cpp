@@ -27,11 +27,12 @@ std::string clip_chars(std::string_view text, size_t most) {
 }
 
 std::string clip_tail(std::string_view text) {
-    constexpr size_t kMost = 600;
+    constexpr size_t kMost = 600, kLongestWord = 60;
     const size_t count = count_characters(text);
     if (count <= kMost) return std::string(text);
     std::string_view tail = text.substr(first_characters(text, count - kMost).size());
-    if (const size_t blank = tail.find(' '); blank != tail.npos) tail.remove_prefix(blank + 1);
+    // Not every writing has blanks between its words.
+    if (const size_t blank = tail.find(' '); blank <= kLongestWord) tail.remove_prefix(blank + 1);
     return std::string(kEllipsis).append(tail);
 }
 
