@@ -127,6 +127,9 @@ public:
         has_result_ = true;
     }
     void hear_error(std::string_view line) {
+        // Such as that it is offline, and tries again for some minutes.
+        if (std::string_view news = line; on_activity_ && take_start(news, "[notice] "))
+            return on_activity_({.call_id = {}, .name = {}, .target = std::string(news)});
         // Once it works it tells of that, too. What went wrong begins with its name.
         if (has_begun_ && !line.starts_with("zelk")) return;
         std::lock_guard lock(mutex_);

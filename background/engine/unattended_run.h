@@ -29,7 +29,7 @@ struct RunOrder {
 };
 
 struct ToolActivity {
-    std::string call_id, name, target;
+    std::string call_id, name, target;  // without a name: what else goes on
     bool ended{}, completed{};
 };
 struct RunToolStep {

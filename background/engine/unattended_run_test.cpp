@@ -62,6 +62,13 @@ TEST_F(UnattendedRun, EndsAsTheEngineTells) {
     }
 }
 
+TEST_F(UnattendedRun, TellsWhatItWaitsFor) {
+    std::string heard;
+    (void)run_unattended({.folder = home.path(), .prompt = "echo '[notice] Offline · retrying in 1s' >&2"},
+                         *store, Cancel(), [&](const ToolActivity& activity) { heard = activity.target; });
+    EXPECT_EQ(heard, "Offline · retrying in 1s");
+}
+
 TEST_F(UnattendedRun, GoesWithAllThatItStarted) {
     const Cancel stop;
     RunEnd end;
