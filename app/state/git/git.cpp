@@ -122,28 +122,16 @@ std::string first_line(std::string_view output) {
     return {};
 }
 
-std::string failure_of(const RunResult& result, std::string_view otherwise) {
-    return git_failure_message({result.out, result.err, result.end.value}, otherwise);
-}
-
-// What a person asked for.
-Result<RunResult> run_for_person(const std::string& folder, std::vector<std::string> words,
-                                 int64_t longest_ms, const Cancel& cancel) {
-    constexpr size_t kMostOutput = 16 << 20;
-    auto result =
-        run(git::persons_git(folder, std::move(words)),
-            {.deadline = Deadline::in_ms(longest_ms), .out_bytes = kMostOutput, .err_bytes = kMostOutput},
-            cancel);
-    if (!result) return fail(result.error().name, "Git error: " + error_notice(result.error().name));
-    return result;
+GitCaller person(int64_t longest_ms, const Cancel& cancel) {
+    return {.is_person = true, .cancel = cancel, .deadline = Deadline::in_ms(longest_ms)};
 }
 
 Result<void> checkout(const std::string& folder, std::vector<std::string> words, std::string_view otherwise,
                       const Cancel& cancel) {
     words.insert(words.begin(), "checkout");
-    const RunResult result = TRY(run_for_person(folder, std::move(words), kLongestMs, cancel));
-    if (result.end.ok()) return {};
-    return fail("GitRefused", first_line(failure_of(result, otherwise)));
+    const GitOutput done = TRY(run_worktree_git(person(kLongestMs, cancel), folder, std::move(words)));
+    if (done.code == 0) return {};
+    return fail("GitRefused", first_line(git_failure_message(done, otherwise)));
 }
 
 }  // namespace
@@ -208,14 +196,16 @@ Result<std::string> commit_all(const std::string& folder, const GitStatus& shown
 
     // Of this folder, whose changes are shown: git would take the whole repository's. A merge it takes only
     // whole.
-    const RunResult staged = TRY(run_for_person(folder, {"add", "-A", "--", "."}, kLongestCommitMs, cancel));
-    if (!staged.end.ok()) return refused(failure_of(staged, "Could not stage changes."));
+    const GitOutput staged =
+        TRY(run_worktree_git(person(kLongestCommitMs, cancel), folder, {"add", "-A", "--", "."}));
+    if (staged.code != 0) return refused(git_failure_message(staged, "Could not stage changes."));
     std::vector<std::string> words{"commit", "-m", message};
     const bool is_merge =
         exists(repository.git_dir + "/MERGE_HEAD") || exists(repository.git_dir + "/CHERRY_PICK_HEAD");
     if (!repository.prefix.empty() && !is_merge) words.insert(words.end(), {"--", "."});
-    const RunResult committed = TRY(run_for_person(folder, std::move(words), kLongestCommitMs, cancel));
-    if (!committed.end.ok()) return refused(failure_of(committed, "Could not commit changes."));
+    const GitOutput committed =
+        TRY(run_worktree_git(person(kLongestCommitMs, cancel), folder, std::move(words)));
+    if (committed.code != 0) return refused(git_failure_message(committed, "Could not commit changes."));
     std::string said = first_line(committed.out);
     return said.empty() ? "Committed." : std::move(said);
 }

@@ -60,7 +60,7 @@ Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& f
                                    std::string_view input) {
     auto command = command_of(caller, folder, std::move(words));
     if (!command) return cant_run(command.error());
-    const Deadline end = caller.is_person ? Deadline() : Deadline::in(kLongestQuestion);
+    const Deadline end = caller.is_person ? caller.deadline : Deadline::in(kLongestQuestion);
     auto result = run(*std::move(command), {.deadline = end, .out_bytes = kMostOutput}, caller.cancel, input);
     if (!result) return cant_run(result.error());
     if (result->stop == RunResult::Stop::cancelled) return fail("Cancelled");

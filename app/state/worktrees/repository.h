@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/sync/cancel.h"
+#include "base/sync/deadline.h"
 #include "base/text/interface_language.h"
 
 // What the worktrees ask git, and how. All of it blocks. Errors carry a sentence for people, mostly git's
@@ -14,10 +15,11 @@
 namespace zelk::app {
 
 struct GitCaller {
-    // What a person began runs their hooks, filters and merge drivers, for as long as they take. What the
-    // window asks by itself starts nothing that a repository names.
+    // What a person began runs their hooks, filters and merge drivers, until the deadline if it has one. What
+    // the window asks by itself starts nothing that a repository names.
     bool is_person{};
     Cancel cancel;
+    Deadline deadline{};
 };
 
 struct GitOutput {
