@@ -5,6 +5,7 @@
 
 #include "base/contains.h"
 #include "base/json/json.h"
+#include "base/text/letters.h"
 #include "base/text/replace_all.h"
 #include "base/text/utf8.h"
 
@@ -29,10 +30,9 @@ void find_servers(std::string_view text, std::vector<std::string>& found) {
 }
 
 bool ends_address(const Utf8Step& step) {
-    constexpr char32_t kSpaces[] = {0x85, 0xa0, 0x1680, 0x2028, 0x2029, 0x202f, 0x205f, 0x3000};
     const char32_t c = step.character;
     if (c < 0x80) return c <= ' ' || std::string_view("\"'),<>]`\\").contains(static_cast<char>(c));
-    return step.valid && (contains(kSpaces, c) || (c >= 0x2000 && c <= 0x200a));
+    return step.valid && is_any_white_space(c);
 }
 
 std::string command_of(const ToolCallItem& call) {

@@ -1,6 +1,7 @@
 #include "background/crew/words.h"
 
 #include "base/text/characters.h"
+#include "base/text/letters.h"
 #include "base/text/replace_all.h"
 #include "base/text/utf8.h"
 
@@ -9,10 +10,7 @@ namespace {
 
 constexpr std::string_view kEllipsis = "…";
 
-bool is_blank(char32_t c) {
-    return c <= 0x20 || (c >= 0x7f && c <= 0xa0) || c == 0x1680 || (c >= 0x2000 && c <= 0x200a) ||
-           c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f || c == 0x3000;
-}
+bool is_blank(char32_t c) { return c <= ' ' || (c >= 0x7f && c < 0xa0) || is_any_white_space(c); }
 
 bool is_unseen(char32_t c) {
     return (c >= 0x200b && c <= 0x200f) || (c >= 0x202a && c <= 0x202e) || (c >= 0x2060 && c <= 0x206f) ||

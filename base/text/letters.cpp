@@ -16,12 +16,6 @@ locale_t unicode() {
     return rules;  // null where the system lacks it: ASCII is all that is known then
 }
 
-bool is_space(char32_t c) {
-    return c < 0x80 ? is_white_space(c)
-                    : c == 0x85 || c == 0xa0 || c == 0x202f || c == 0x2007 ||
-                          (unicode() && ::iswspace_l(static_cast<wint_t>(c), unicode()));
-}
-
 std::string change_case(std::string_view text, bool upper) {
     std::string changed;
     changed.reserve(text.size());
@@ -52,6 +46,11 @@ bool is_word_character(char32_t c) {
     return unicode() && ::iswalnum_l(static_cast<wint_t>(c), unicode());
 }
 
+bool is_any_white_space(char32_t c) {
+    return is_white_space(c) || c == 0x85 || c == 0xa0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200a) ||
+           c == 0x2028 || c == 0x2029 || c == 0x202f || c == 0x205f || c == 0x3000;
+}
+
 std::string lower_letters(std::string_view text) { return change_case(text, false); }
 std::string upper_letters(std::string_view text) { return change_case(text, true); }
 
@@ -63,14 +62,14 @@ std::string capitalized(std::string_view text) {
 std::string_view trim_white_space(std::string_view text) {
     while (!text.empty()) {
         const Utf8Step first = utf8_step(text);
-        if (!first.valid || !is_space(first.character)) break;
+        if (!first.valid || !is_any_white_space(first.character)) break;
         text.remove_prefix(first.size);
     }
     while (!text.empty()) {
         size_t at = text.size() - 1;
         while (at > 0 && (static_cast<unsigned char>(text[at]) & 0xc0) == 0x80) --at;
         const Utf8Step last = utf8_step(text, at);
-        if (!last.valid || at + last.size != text.size() || !is_space(last.character)) break;
+        if (!last.valid || at + last.size != text.size() || !is_any_white_space(last.character)) break;
         text.remove_suffix(last.size);
     }
     return text;

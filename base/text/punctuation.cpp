@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "base/text/ascii.h"
+#include "base/text/letters.h"
 
 namespace zelk {
 namespace {
@@ -14,18 +15,13 @@ struct CharacterRange {
 };
 #include "base/text/punctuation_table.inc"
 
-bool is_blank(char32_t c) {
-    return c == 0xa0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200b) || c == 0x2028 || c == 0x2029 ||
-           c == 0x202f || c == 0x205f || c == 0x3000 || c == 0xfeff;
-}
-
 }  // namespace
 
 bool ends_word(char32_t c) {
     if (c < 0x80) {
         return !is_word_byte(c);
     }
-    if (c < 0xa0 || is_blank(c)) return true;
+    if (c < 0xa0 || is_any_white_space(c) || c == 0x200b || c == 0xfeff) return true;
     const CharacterRange* range = std::ranges::lower_bound(kPunctuation, c, {}, &CharacterRange::last);
     return range != std::end(kPunctuation) && c >= range->first;
 }

@@ -183,15 +183,9 @@ void CodeEditor::cut() {
 }
 
 void CodeEditor::paste() {
-    std::string text = Application::current().clipboard_text();
+    const std::string text = with_line_feeds(Application::current().clipboard_text());
     if (text.empty() || read_only) return;
-    std::string lines;
-    for (size_t i = 0; i < text.size(); ++i)
-        if (text[i] != '\r')
-            lines += text[i];
-        else if (i + 1 == text.size() || text[i + 1] != '\n')
-            lines += '\n';
-    buffer_.replace(buffer_.selection(), lines);
+    buffer_.replace(buffer_.selection(), text);
     edited();
 }
 

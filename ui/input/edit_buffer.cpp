@@ -5,6 +5,7 @@
 
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/replace_all.h"
 #include "base/text/utf8.h"
 #include "ui/text/boundaries.h"
 
@@ -43,6 +44,12 @@ Marker marker_of(std::string_view item) {
 }
 
 }  // namespace
+
+std::string with_line_feeds(std::string text) {
+    replace_all(text, "\r\n", "\n");
+    std::ranges::replace(text, '\r', '\n');
+    return text;
+}
 
 void EditBuffer::load(std::string text) {
     const uint64_t changes = changes_;

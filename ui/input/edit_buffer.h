@@ -11,6 +11,9 @@
 
 namespace zelk::ui {
 
+// Of a text from elsewhere, whose lines may end otherwise.
+std::string with_line_feeds(std::string text);
+
 // A text that is being written: its lines, the selection, and a history that takes fast typing together. It
 // knows neither keys nor pictures. Offsets are bytes, between letters.
 class EditBuffer {

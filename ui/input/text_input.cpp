@@ -9,6 +9,7 @@
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/letters.h"
 #include "base/text/tag_letters.h"
 #include "base/text/utf8.h"
 #include "ui/application.h"
@@ -25,32 +26,6 @@ constexpr std::string_view kPrefix = "text_input::";
 std::string& paste_folder() {
     static std::string folder;
     return folder;
-}
-
-std::string_view trimmed(std::string_view text) {
-    static constexpr std::string_view kSpaces[] = {
-        " ",      "\t",     "\n",     "\r",     "\v",     "\f",     "\u00a0", "\u1680", "\u2028",
-        "\u2029", "\u202f", "\u205f", "\u3000", "\u0085", "\u2000", "\u2001", "\u2002", "\u2003",
-        "\u2004", "\u2005", "\u2006", "\u2007", "\u2008", "\u2009", "\u200a"};
-    for (bool again = true; again;) {
-        again = false;
-        for (std::string_view space : kSpaces) {
-            if (text.starts_with(space)) text.remove_prefix(space.size()), again = true;
-            if (text.ends_with(space)) text.remove_suffix(space.size()), again = true;
-        }
-    }
-    return text;
-}
-
-std::string with_line_feeds(std::string_view text, bool many_lines) {
-    std::string out;
-    out.reserve(text.size());
-    for (size_t i = 0; i < text.size(); ++i) {
-        bool line_end = text[i] == '\n' || text[i] == '\r';
-        if (text[i] == '\r' && i + 1 < text.size() && text[i + 1] == '\n') ++i;
-        out += line_end ? (many_lines ? '\n' : ' ') : text[i];
-    }
-    return out;
 }
 
 }  // namespace
@@ -153,8 +128,9 @@ void TextInput::paste() {
         self_.update([&](TextInput&, Cx<TextInput>& cx) { cx.emit(ImagePasted{path}); });
         return;
     }
-    if (std::string text = application.clipboard_text(); !text.empty())
-        insert(with_line_feeds(show_tag_letters(std::move(text)), options.many_lines));
+    std::string text = with_line_feeds(show_tag_letters(application.clipboard_text()));
+    if (!options.many_lines) std::ranges::replace(text, '\n', ' ');
+    if (!text.empty()) insert(text);
 }
 
 bool TextInput::act(std::string_view action) {
@@ -205,7 +181,7 @@ bool TextInput::act(std::string_view action) {
     } else if (action == "Submit" && options.enter_breaks) {
         insert("\n");
     } else if (action == "Submit") {
-        if (std::string words(trimmed(text)); !words.empty())
+        if (std::string words(trim_white_space(text)); !words.empty())
             self_.update([&](TextInput&, Cx<TextInput>& cx) { cx.emit(Submitted{std::move(words)}); });
     } else if (action == "Copy" || action == "Cut") {
         if (options.masked || selection().empty()) return true;

@@ -10,6 +10,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/formula.h"
+#include "base/text/letters.h"
 #include "base/text/named_character.h"
 #include "base/text/script.h"
 #include "base/text/utf8.h"
@@ -36,10 +37,6 @@ struct Token {
     int marks[3] = {};  // how many of each begin (or end, below 0) with this token
 };
 
-bool is_space(char32_t c) {
-    return c == ' ' || (c >= '\t' && c <= '\r') || c == 0xa0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200a) ||
-           c == 0x202f || c == 0x205f || c == 0x3000;
-}
 // ASCII exactly; beyond it, the blocks that hold nothing but signs.
 bool is_sign(char32_t c) {
     if (c < 0x80) return is_punctuation(static_cast<char>(c));
@@ -299,9 +296,11 @@ private:
         while (before > 0 && (text_[--before] & 0xc0) == 0x80) continue;
         const char32_t left = at_ ? utf8_step(text_, before).character : U' ';
         const char32_t right = end < text_.size() ? utf8_step(text_, end).character : U' ';
-        const auto ends_word = [](char32_t side) { return is_space(side) || is_sign(side) || runs_on(side); };
-        const bool opens = !is_space(right) && (!is_sign(right) || ends_word(left));
-        const bool closes = !is_space(left) && (!is_sign(left) || ends_word(right));
+        const auto ends_word = [](char32_t side) {
+            return is_any_white_space(side) || is_sign(side) || runs_on(side);
+        };
+        const bool opens = !is_any_white_space(right) && (!is_sign(right) || ends_word(left));
+        const bool closes = !is_any_white_space(left) && (!is_sign(left) || ends_word(right));
         Token token{.delimiter = c,
                     .length = length,
                     .left = length,
