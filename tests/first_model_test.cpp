@@ -122,6 +122,35 @@ TEST_F(FirstModel, IsNotConnectedByAKeyThatItsProviderRefuses) {
     }
 }
 
+TEST_F(FirstModel, LeavesAPromptAloneThatIsWrittenWhileAKeyIsTried) {
+    std::atomic<bool> answers = false;
+    server.serve("/v1/models", [&](const http::ServerRequest&, http::Responder& out) {
+        while (!answers && out.wait(std::chrono::milliseconds(5))) continue;
+        out.reply(401, {}, "{}");
+    });
+    zelk.home.write(".zelk/settings.json",
+                    R"({"providers":{"anthropic":{"protocol":"anthropic-messages","auth":{"type":"none"},)"
+                    R"("base_url":")" +
+                        server.url("/v1") + R"("}},"provider":"anthropic","models":{"anthropic":"m"}})");
+    auto session = start({});
+    ASSERT_TRUE(session->shows("auto · m")) << session->screen();
+    constexpr std::pair<const char*, const char*> kSteps[]{
+        {"/login\r", "Connections"}, {"\r", "Add an API key"},
+        {"\x1b[B\r", "Meta Muse"},   {"anthropic", "Add an API key  anthropic"},
+        {"\r", "Paste your"},        {"wrong\r", "Connecting"},
+        {"and then", "and then"}};
+    for (const auto& [typed, shown] : kSteps) {
+        session->type(typed);
+        ASSERT_TRUE(session->shows(shown)) << session->screen();
+    }
+    answers = true;
+    ASSERT_TRUE(session->shows("refuses this key")) << session->screen();
+    for (std::string prompt = "and then"; prompt.size() < 30; prompt += ".") {
+        ASSERT_TRUE(session->shows("┃ " + prompt + "\n")) << session->screen();
+        session->type(".");
+    }
+}
+
 TEST_F(FirstModel, IsNamedInAnOldConversationOfAGatewayThatIsUnknownNow) {
     zelk.run({"ask", "hello"}, {"ZELK_GATEWAY_BASE_URL=" + server.url(), "SORVANE_API_KEY=any"});
     auto login = start({"login"});

@@ -263,10 +263,11 @@ void Accounts::connect_known(ConnectStep way, const background::KnownProvider& k
                              const Secret& key) const {
     change(
         "connect",
-        [*this, way, &known, key, settings = face_.settings](const Cancel& cancel) -> Jobs::Done {
+        [*this, way, &known, key, settings = face_.settings,
+         draft = tab().prompt().composer().text()](const Cancel& cancel) -> Jobs::Done {
             const auto said = background::connect_known(known.id, key, cancel);
             const auto connected = said ? settings->reload() : std::unexpected(said.error());
-            return [*this, way, &known, said, connected] {
+            return [*this, way, &known, draft, said, connected] {
                 if (connected) {
                     use_connection(known.id, known.name());
                     if (*said == config::KeyCheck::unknown)
@@ -274,7 +275,8 @@ void Accounts::connect_known(ConnectStep way, const background::KnownProvider& k
                     return;
                 }
                 say(Tone::error, "auth", error_notice(connected.error()));
-                if (!face_.layers.menu_open()) open_known(way);  // once its server runs, or with another key
+                // Once its server runs, or with another key. Who writes a prompt by now goes on with that.
+                if (!face_.layers.menu_open() && tab().prompt().composer().text() == draft) open_known(way);
             };
         },
         "Connecting");
