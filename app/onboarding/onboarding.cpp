@@ -55,7 +55,6 @@ void show_onboarding_step(MainWindow& window, Cx& cx, OnboardingStep step) {
 void finish_onboarding(MainWindow& window, Cx& cx) {
     (void)window.store->set_flag("onboarded", true);
     window.memory.of<OnboardingMemory>().step.reset();
-    clear_outcome(window);
     enter_providers(window);
     renew_new_task(window.app);  // with all that was chosen
     window.app.focus_composer = true;

@@ -27,19 +27,22 @@ const std::optional<SettingsOutcome>& shown_outcome(const MainWindow& window) {
     return window.memory.of<OutcomeMemory>().shown;
 }
 
-void clear_outcome(MainWindow& window) { window.memory.of<OutcomeMemory>().shown.reset(); }
+void clear_outcome(MainWindow& window) {
+    auto& shown = window.memory.of<OutcomeMemory>().shown;
+    if (shown && window.app.notice == shown->text) window.app.notice.clear();
+    shown.reset();
+}
 
 void say_on_page(MainWindow& window, std::string text, bool failed) {
+    clear_outcome(window);
+    // Who has left the page meanwhile still hears what went wrong.
+    if (failed && window.app.page_over.kind != Page::Kind::settings) window.app.notice = text;
     window.memory.of<OutcomeMemory>().shown = SettingsOutcome{failed, std::move(text)};
 }
 
 void show_outcome(MainWindow& window, const Result<void>& done, Phrase success) {
-    auto& shown = window.memory.of<OutcomeMemory>().shown;
-    shown.reset();
-    if (!done)
-        shown = SettingsOutcome{true, outcome_sentence(done.error())};
-    else if (!success.empty())
-        shown = SettingsOutcome{false, translate(success)};
+    if (!done) return say_on_page(window, outcome_sentence(done.error()), true);
+    success.empty() ? clear_outcome(window) : say_on_page(window, translate(success));
 }
 
 void show_engine_outcome(MainWindow& window, const Result<void>& done, Phrase success) {

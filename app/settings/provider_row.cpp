@@ -289,7 +289,7 @@ void close_key_editor(MainWindow& window) {
 }
 
 void look_for_model(MainWindow& window, Cx& cx, const std::string& id, bool uses) {
-    window.memory.of<ProvidersMemory>().listing = cx.run(
+    ui::Task looks = cx.run(
         [id, uses](const Cancel& stop) {
             const auto found = background::choose_first_model(id, stop);
             if (uses && found != background::FirstModel::none_listed) (void)background::choose_provider(id);
@@ -313,6 +313,8 @@ void look_for_model(MainWindow& window, Cx& cx, const std::string& id, bool uses
             renew_new_task(in.app);
             now.notify();
         });
+    // Of those to use, the last one counts; others are looked for side by side.
+    uses ? void(window.memory.of<ProvidersMemory>().listing = std::move(looks)) : looks.detach();
 }
 
 Element provider_row(MainWindow& window, Cx& cx, const ConfiguredProvider& provider) {

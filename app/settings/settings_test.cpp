@@ -1,8 +1,10 @@
 // The settings by clicks, in a whole window without a screen.
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <list>
 
 #include "app/config/network.h"
@@ -106,6 +108,48 @@ TEST_F(SettingsTest, AKeyThatItsProviderRefusesLeavesTheOneBefore) {
     EXPECT_TRUE(sees("settings-notice", "mine refuses this key."));
     EXPECT_NE(window->find("key-save"), nullptr) << "the field is still there";
     EXPECT_TRUE(saved("keys.json").contains("sk-right"));
+}
+
+// What becomes of a key is told and done, whatever the person does meanwhile.
+TEST_F(SettingsTest, AKeyIsTriedToItsEndWhileThePersonGoesOn) {
+    std::atomic<bool> answers = false;
+    std::atomic<int> listed = 0;
+    model.serve("/slow/models", [&](const http::ServerRequest& request, http::Responder& out) {
+        const bool right = request.header("authorization") == "Bearer sk-right";
+        listed += right;  // once to try the key, then for a model
+        while (listed != 1 && !answers && out.wait(std::chrono::milliseconds(5))) continue;
+        out.reply(right ? 200 : 401, {}, R"({"data":[{"id":"tiny"}]})");
+    });
+    model.serve("/quick/models", [](const http::ServerRequest& request, http::Responder& out) {
+        out.reply(request.header("authorization").empty() ? 401 : 200, {}, R"({"data":[{"id":"tiny"}]})");
+    });
+    std::string providers;
+    for (const char* id : {"slow", "quick"})
+        providers += fmt::format(
+            R"({}"{}":{{"protocol":"openai-chat-completions","base_url":"{}","auth":{{"type":"command",)"
+            R"("command":["zelk","provider-key","{}"]}}}})",
+            providers.empty() ? "" : ",", id, model.url("/" + std::string(id)), id);
+    home.write(".zelk/settings.json", R"({"providers":{)" + providers + "}}");
+    open();
+    auto save = [&](const std::string& id, std::string_view key) {
+        open_page("providers");
+        ASSERT_TRUE(window->click("key-" + id));
+        window->tree();
+        window->type(key);
+        window->key("enter");
+    };
+    save("slow", "sk-wrong");
+    ASSERT_TRUE(window->click("nav-back-app"));
+    answers = true;
+    EXPECT_TRUE(sees("notice", "slow refuses this key."));
+
+    answers = false;
+    save("slow", "sk-right");
+    ASSERT_TRUE(window->wait_for([&] { return listed == 2; }));
+    save("quick", "sk-other");
+    EXPECT_TRUE(window->wait_for([&] { return saved("settings.json").contains(R"("quick":"tiny")"); }));
+    answers = true;
+    EXPECT_TRUE(window->wait_for([&] { return saved("settings.json").contains(R"("slow":"tiny")"); }));
 }
 
 TEST_F(SettingsTest, ColoursShowInEveryWindow) {
