@@ -17,16 +17,22 @@
 namespace zelk::policy {
 namespace {
 
-// `zelk provider-key ID`, which connections get their keys by: however it is quoted, also within a script.
-bool prints_key(const CommandLine& command) {
-    const std::string& written = command.text();
+// A command however it is quoted, also within a script.
+std::string without_quotes(std::string_view written) {
     std::string text;
     for (size_t i = 0; i < written.size(); ++i) {
-        char c = written[i];
-        if (c == '\\' && i + 1 < written.size() && written[i + 1] == '\n') ++i;
-        if (!std::string_view("'\"\\\n").contains(c)) text += c;
+        const char c = written[i];
+        if (c == '\\' && i + 1 < written.size() && written[i + 1] == '\n')
+            ++i;
+        else if (!std::string_view("'\"\\").contains(c))
+            text += c;
     }
-    if (text.contains("provider-key")) return true;
+    return text;
+}
+
+// `zelk provider-key ID`, which connections get their keys by.
+bool prints_key(const CommandLine& command) {
+    if (without_quotes(command.text()).contains("provider-key")) return true;
     // What the shell makes of the word can't be told.
     return std::ranges::any_of(command.started(), [](const Texts& words) {
         if (program_name(words[0]) != "zelk") return false;
@@ -36,20 +42,23 @@ bool prints_key(const CommandLine& command) {
     });
 }
 
-// `zelk hook trust` and its like refuse to run for an agent, but know that only as long as the environment
-// says so. The folders where an agent may work stand in the settings, too.
+// `zelk hook trust` and its like refuse to run for an agent, but know that only where it started them: not of
+// those that it has tmux, at or systemd start. The folders where an agent may work stand in the settings,
+// too.
 bool widens_trust(const CommandLine& command) {
     constexpr std::pair<std::string_view, std::string_view> kPersons[]{
         {"hook", "trust"},   {"hook", "untrust"}, {"hook", "enable"},
         {"hook", "disable"}, {"mcp", "approve"},  {"workspace", "add"}};
-    return std::ranges::any_of(command.started(), [&](const Texts& words) {
-        const std::string_view program = program_name(words[0]);
-        if (program != "zelk" && !program.starts_with('$')) return false;
-        Texts said(words.begin() + 1, words.end());
-        std::erase_if(said, [](const std::string& word) { return word.starts_with('-'); });
-        return said.size() > 1 &&
-               contains(kPersons, std::pair<std::string_view, std::string_view>(said[0], said[1]));
-    });
+    std::string text = without_quotes(command.text());
+    for (char& c : text)
+        if (std::string_view("\t\r\n;|&()<>[],`").contains(c)) c = ' ';
+    auto words = split(text, ' ');
+    std::erase_if(words, [](std::string_view word) { return word.empty() || word.starts_with('-'); });
+    for (size_t i = 0; i + 2 < words.size(); ++i)
+        if ((program_name(words[i]) == "zelk" || words[i].starts_with('$')) &&
+            contains(kPersons, std::pair(words[i + 1], words[i + 2])))
+            return true;
+    return false;
 }
 
 // With the variables that lead to Zelk's files, as a shell reads them.
@@ -149,7 +158,8 @@ bool reaches(const CommandAction& run) {
     const bool only_lists =
         run.plan && run.plan->reads.empty() &&
         std::ranges::none_of(run.plan->stages, [](const auto& stage) { return stage.git; });
-    return prints_key(run.command) || widens_trust(run.command) || (!only_lists && names_secret(run));
+    return prints_key(run.command) || (!run.plan && widens_trust(run.command)) ||
+           (!only_lists && names_secret(run));
 }
 
 // The path among the action's that leads to Zelk's own files.

@@ -510,7 +510,11 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
           "cat ~/.z*/keys.json", "cat .[z]elk/k*", "cat ~/{x,.zelk/keys.json}",
           "cd src; cd; cat .zelk/keys.json", "X=~/.zelk; cat $X/keys.json",
           // What they change is what Zelk trusts.
-          "env -i A=1 zelk hook trust", "zelk mcp --all approve", "setsid $ZELK_BIN workspace add /"}) {
+          "env -i A=1 zelk hook trust", "zelk mcp --all approve", "setsid $ZELK_BIN workspace add /",
+          // Nor by others, who don't know for whom.
+          "systemd-run --user zelk hook trust", "tmux send-keys 'zelk hook trust' Enter",
+          "echo ~/.local/bin/zelk mcp approve x | at now", "tmux new -d zelk hook trust",
+          "xterm -e zelk hook trust", "python3 -c 'run([\"zelk\", \"hook\", \"trust\"])'"}) {
         permissions_.rules.resize(1);
         permissions_.rules.push_back({"bash", text, Rule::allow});
         allow_always(command(text), permissions_);
@@ -520,6 +524,9 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
     for (const char* text : {"zelk session current", "ls -a", "python3 .zelk/skills/a/run.py",
                              "zelk mcp list", "zelk mcp call search approve"})
         EXPECT_EQ(judged(command(text), permissions_).decision, Decision::run) << text;
+    Action search = command("grep 'zelk hook trust' a.md");
+    plan_without_shell(std::get<CommandAction>(search.detail), auto_, Cancel::never());
+    EXPECT_EQ(judged(search, permissions_).decision, Decision::run) << "it starts nothing";
     const std::string worktree = "/.zelk/worktrees/shop/1", sandbox = "/.zelk/sandbox";
     for (const std::string& folder : {worktree, sandbox}) {
         EXPECT_EQ(judged(reading(home_.path() + folder + "/a.c"), permissions_).decision, Decision::run);
