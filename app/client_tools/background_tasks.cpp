@@ -10,6 +10,7 @@
 #include "base/process/orphans.h"
 #include "base/text/number.h"
 #include "base/text/utf8.h"
+#include "engine/config/agent_environment.h"
 
 namespace zelk::app {
 namespace {
@@ -125,7 +126,8 @@ BackgroundTasks& BackgroundTasks::of_window() {
 }
 
 Result<std::string> BackgroundTasks::start(std::string command, const std::string& folder) {
-    Child child = TRY(Child::start({.argv = {"/bin/sh", "-c", command}, .cwd = folder}));
+    Child child = TRY(Child::start(
+        {.argv = {"/bin/sh", "-c", command}, .cwd = folder, .environment = config::agent_environment({})}));
     std::unique_lock lock(mutex_);
     const uint64_t number = ++last_;
     auto task = std::make_shared<Task>("bg-" + std::to_string(number), std::move(command), std::move(child));

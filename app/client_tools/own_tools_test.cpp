@@ -49,6 +49,9 @@ TEST_F(OwnTools, CommandsRunBesideTheWorkAndEndWithAllThatTheyStarted) {
     EXPECT_TRUE(said.contains(R"("status":"finished","timed_out":false,"exit_code":3)")) << said;
     EXPECT_TRUE(said.contains(R"("output":"héa\n")")) << said;
 
+    said = call("bg_task", R"({"action":"wait","task_id":")" + start("echo by $AI_AGENT") + R"("})");
+    EXPECT_TRUE(said.contains(R"("output":"by zelk\n")")) << said << ": it passes for no person";
+
     const std::string slow = start("sleep 1000 & echo $! > new; mv new pid; wait");
     EXPECT_TRUE(call("bg_task", R"({"action":"wait","timeout_secs":0,"task_id":")" + slow + R"("})")
                     .contains(R"("status":"running","timed_out":true,"exit_code":null)"));

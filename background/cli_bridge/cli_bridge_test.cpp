@@ -96,7 +96,7 @@ TEST_F(BridgeTest, AnswersOnlyWhoKnowsTheSecretAndIsNoBrowser) {
 }
 
 TEST_F(BridgeTest, StreamsWhatTheProgramDoes) {
-    install("claude", R"(printf '%s\n' "$PWD" "$@" > "$HOME/seen"; cat > "$HOME/prompt"
+    install("claude", R"(printf '%s\n' "$AI_AGENT" "$PWD" "$@" > "$HOME/seen"; cat > "$HOME/prompt"
 cat <<'END'
 {"type":"system","subtype":"init"}
 {"type":"stream_event","event":{"type":"message_start","message":{"id":"m1","usage":{"input_tokens":5,"cache_read_input_tokens":100,"output_tokens":1}}}}
@@ -126,7 +126,7 @@ END)");
     EXPECT_EQ(tokens, 112u);
     EXPECT_TRUE(answer.ends_with("data: [DONE]\n\n"));
     EXPECT_EQ(home.read("seen"),
-              home / "work" +
+              "zelk\n" + home / "work" +
                   "\n-p\n--input-format\nstream-json\n--output-format\nstream-json\n--verbose\n"
                   "--include-partial-messages\n--no-session-persistence\n--permission-mode\nauto\n"
                   "--setting-sources\nuser\n--model\nsonnet\n--effort\nhigh\n");

@@ -20,6 +20,7 @@
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/config/agent_environment.h"
 
 namespace zelk::background {
 namespace {
@@ -324,7 +325,7 @@ void run_agent_cli(const CliBridgeRequest& request, ChatReply& reply, const CliP
     if (!input) return reply.fail(input.error());
     Command command{.argv = cli_arguments(request, images.path()), .cwd = request.folder};
     command.in = Command::Stream::pipe;
-    command.environment = agent_cli_environment(request.program);
+    command.environment = config::agent_environment({}, agent_cli_environment(request.program));
     auto child = Child::start(command);
     if (!child)
         return reply.fail({fmt::format("Couldn't start {}: {}", names_of(request.cli).label,

@@ -79,4 +79,11 @@ bool runs_for_agent() {
     return false;
 }
 
+std::string needs_person_text(std::string_view command) {
+    std::string text(command);
+    text += " needs a person, so it does not run inside zelk's own agent.";
+    if (::isatty(STDIN_FILENO)) text += " An agent opened this terminal.";
+    return text;
+}
+
 }  // namespace zelk::config

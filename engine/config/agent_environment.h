@@ -1,6 +1,7 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zelk::config {
@@ -21,5 +22,8 @@ std::vector<std::string> agent_environment(const AgentIdentity& identity,
 // Whether an agent of Zelk's started this program, however far up: a command can take the variables away
 // that say so, but not those of who started it.
 bool runs_for_agent();
+
+// Why such a command, "zelk hook trust", did nothing then. People may sit in a terminal that an agent opened.
+std::string needs_person_text(std::string_view command);
 
 }  // namespace zelk::config

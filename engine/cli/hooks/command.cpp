@@ -63,9 +63,8 @@ Result<int> refused(const Context& context) {
 
 Result<int> run(const Words& words, Context& context) {
     if (context.inside_agent && changes_trust(words.verb))
-        return context.fail("TrustNeedsPerson", "zelk hook " + std::string(verb_word(words.verb)) +
-                                                    " needs a person, so it does not run inside zelk's own "
-                                                    "agent.");
+        return context.fail("TrustNeedsPerson",
+                            config::needs_person_text("zelk hook " + std::string(verb_word(words.verb))));
     if (home_folder().empty()) {
         TRY(write_err("zelk hook: HOME is not set to an absolute path\n"));
         return 1;

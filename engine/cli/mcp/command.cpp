@@ -92,8 +92,7 @@ Result<int> run_mcp(const Invocation& invocation) {
     }
     const auto& words = std::get<mcp::Words>(read);
     if (words.verb == mcp::Words::Verb::approve && config::runs_for_agent()) {
-        TRY(write_err(
-            fmt::format("{} approve needs a person, so it does not run inside zelk's own agent.\n", prefix)));
+        TRY(write_err(config::needs_person_text(fmt::format("{} approve", prefix)) + "\n"));
         return 1;
     }
     // That one asks the session, whatever the files say here.

@@ -141,8 +141,7 @@ void run_trust(Face& face, std::string_view word) {
     auto warn = [&](std::string_view text) { say(face.agents.shown(), Tone::warning, "hook", text); };
     if (!word.empty() && word != "yes")
         return warn("/trust takes no words but yes: run /trust to list what it trusts, then /trust yes.");
-    if (config::runs_for_agent())
-        return warn("/trust needs a person, so it does not run inside zelk's own agent.");
+    if (config::runs_for_agent()) return warn(config::needs_person_text("/trust"));
     auto& desk = face.kept<TrustDesk>();
     word.empty() ? desk.look() : desk.say_yes();
 }
