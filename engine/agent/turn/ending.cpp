@@ -67,9 +67,8 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
                 .error = std::move(ending.error)};
     if (cut_short) turn.log.record.interruption = interruption(turn, end);
 
-    turn.counts.summary.completed_at_ms = wall_ms();
-    turn.counts.summary.turn_duration_ms = static_cast<uint64_t>(
-        std::max<int64_t>(0, turn.counts.summary.completed_at_ms - turn.counts.summary.started_at_ms));
+    turn.counts.summary.completed_at_ms = std::max(wall_ms(), turn.counts.summary.started_at_ms);
+    turn.counts.summary.turn_duration_ms = static_cast<uint64_t>(monotonic_ms() - turn.counts.began_ms);
     turn.counts.summary.token_progress.input_tokens = turn.counts.usage.input.value_or(0);
     turn.counts.summary.token_progress.output_tokens = turn.counts.usage.output.value_or(0);
     turn.log.record.execution.turn_summary = turn.counts.summary;

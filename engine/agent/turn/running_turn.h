@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "base/sync/deadline.h"
 #include "engine/agent/calls/cards.h"
 #include "engine/agent/calls/memory.h"
 #include "engine/agent/calls/reviews.h"
@@ -70,6 +71,7 @@ struct TurnLog {  // what was said and done
 };
 struct TurnCounts {
     TurnSummary summary;
+    int64_t began_ms = monotonic_ms();  // the wall's clock may be set meanwhile
     UsageRecord usage;
     uint64_t steps{}, requests{};   // with the one that runs
     unsigned retries_by_hooks{};    // of calls that the safety review had held
