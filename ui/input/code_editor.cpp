@@ -503,12 +503,6 @@ Element code_editor(const Entity<CodeEditor>& editor, const Context& cx) {
                        })
                        .child(std::move(surface).full());
     root.extras().text_client = editor.shared();
-    for (const char* action :
-         {"text_input::Copy", "text_input::Cut", "text_input::Paste", "text_input::SelectAll"})
-        root = std::move(root).on_action(action, [weak](ActionEvent& event) {
-            Entity<CodeEditor> self = weak.lock();
-            if (!self || !self.cell().value.act(event.action)) event.pass_on();
-        });
     return root;
 }
 

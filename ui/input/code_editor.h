@@ -54,7 +54,7 @@ private:
     void copy();
     void cut();
     void paste();
-    bool act(std::string_view action);
+    bool act(std::string_view action) override;
     void key(KeyEvent& event);
     void press(const PointerEvent& event);
     void drag(const PointerEvent& event);

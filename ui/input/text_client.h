@@ -24,6 +24,8 @@ public:
     // As `insert`, but the text stays marked; `selected` is counted from its start. An empty text ends it.
     virtual void mark(std::string_view text, TextRange selected) = 0;
     virtual Box box_of(TextRange range) const = 0;  // in the window: candidates appear beside it
+    // "text_input::Copy" and so on; false for one that it doesn't know.
+    virtual bool act(std::string_view) { return false; }
 };
 
 }  // namespace zelk::ui

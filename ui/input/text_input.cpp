@@ -362,14 +362,6 @@ Element text_input(const Entity<TextInput>& input, const Context& cx) {
                        })
                        .child(std::move(field));
     root.extras().text_client = input.shared();
-    for (const Binding& binding : text_input_keys())
-        if (binding.context == "TextInput" &&
-            std::none_of(root.more->on.actions.begin(), root.more->on.actions.end(),
-                         [&](const auto& known) { return known.first == binding.action; }))
-            root = std::move(root).on_action(std::string(binding.action), [weak](ActionEvent& event) {
-                Entity<TextInput> self = weak.lock();
-                if (!self || !self.cell().value.act(event.action)) event.pass_on();
-            });
     return root;
 }
 

@@ -53,9 +53,7 @@ public:
     void insert(std::string_view text, const TextRange* replaced = nullptr) override;
     void mark(std::string_view text, TextRange selected) override;
     Box box_of(TextRange range) const override;
-
-    // "text_input::WordLeft" and so on; false for one that isn't ours.
-    bool act(std::string_view action);
+    bool act(std::string_view action) override;
 
 private:
     friend Entity<TextInput> make_text_input(TextInputOptions options);

@@ -45,7 +45,7 @@ void Scene::Inside::set_focus(Focus focus) {
 
 bool Scene::Inside::act(std::string_view action) {
     const Dispatching keep(dispatching);
-    auto taken = [&](const auto& actions) {
+    const auto taken = [&](const auto& actions) {
         for (const auto& [name, listener] : actions) {
             if (name != action) continue;
             ActionEvent event{action};
@@ -55,7 +55,10 @@ bool Scene::Inside::act(std::string_view action) {
         return false;
     };
     for (int i : focus_path())
-        if (const Extras* more = spots[i].element->more.get(); more && taken(more->on.actions)) return true;
+        if (const Extras* more = spots[i].element->more.get()) {
+            if (taken(more->on.actions)) return true;
+            if (const auto client = more->text_client.lock(); client && client->act(action)) return true;
+        }
     return taken(common.actions);
 }
 
