@@ -1,5 +1,6 @@
 #include "base/net/json_rpc.h"
 
+#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>

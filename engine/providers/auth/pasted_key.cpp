@@ -1,6 +1,7 @@
 #include "engine/providers/auth/pasted_key.h"
 
 #include "base/contains.h"
+#include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/providers/direct/google_models.h"
 #include "engine/providers/gateway/catalogue.h"
