@@ -105,6 +105,8 @@ Result<Trial> try_merge(const GitCaller& caller, const std::string& repo, const 
     std::string tree = parts.front();
     parts.erase(parts.begin());
     if (trial.code == 1) {
+        // "NAME~refs_heads_main" is a file where the other side has a folder.
+        for (std::string& part : parts) part.resize(std::min(part.find("~refs_heads_"), part.size()));
         sort_once(parts);
         return Trial{{MergeOutcome::Kind::conflicts, std::move(parts)}};
     }
@@ -118,6 +120,16 @@ Result<void> remove_lock(const GitCaller& caller, const std::string& repo) {
     const std::string lock = TRY(path_in_git(caller, repo, "index.lock"));
     ::unlink(lock.c_str());
     return {};
+}
+
+// Where another git holds the index, this one can't, but has noted that it merges: somebody's next commit
+// would pass for the merge, without what the task did.
+Result<GitOutput> abort_merge(const GitCaller& caller, const std::string& repo) {
+    GitOutput abort = TRY(run_to_the_end(caller, repo, {"merge", "--abort"}));
+    if (abort.code == 0) return abort;
+    const Paths staged = TRY(staged_files(caller, repo));
+    if (staged.empty()) TRY(run_to_the_end(caller, repo, {"merge", "--quit"}));
+    return abort;
 }
 
 // The person's uncommitted work. Git takes it away while it undoes a merge that failed, and on a full disk it
@@ -231,7 +243,7 @@ Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& re
         return git_failure(merge);
     }
     const auto unmerged = TRY(unmerged_files(caller, record.repo));
-    const GitOutput abort = TRY(run_to_the_end(caller, record.repo, {"merge", "--abort"}));
+    const GitOutput abort = TRY(abort_merge(caller, record.repo));
     if (abort.code != 0) return git_failure(abort);
     if (unmerged.empty()) {
         // A hook said no, and git in a last line that the merge can be completed: no more.
@@ -391,7 +403,7 @@ Result<bool> settle_merge(const GitCaller& caller, const WorktreeRecord& record,
         const Paths files = TRY(list_paths(caller, record.repo, {"diff", "--name-only", "-z", "HEAD"}));
         const bool is_touched = std::ranges::any_of(
             files, [&](const std::string& path) { return is_younger(join_path(record.repo, path), file); });
-        if (!is_touched) TRY(run_to_the_end(caller, record.repo, {"merge", "--abort"}));
+        if (!is_touched) TRY(abort_merge(caller, record.repo));
     }
     const bool is_merged = TRY(is_ancestor(caller, record.repo, branch, base));
     if (!is_locked_by_dead || is_merged || merging || current_branch(caller, record.repo) != record.base)

@@ -185,9 +185,12 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
     EXPECT_EQ(merge(record), "dirty: a.txt new");
     EXPECT_TRUE(unchanged());
     EXPECT_EQ(home_.read("My Shop!/a.txt"), "mine\n");
-    fs::remove(project() + "/new");
 
+    git({"add", "--force", "new"});
     git({"commit", "-qam", "mine"});
+    EXPECT_EQ(merge(record), "conflicts: a.txt new") << "where git would write it as new~refs_heads_main";
+    git({"rm", "-q", "new"});
+    git({"commit", "-qm", "out of the way"});
     EXPECT_EQ(merge(record), "conflicts: a.txt");
     EXPECT_EQ(git({"status", "--porcelain"}), "");
     {  // An older git only finds out by merging.
@@ -224,6 +227,10 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
     git({"commit", "-q", "--allow-empty", "-m", "on"});
     EXPECT_EQ(merge(record), "not today");
     EXPECT_EQ(git({"status", "--porcelain"}), "") << "a merge that a hook stopped is taken back";
+    home_.write("My Shop!/.git/index.lock", "");  // a git of somebody else's works there
+    EXPECT_TRUE(merge(record).contains("index.lock")) << merge(record);
+    EXPECT_FALSE(is_there(project() + "/.git/MERGE_HEAD")) << "their next commit would pass for the merge";
+    fs::remove(project() + "/.git/index.lock");
     git({"checkout", "-q", "--detach"}, record.root);
     EXPECT_EQ(merge(record),
               "The worktree is no longer on " + record.branch + ". Switch it back, then merge.");
