@@ -134,6 +134,18 @@ TEST_F(CheckpointsTest, AllThatATurnDidIsTakenBackAndPutThereAgain) {
     }
 }
 
+// Git doesn't know that it is there.
+TEST_F(CheckpointsTest, AnEmptyFolderStandsInNoFilesWay) {
+    project_.write("notes", "1");
+    const auto from = start();
+    fs::remove(project_ / "notes");
+    fs::create_directory(project_ / "notes");
+    auto record = end(from);
+    ASSERT_TRUE(record);
+    EXPECT_EQ(restore(*record), "kept 0, failed: ");
+    EXPECT_EQ(project_.read("notes"), "1");
+}
+
 TEST_F(CheckpointsTest, WhatChangedSinceIsNamedFirst) {
     project_.write("a", "1");
     project_.write("b", "1");

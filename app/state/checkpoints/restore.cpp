@@ -307,6 +307,8 @@ private:
             return std::unexpected(synced.error());
         }
         TRY(name_fresh_file(place.folder, place.file, place.fresh));
+        if (place.kind == WorkEntry::Kind::absent)  // an empty folder may go; a full one stays
+            (void)::unlinkat(place.folder.fd(), place.name.c_str(), AT_REMOVEDIR);
         TRY(put_in_place(place.folder, place.fresh, place.name,
                          place.kind == WorkEntry::Kind::content ? is_known(place) : MayGo()));
         return place.replaced;
