@@ -255,6 +255,10 @@ TEST(EditTools, CanBeTakenBack) {
     EXPECT_EQ(folder.read("new"), "the person's");
     EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored) << "it stands in no other one's way";
     EXPECT_EQ(folder.read("old"), "one\n");
+    write("old", "two\n");
+    unlink((folder / "old").c_str());
+    EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored) << "there is nothing to lose";
+    EXPECT_EQ(folder.read("old"), "one\n");
 
     write("made", "x");
     const Texts left = changes->as_left();

@@ -60,6 +60,7 @@ FileChanges::Undone FileChanges::undo(sessions::OpenSession* session) {
                         .content = last.old,
                         .preview = {}};
     back.removes = last.created;
+    if (way && !way->target()) back.before.reset();  // gone: nothing of anybody's is there
     if (way) back.places = std::move(way->places);
     if (way && last.created && !back.places.back().identity) {  // somebody has removed it already
         undone.kind = Undone::Kind::deleted;
