@@ -4,6 +4,7 @@
 
 #include "app/parts/main_window.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 
 namespace zelk::app {
 namespace {
@@ -14,7 +15,7 @@ constexpr size_t kMostUnseen = 32 << 20;
 int64_t changed_at(const std::string& path) {
     struct stat status{};
     if (::stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return 0;
-    return status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+    return ns_of(status.st_mtim);
 }
 
 }  // namespace

@@ -88,7 +88,7 @@ void DocumentFile::start_load() {
         [path = state_.path, read = methods_.load(), generation = ++generation_,
          revision = state_.revision](const Cancel& stop) {
             // Before the file is read: what is written meanwhile counts as a change.
-            const auto stamp = file_stamp(path);
+            const auto stamp = document_stamp(path);
             return Loaded{read(path, stop), stamp, generation, revision};
         },
         [](DocumentFile& file, Loaded loaded) { file.install(std::move(loaded)); });
@@ -206,7 +206,7 @@ Result<std::optional<FileStamp>> DocumentFile::write(const std::string& path, co
     }
     TRY(replace_user_file(path, bytes, options));
     last.digest = sha256(bytes);
-    const auto stamp = file_stamp(path);
+    const auto stamp = document_stamp(path);
     // Somebody may have written since: then it has a stamp that no file has, and is looked at.
     const auto now = content_hash(path);
     return now && *now == last.digest ? stamp : FileStamp();
@@ -273,7 +273,7 @@ void DocumentFile::check_disk() {
 
 DocumentFile::Check DocumentFile::check(const std::string& path, std::optional<FileStamp> known,
                                         LastWrite& last) {
-    Check found{known, file_stamp(path), false};
+    Check found{known, document_stamp(path), false};
     if (found.now == known) {
         found.same_content = true;
     } else if (found.now) {

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <tuple>
 #include <utility>
 
 #include "base/error_words.h"
@@ -76,20 +75,13 @@ std::string encode_document_text(std::string_view text, bool with_bom) {
     return std::string(with_bom ? kMark : std::string_view()).append(text);
 }
 
-std::optional<FileStamp> file_stamp(const std::string& path) {
-    struct stat status{};
-    if (::stat(path.c_str(), &status) != 0) return {};
-    const auto stamp_of = [](const struct stat& of) {
-        return FileStamp{static_cast<uint64_t>(of.st_size), of.st_mtim.tv_sec,
-                         static_cast<uint32_t>(of.st_mtim.tv_nsec)};
-    };
-    FileStamp stamp = stamp_of(status);
-    if (is_sqlite_path(path) && ::stat((path + "-wal").c_str(), &status) == 0) {
-        const FileStamp log = stamp_of(status);
-        const auto time_of = [](const FileStamp& of) { return std::pair(of.seconds, of.nanoseconds); };
-        stamp.size += log.size;
-        std::tie(stamp.seconds, stamp.nanoseconds) = std::max(time_of(stamp), time_of(log));
-    }
+std::optional<FileStamp> document_stamp(const std::string& path) {
+    auto stamp = stamp_of(path);
+    const auto log = stamp && is_sqlite_path(path) ? stamp_of(path + "-wal") : std::nullopt;
+    if (!log) return stamp;
+    stamp->size += log->size;
+    stamp->modified_ns = std::max(stamp->modified_ns, log->modified_ns);
+    stamp->changed_ns = std::max(stamp->changed_ns, log->changed_ns);
     return stamp;
 }
 

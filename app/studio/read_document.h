@@ -1,12 +1,11 @@
 #pragma once
-#include <cstdint>
-#include <ctime>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/crypto/hash.h"
 #include "base/error.h"
+#include "base/files/file_stamp.h"
 
 namespace zelk::json {
 class Document;
@@ -31,14 +30,7 @@ struct DecodedText {
 Result<DecodedText> decode_document_text(std::string bytes);
 std::string encode_document_text(std::string_view text, bool with_bom);
 
-// Size and time of a file, a database's log included. None: it isn't there.
-struct FileStamp {
-    uint64_t size = 0;
-    int64_t seconds = 0;
-    uint32_t nanoseconds = 0;
-    bool operator==(const FileStamp&) const = default;
-};
-std::optional<FileStamp> file_stamp(const std::string& path);
+std::optional<FileStamp> document_stamp(const std::string& path);  // a database's log included
 bool is_sqlite_path(std::string_view path);
 
 Result<std::optional<Digest>> content_hash(const std::string& path);  // none: it isn't there

@@ -1,5 +1,4 @@
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include "background/crew/baton.h"
@@ -10,6 +9,7 @@
 #include "background/crew/teammates.h"
 #include "background/crew/words.h"
 #include "background/crew/work_tree.h"
+#include "base/files/file_stamp.h"
 #include "base/git/run.h"
 #include "tests/temp_folder.h"
 
@@ -205,9 +205,7 @@ TEST_F(CrewFilesTest, KeepRelaysAndSayWhichWereCutOff) {
 
 TEST_F(CrewFilesTest, OfManyChangedOnesOnlyThoseOfTheLegAreNamed) {
     home.write("kept", "1");
-    struct stat status{};
-    ASSERT_EQ(::stat((home / "kept").c_str(), &status), 0);
-    const FileStamp kept{1, status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+    const KeptStamp kept{1, stamp_of(home / "kept").value().modified_ns};
     const RepoSnapshot before{home.path(), "", {{"edited", {1, 5}}, {"gone", {1, 5}}, {"kept", kept}}, 10};
     const RepoSnapshot after{home.path(), "", {{"edited", {1, 11}}, {"new", {1, 12}}, {"older", {1, 9}}}, 20};
     EXPECT_EQ(changed_between(before, after, Cancel()), (std::vector<std::string>{"edited", "gone", "new"}));

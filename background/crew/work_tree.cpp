@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/git/run.h"
 #include "base/git/status.h"
 #include "base/json/json.h"
@@ -42,11 +43,9 @@ std::string line_of(const std::optional<std::string>& output) {
     return output ? to_valid_utf8(trim(*output)) : std::string();
 }
 
-FileStamp stamp_of(const std::string& path) {
-    struct stat status{};
-    if (::stat(path.c_str(), &status) != 0) return {};
-    return {static_cast<uint64_t>(status.st_size),
-            status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+KeptStamp kept_stamp(const std::string& path) {
+    const auto now = stamp_of(path);
+    return now ? KeptStamp{now->size, now->modified_ns} : KeptStamp();
 }
 
 // Of a repository, what isn't committed there. Nothing: git can't say.
@@ -91,7 +90,7 @@ std::optional<RepoSnapshot> snapshot_repo_state(const std::string& folder, const
             snapshot.cut_at_ns = now_ns;
             break;
         }
-        snapshot.dirty[entry.path] = stamp_of(snapshot.root + "/" + entry.path);
+        snapshot.dirty[entry.path] = kept_stamp(snapshot.root + "/" + entry.path);
     }
     snapshot.head = line_of(ask_git(snapshot.root, {"rev-parse", "-q", "--verify", "HEAD"}, stop));
     return snapshot;
@@ -103,7 +102,7 @@ std::string snapshot_json(const RepoSnapshot& snapshot) {
     out.begin_object().member("root", snapshot.root).member("head", snapshot.head);
     out.member("cut_at_ns", snapshot.cut_at_ns).key("dirty").begin_array();
     for (const auto& [path, stamp] : snapshot.dirty)
-        out.begin_array().value(path).value(stamp.size).value(stamp.changed_ns).end_array();
+        out.begin_array().value(path).value(stamp.size).value(stamp.modified_ns).end_array();
     out.end_array().end_object();
     return text;
 }
@@ -128,12 +127,12 @@ std::vector<std::string> changed_between(const RepoSnapshot& before, const RepoS
     for (const auto& [path, stamp] : after.dirty) {
         const auto earlier = before.dirty.find(path);
         const bool was_there =
-            earlier == before.dirty.end() ? stamp.changed_ns < before.cut_at_ns : earlier->second == stamp;
+            earlier == before.dirty.end() ? stamp.modified_ns < before.cut_at_ns : earlier->second == stamp;
         if (!was_there) changed.insert(path);
     }
     // Git may have stopped to name it for another reason: that is committed, or was one too many.
     for (const auto& [path, stamp] : before.dirty)
-        if (!after.dirty.contains(path) && stamp_of(after.root + "/" + path) != stamp) changed.insert(path);
+        if (!after.dirty.contains(path) && kept_stamp(after.root + "/" + path) != stamp) changed.insert(path);
     if (!before.head.empty() && before.head != after.head) {
         const auto names = ask_git(after.root, {"diff", "--name-only", "-z", before.head, after.head}, stop);
         if (names)
@@ -186,7 +185,7 @@ std::optional<UncommittedChanges> uncommitted_changes(const std::string& folder,
         changes.added += read_number<uint64_t>(record.substr(0, first)).value_or(0);
         changes.removed += read_number<uint64_t>(record.substr(first + 1, second - first - 1)).value_or(0);
         changes.newest_change_ms =
-            std::max(changes.newest_change_ms, stamp_of(root + "/" + path).changed_ns / 1'000'000);
+            std::max(changes.newest_change_ms, kept_stamp(root + "/" + path).modified_ns / 1'000'000);
         changes.files.push_back(to_valid_utf8(path));
     }
     return changes;

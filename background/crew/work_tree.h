@@ -10,14 +10,15 @@
 // What git says of the folder that a teammate works in, unasked: it starts nothing that the repository names.
 namespace zelk::background {
 
-struct FileStamp {
+// Of a file's stamp what a relay keeps in its own file.
+struct KeptStamp {
     uint64_t size{};
-    int64_t changed_ns{};  // 0: it can't be examined
-    bool operator==(const FileStamp&) const = default;
+    int64_t modified_ns{};  // 0: it can't be examined
+    bool operator==(const KeptStamp&) const = default;
 };
 struct RepoSnapshot {
     std::string root, head;                  // head: empty before the first commit
-    std::map<std::string, FileStamp> dirty;  // what isn't committed
+    std::map<std::string, KeptStamp> dirty;  // what isn't committed
     int64_t cut_at_ns{};                     // when there was more than anybody reads; 0: that is all
 };
 std::optional<RepoSnapshot> snapshot_repo_state(const std::string& folder, const Cancel& stop);

@@ -12,6 +12,7 @@
 
 #include "background/usage/session_sums.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/files/path.h"
 #include "base/json/json.h"
 #include "base/sync/thread.h"
@@ -67,8 +68,7 @@ private:
             !S_ISREG(status.st_mode))
             return;
         const auto size = static_cast<uint64_t>(status.st_size);
-        const uint64_t stamp = static_cast<uint64_t>(status.st_mtim.tv_sec) * 1'000'000'000 +
-                               static_cast<uint64_t>(status.st_mtim.tv_nsec);
+        const auto stamp = static_cast<uint64_t>(ns_of(status.st_mtim));
         if (auto known = known_.find(name);
             known != known_.end() && known->second->log_size == size && known->second->log_stamp == stamp) {
             found.sums = *known->second;

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "base/files/fd.h"
+#include "base/files/file_stamp.h"
 #include "base/files/path.h"
 
 namespace zelk {
@@ -23,19 +24,6 @@ constexpr int kLookEveryS = 2, kMostLinks = 40;
 constexpr uint32_t kNames =
     IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_DELETE_SELF | IN_MOVE_SELF;
 constexpr uint32_t kWrites = IN_MODIFY;
-
-// What is behind a path; two that are equal may still hide a change, so events count without it.
-struct Stamp {
-    uint64_t device{}, inode{}, size{};
-    int64_t seconds{}, nanoseconds{};
-    bool operator==(const Stamp&) const = default;
-};
-Stamp stamp_of(const std::string& path) {
-    struct stat status;
-    if (::stat(path.c_str(), &status) != 0) return {};
-    return {status.st_dev, status.st_ino, static_cast<uint64_t>(status.st_size), status.st_mtim.tv_sec,
-            status.st_mtim.tv_nsec};
-}
 
 // File systems that others change without this kernel's knowledge.
 bool is_shared_elsewhere(const std::string& path) {
@@ -57,7 +45,7 @@ struct FileWatch::State {
     struct Entry {
         std::string path;
         std::vector<Need> needs;
-        Stamp stamp;
+        std::optional<FileStamp> stamp;  // the same one may hide a change: events count without it
         bool polled{};
     };
 
@@ -230,7 +218,7 @@ std::vector<std::string> FileWatch::changed() {
             state_->follow(entry);
         }
         if (!touched[i].event && !touched[i].look) continue;
-        const Stamp now = stamp_of(entry.path);
+        const auto now = stamp_of(entry.path);
         if (touched[i].event || now != entry.stamp) out.push_back(entry.path);
         entry.stamp = now;
     }

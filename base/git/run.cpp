@@ -11,6 +11,7 @@
 #include <span>
 
 #include "base/contains.h"
+#include "base/files/file_stamp.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/git/config.h"
@@ -148,30 +149,12 @@ std::optional<Words> reading_words(Words words) {
     return words;
 }
 
-struct Stamp {
-    string path;
-    struct stat status{};  // all zeros: it isn't there
-    static Stamp of(string path) {
-        Stamp stamp{.path = std::move(path)};
-        if (::stat(stamp.path.c_str(), &stamp.status) != 0) stamp.status = {};
-        return stamp;
-    }
-    bool holds() const {
-        const struct stat now = of(path).status;
-        auto same_time = [](const timespec& a, const timespec& b) {
-            return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
-        };
-        return now.st_dev == status.st_dev && now.st_ino == status.st_ino && now.st_size == status.st_size &&
-               same_time(now.st_mtim, status.st_mtim) && same_time(now.st_ctim, status.st_ctim);
-    }
-};
-
 struct Answer {
     string folder, program;
     Words environment;
     KnownRepository known;
     Words off;  // "-c", "filter.x.clean=" and so on, for the names that the settings use
-    std::vector<Stamp> stamps;
+    std::vector<StampedFile> read;
 };
 
 std::mutex answers_mutex;
@@ -319,10 +302,10 @@ Result<std::shared_ptr<const Answer>> ask_git(const string& folder, Repository f
     TRY(check_version(program, cancel));
     Answer answer{.folder = folder, .program = string(program), .environment = closed_environment()};
     for (const char* file : {"/HEAD", "/commondir", "/config.worktree"})
-        answer.stamps.push_back(Stamp::of(found.git_dir + file));
-    answer.stamps.push_back(Stamp::of(found.work_tree + "/.git"));
+        answer.read.emplace_back(found.git_dir + file);
+    answer.read.emplace_back(found.work_tree + "/.git");
     const GitConfig config = read_git_config(found, Includes::any);
-    for (const string& file : config.files) answer.stamps.push_back(Stamp::of(file));
+    for (const string& file : config.files) answer.read.emplace_back(file);
     for (const GitConfigProblem& problem : config.problems)
         if (problem.layer >= GitConfigEntry::Layer::local)
             return unsafe(folder, problem.reason, kConfigUnread);
@@ -375,7 +358,7 @@ Result<std::shared_ptr<const Answer>> know(const string& given, const Cancel& ca
         if (kept != answers.end()) known = *kept;
     }
     if (known && known->known.repository.git_dir == found.git_dir &&
-        std::ranges::all_of(known->stamps, &Stamp::holds))
+        std::ranges::all_of(known->read, &StampedFile::is_as_it_was))
         return known;
     known = TRY(ask_git(folder, std::move(found), cancel, program));
     std::lock_guard lock(answers_mutex);

@@ -17,6 +17,7 @@
 
 #include "base/contains.h"
 #include "base/files/fd.h"
+#include "base/files/file_stamp.h"
 #include "base/git/project_rules.h"
 #include "base/sync/workers.h"
 #include "base/trace/trace.h"
@@ -86,8 +87,6 @@ struct Worker {
     std::deque<IgnoreRules> rules;
     alignas(8) std::array<char, 32 << 10> listing;
 };
-
-int64_t ns_of(const timespec& time) { return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec; }
 
 bool is_hidden(std::string_view name) { return name.size() > 1 && name[0] == '.'; }
 

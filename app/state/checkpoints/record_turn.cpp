@@ -184,8 +184,7 @@ private:
         for (const auto& [path, stamp] : start_.capture.left_out) {
             struct stat status;
             const bool same = ::lstat(absolute(path).c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-                              FileStamp{static_cast<uint64_t>(status.st_size), status.st_mtim.tv_sec,
-                                        status.st_mtim.tv_nsec} == stamp;
+                              stamp_of(status) == stamp;
             count += !same;
         }
         for (const auto& [path, stamp] : after.left_out) count += !start_.capture.left_out.contains(path);

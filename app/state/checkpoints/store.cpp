@@ -62,10 +62,6 @@ int64_t time_of(std::string_view id) {
     return static_cast<int64_t>(read_number(id.substr(0, id.find('-'))).value_or(0));
 }
 
-FileStamp stamp_of(const struct stat& status) {
-    return {static_cast<uint64_t>(status.st_size), status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
-}
-
 // So that no more than so much is read at once, the largest files are left out, now and later.
 Result<uint64_t> lower_limit(const std::string& git_dir, const std::vector<git::ChangedPath>& changes) {
     std::vector<uint64_t> sizes;

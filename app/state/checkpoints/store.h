@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/state/checkpoints/record.h"
+#include "base/files/file_stamp.h"
 #include "base/git/private_store.h"
 
 // Where the files of a project folder are kept: a private git repository beside the project's own, which also
@@ -33,11 +34,6 @@ Result<git::PrivateStore> open_checkpoint_store(const CheckpointStore& store, De
 Result<std::string> work_tree_of(const std::string& git_dir);
 CaptureProblem problem_of(const Error& error);
 
-struct FileStamp {
-    uint64_t size{};
-    int64_t seconds{}, nanoseconds{};
-    bool operator==(const FileStamp&) const = default;
-};
 struct WorkTreeCapture {
     std::string tree;
     std::map<std::string, FileStamp> left_out;  // files that are too large, or can't be read

@@ -7,6 +7,7 @@
 
 #include "app/studio/read_document.h"
 #include "app/studio/tables/load_table.h"
+#include "base/files/file_kind.h"
 #include "base/text/ascii.h"
 #include "base/text/interface_language.h"
 #include "base/text/utf8.h"
@@ -47,7 +48,7 @@ std::string database_address(const std::string& path) {
     constexpr size_t kVersions = 18;
     const auto head = read_file_prefix(path, 20);
     const bool has_log = head && head->bytes.size() == 20 && head->bytes[kVersions] == 2;
-    return has_log && !file_stamp(path + "-wal") ? address + "&immutable=1" : address;
+    return has_log && !exists(path + "-wal") ? address + "&immutable=1" : address;
 }
 
 class DatabaseReader {

@@ -8,6 +8,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
@@ -63,13 +64,10 @@ InstructionRead read_instruction_file(const std::string& path, config::ContextLi
 }
 
 uint64_t instruction_stamp(const std::string& path) {
-    struct stat status;
-    if (::stat(path.c_str(), &status) != 0) return 0;
-    uint64_t facts[] = {status.st_ino, static_cast<uint64_t>(status.st_size),
-                        static_cast<uint64_t>(status.st_mtim.tv_sec) * 1'000'000'000 +
-                            static_cast<uint64_t>(status.st_mtim.tv_nsec),
-                        static_cast<uint64_t>(status.st_ctim.tv_sec) * 1'000'000'000 +
-                            static_cast<uint64_t>(status.st_ctim.tv_nsec)};
+    const auto stamp = stamp_of(path);
+    if (!stamp) return 0;
+    const uint64_t facts[] = {stamp->inode, stamp->size, static_cast<uint64_t>(stamp->modified_ns),
+                              static_cast<uint64_t>(stamp->changed_ns)};
     char bytes[sizeof facts];
     std::memcpy(bytes, facts, sizeof facts);
     return (stable_hash({bytes, sizeof bytes}) & 0x1f'ffff'ffff'fffe) | 1;

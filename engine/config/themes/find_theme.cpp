@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -127,13 +128,8 @@ string about(const Listed& theme) {
 }  // namespace
 
 struct Catalogue::Seen {
-    struct Stamp {
-        uint64_t inode{};
-        int64_t size{}, modified_s{}, modified_ns{}, changed_s{}, changed_ns{};
-        auto operator<=>(const Stamp&) const = default;
-    };
     struct File {
-        Stamp stamp;
+        FileStamp stamp;
         std::optional<bool> light;
         std::optional<Problem> problem;
         size_t ignored{};
@@ -175,15 +171,11 @@ std::vector<Listed> scan(const Place& place, Catalogue& catalogue, const Catalog
             refuse(Kind::reserved_name);
         } else {
             const string path = join_path(place.folder, file);
-            struct stat status;
-            const bool known = ::stat(path.c_str(), &status) == 0;
-            Catalogue::Seen::File now;
-            if (known)
-                now.stamp = {status.st_ino,          status.st_size,        status.st_mtim.tv_sec,
-                             status.st_mtim.tv_nsec, status.st_ctim.tv_sec, status.st_ctim.tv_nsec};
+            const auto stamp = stamp_of(path);
+            Catalogue::Seen::File now{.stamp = stamp.value_or(FileStamp())};
             const auto old =
                 before ? before->files.find(path) : std::map<string, Catalogue::Seen::File>::const_iterator();
-            if (known && before && old != before->files.end() && old->second.stamp == now.stamp) {
+            if (stamp && before && old != before->files.end() && old->second.stamp == now.stamp) {
                 now = old->second;
             } else {
                 const ReadFile read = read_theme_file(place.folder, file, !place.mod.empty());
@@ -198,7 +190,7 @@ std::vector<Listed> scan(const Place& place, Catalogue& catalogue, const Catalog
             theme.light = now.light;
             theme.ignored = now.ignored;
             theme.problem = now.problem;
-            if (known) seen.files.emplace(path, std::move(now));
+            if (stamp) seen.files.emplace(path, std::move(now));
         }
         theme.about = about(theme);
         listed.push_back(std::move(theme));

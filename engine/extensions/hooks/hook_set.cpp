@@ -1,5 +1,7 @@
 #include "engine/extensions/hooks/hook_set.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <map>
 #include <span>
@@ -18,29 +20,16 @@ namespace {
 
 constexpr size_t kMostFileBytes = 1 << 20;
 
-std::optional<struct stat> status_of(const std::string& path) {
-    struct stat status{};
-    return ::stat(path.c_str(), &status) == 0 ? std::optional(status) : std::nullopt;
-}
-
-bool same_version(const struct stat& a, const struct stat& b) {
-    auto same_time = [](const timespec& one, const timespec& other) {
-        return one.tv_sec == other.tv_sec && one.tv_nsec == other.tv_nsec;
-    };
-    return a.st_dev == b.st_dev && a.st_ino == b.st_ino && a.st_mode == b.st_mode && a.st_size == b.st_size &&
-           same_time(a.st_mtim, b.st_mtim) && same_time(a.st_ctim, b.st_ctim);
-}
-
 // Its text; nothing when there is none; a sentence when it isn't read.
 struct HookFileText {
     std::optional<std::string> text;
     std::string problem;
 };
 HookFileText read_hook_file(const std::string& path, HookSource source) {
-    const auto status = status_of(path);
-    if (!status) return {};
-    if (!S_ISREG(status->st_mode)) return {{}, "is not a regular file"};
-    if (source == HookSource::profile && status->st_mode & 022)
+    struct stat status{};
+    if (::stat(path.c_str(), &status) != 0) return {};
+    if (!S_ISREG(status.st_mode)) return {{}, "is not a regular file"};
+    if (source == HookSource::profile && status.st_mode & 022)
         return {{}, "other users can write this file; zelk ignores it until you run chmod go-w on it"};
     auto text = read_file(path, kMostFileBytes);
     if (text) return {*std::move(text), {}};
@@ -96,8 +85,7 @@ private:
     }
 
     void watch(const std::string& path) {
-        if (!contains(set_.watched, path, &HookSet::WatchedFile::path))
-            set_.watched.push_back({path, status_of(path)});
+        if (!contains(set_.watched, path, &StampedFile::path)) set_.watched.emplace_back(path);
     }
 
     // Whether it asks for the other agent's files.
@@ -167,12 +155,7 @@ private:
 
 }  // namespace
 
-bool HookSet::is_current() const {
-    return std::ranges::all_of(watched, [](const WatchedFile& file) {
-        const auto now = status_of(file.path);
-        return now.has_value() == file.status.has_value() && (!now || same_version(*now, *file.status));
-    });
-}
+bool HookSet::is_current() const { return std::ranges::all_of(watched, &StampedFile::is_as_it_was); }
 
 HookSet load_hook_set(const std::string& workspace) {
     HookSet set = SetLoader(workspace).load();

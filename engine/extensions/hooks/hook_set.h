@@ -1,12 +1,11 @@
 #pragma once
-#include <sys/stat.h>
-
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/files/file_stamp.h"
 #include "engine/extensions/hooks/hook_file.h"
 
 namespace zelk::extensions {
@@ -29,14 +28,10 @@ struct HookSet {
         size_t group{};
         bool disabled{};  // for this folder
     };
-    struct WatchedFile {
-        std::string path;
-        std::optional<struct stat> status;  // none: it wasn't there
-    };
     std::vector<Hook> hooks;  // in the order in which they run: the user's own come first
     std::vector<HookGroup> groups;
     std::vector<HookProblem> problems;
-    std::vector<WatchedFile> watched;
+    std::vector<StampedFile> watched;
     uint32_t events{};  // a bit for each that some hook is for
     bool folder_trusted{};
     bool trust_refused{};  // the trust file can't be used: no hook runs

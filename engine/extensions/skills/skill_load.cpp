@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "base/files/file_stamp.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -31,12 +32,6 @@ struct SkillText {
     uint64_t file_size{};
 };
 
-bool same_file(const struct stat& a, const struct stat& b) {
-    return a.st_size == b.st_size && a.st_ino == b.st_ino && a.st_mtim.tv_sec == b.st_mtim.tv_sec &&
-           a.st_mtim.tv_nsec == b.st_mtim.tv_nsec && a.st_ctim.tv_sec == b.st_ctim.tv_sec &&
-           a.st_ctim.tv_nsec == b.st_ctim.tv_nsec;
-}
-
 // Whole characters, and whole lines where something is cut.
 string_view cut_to(string_view text, uint64_t most) {
     const string_view some = utf8_prefix(text, std::min<uint64_t>(most, text.size()));
@@ -60,7 +55,7 @@ Result<SkillText> read_skill_text(int fd, uint64_t most, const Cancel& cancel) {
         read.text.resize(had + static_cast<size_t>(std::max<ssize_t>(got, 0)));
         if (got == 0) return fail("UnexpectedEndOfFile");
     }
-    if (::fstat(fd, &after) != 0 || !same_file(before, after)) return fail("SkillResourceChanged");
+    if (::fstat(fd, &after) != 0 || stamp_of(after) != stamp_of(before)) return fail("SkillResourceChanged");
     read.text.resize(cut_to(read.text, most).size());
     if (!is_utf8(read.text)) return fail("BinarySkillResource");
     return read;

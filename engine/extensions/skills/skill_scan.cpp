@@ -21,13 +21,6 @@
 namespace zelk::extensions {
 namespace {
 
-constexpr int64_t kNsPerMs = 1'000'000;
-constexpr int64_t kTickMs = 50;  // within which two changes may have the same time
-
-int64_t ns_of(const struct timespec& time) {
-    return static_cast<int64_t>(time.tv_sec) * 1000 * kNsPerMs + time.tv_nsec;
-}
-
 std::optional<struct stat> status_at(int folder, const std::string& name, bool follow) {
     struct stat status;
     if (::fstatat(folder, name.c_str(), &status, follow ? 0 : AT_SYMLINK_NOFOLLOW) != 0) return std::nullopt;
@@ -100,10 +93,8 @@ private:
         if (!counts(root, *status)) return std::nullopt;
         found.folder = identity_of(*status);
         if (const auto file = status_at(folder.fd(), found.name + "/" + std::string(kSkillFile), true)) {
-            found.file = Stamp{file->st_dev, file->st_ino, static_cast<uint64_t>(file->st_size),
-                               ns_of(file->st_mtim), ns_of(file->st_ctim)};
-            found.sure =
-                std::max(found.file->written_ns, found.file->changed_ns) < (started_ms_ - kTickMs) * kNsPerMs;
+            found.file = stamp_of(*file);
+            found.sure = found.file->is_settled(started_ms_);
         }
         if (before && before->sure && before->file && before->file == found.file &&
             before->folder == found.folder)

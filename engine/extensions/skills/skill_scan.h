@@ -2,6 +2,7 @@
 #include <string>
 #include <vector>
 
+#include "base/files/file_stamp.h"
 #include "base/files/folder.h"
 #include "base/sync/cancel.h"
 #include "engine/extensions/skills/skill.h"
@@ -17,15 +18,10 @@ public:
     Result<Skills> look(const SkillReach& reach, const Cancel& cancel);  // Cancelled
 
 private:
-    struct Stamp {
-        uint64_t device{}, inode{}, size{};
-        int64_t written_ns{}, changed_ns{};
-        bool operator==(const Stamp&) const = default;
-    };
     struct Candidate {  // a folder of a root, with a SKILL.md or a problem
         std::string name;
         FileIdentity folder;
-        std::optional<Stamp> file;
+        std::optional<FileStamp> file;
         bool sure{};  // the stamp is old enough to tell the next change
         std::optional<SkillHeader> header;
         std::optional<SkillProblem> problem;

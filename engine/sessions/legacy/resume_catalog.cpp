@@ -8,6 +8,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/test_switches.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
@@ -85,8 +86,8 @@ void add_status(Sha256& hash, const struct stat& status) {
                               static_cast<int64_t>(status.st_nlink),
                               static_cast<int64_t>(status.st_size),
                               static_cast<int64_t>(status.st_mode),
-                              status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec,
-                              status.st_ctim.tv_sec * 1'000'000'000 + status.st_ctim.tv_nsec};
+                              ns_of(status.st_mtim),
+                              ns_of(status.st_ctim)};
     hash.add({reinterpret_cast<const char*>(values), sizeof values});
 }
 

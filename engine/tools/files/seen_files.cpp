@@ -20,9 +20,9 @@ void SeenFiles::recall(const std::string& path, int64_t at_ms) {
         std::lock_guard lock(mutex_);
         if (files_.contains(path)) return;
     }
-    const auto changed = last_change(path);
-    if (!changed) return;
-    if (int64_t{changed->tv_sec} * 1000 + changed->tv_nsec / 1'000'000 <= at_ms) {
+    const auto stamp = stamp_of(path);
+    if (!stamp) return;
+    if (stamp->changed_ns / 1'000'000 <= at_ms) {
         if (const auto content = read_file(path, kMaxFileSize)) read(path, *content);
         return;
     }

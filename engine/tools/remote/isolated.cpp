@@ -6,6 +6,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
+#include "base/files/file_stamp.h"
 #include "base/trace/trace.h"
 #include "engine/tools/remote/runner.h"
 #include "engine/tools/remote/there/push.h"
@@ -49,7 +50,7 @@ void prune_results(const Folder& state) {
     std::vector<std::pair<int64_t, std::string>> found;
     for (const std::string& name : *names)
         if (const auto status = runs->status(name); status && S_ISDIR(status->st_mode))
-            found.emplace_back(-mtime_of(*status), name);
+            found.emplace_back(-ns_of(status->st_mtim), name);
     std::ranges::sort(found);
     for (size_t i = kKeptRuns; i < found.size(); ++i) (void)runs->remove_tree(found[i].second);
 }

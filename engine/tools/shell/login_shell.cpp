@@ -159,11 +159,7 @@ LoginShell::~LoginShell() {
 LoginShell::StartupFiles LoginShell::look_at_files(const std::string& shell_path,
                                                    const std::string& zdotdir) {
     StartupFiles files;
-    auto add = [&](const std::string& path) {
-        struct stat status{};
-        bool there = ::stat(path.c_str(), &status) == 0;
-        files.push_back({path, there ? std::optional(status) : std::nullopt});
-    };
+    auto add = [&](const std::string& path) { files.emplace_back(path); };
     const bool zsh = shell_kind(shell_path) == ShellKind::zsh;
     if (zsh) {
         for (const char* folder : {"/etc/", "/etc/zsh/"})
@@ -190,22 +186,10 @@ LoginShell::StartupFiles LoginShell::look_at_files(const std::string& shell_path
     return files;
 }
 
-bool LoginShell::same(const StartupFiles& a, const StartupFiles& b) {
-    return std::ranges::equal(a, b, [](const StartupFile& x, const StartupFile& y) {
-        if (x.path != y.path || x.status.has_value() != y.status.has_value()) return false;
-        if (!x.status) return true;
-        const struct stat &s = *x.status, &t = *y.status;
-        return s.st_dev == t.st_dev && s.st_ino == t.st_ino && s.st_size == t.st_size &&
-               s.st_mode == t.st_mode && s.st_mtim.tv_sec == t.st_mtim.tv_sec &&
-               s.st_mtim.tv_nsec == t.st_mtim.tv_nsec && s.st_ctim.tv_sec == t.st_ctim.tv_sec &&
-               s.st_ctim.tv_nsec == t.st_ctim.tv_nsec;
-    });
-}
-
 void LoginShell::notice_changes(const std::string& shell_path) {
     if (outdated_ || (state_ != State::ready && state_ != State::failed)) return;
     if (shell_path == shell_path_ &&
-        same(files_, look_at_files(shell_path, snapshot_ ? snapshot_->zdotdir : std::string())))
+        files_ == look_at_files(shell_path, snapshot_ ? snapshot_->zdotdir : std::string()))
         return;
     policy::note_shell_environment_change("startup_files_changed");
     outdated_ = true;

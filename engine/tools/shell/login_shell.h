@@ -1,6 +1,4 @@
 #pragma once
-#include <sys/stat.h>
-
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -10,6 +8,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "base/files/file_stamp.h"
 #include "base/sync/thread.h"
 #include "engine/tools/shell/command_session.h"
 
@@ -64,14 +63,9 @@ public:
 
 private:
     enum class State { idle, capturing, ready, failed };
-    struct StartupFile {
-        std::string path;
-        std::optional<struct stat> status;
-    };
-    using StartupFiles = std::vector<StartupFile>;
+    using StartupFiles = std::vector<StampedFile>;
 
     static StartupFiles look_at_files(const std::string& shell_path, const std::string& zdotdir);
-    static bool same(const StartupFiles& a, const StartupFiles& b);
     void notice_changes(const std::string& shell_path);
     void begin(const std::string& shell_path);
     void capture(const std::string& shell_path);

@@ -11,6 +11,7 @@
 #include "base/crypto/hmac.h"
 #include "base/crypto/random.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/ascii.h"
@@ -210,7 +211,7 @@ ControlFolder::Read ControlFolder::read(const std::string& file) const {
 bool ControlFolder::rests(const std::string& file) {
     const auto status = inbox_.status(file);
     if (!status) return unfinished_.erase(file), false;
-    const int64_t changed = status->st_mtim.tv_sec * 1'000'000'000 + status->st_mtim.tv_nsec;
+    const int64_t changed = ns_of(status->st_mtim);
     State& state = unfinished_[file];
     if (state.since_ms == 0 || state.size != status->st_size || state.changed_ns != changed)
         state = {status->st_size, changed, monotonic_ms()};

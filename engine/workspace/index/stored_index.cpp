@@ -12,6 +12,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/git/walk.h"
@@ -91,21 +92,20 @@ private:
     bool bad_ = false;
 };
 
-int64_t ns_of(const timespec& time) { return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec; }
 int64_t now_ns() {
     timespec now;
     ::clock_gettime(CLOCK_REALTIME, &now);
     return ns_of(now);
 }
 
-struct FileStamp {
+struct InputStamp {
     uint8_t flags{};
     uint64_t inode{}, size{};
     int64_t modified{}, changed{};
 
     // `settled`: changed before that; what changes just now may change again and look the same.
-    static FileStamp of(const string& path, int64_t settled = INT64_MAX) {
-        FileStamp stamp{.flags = kMayBeFolder | kFileStamped | kFollowsLinks};
+    static InputStamp of(const string& path, int64_t settled = INT64_MAX) {
+        InputStamp stamp{.flags = kMayBeFolder | kFileStamped | kFollowsLinks};
         struct stat status;
         if (::stat(path.c_str(), &status) != 0) return stamp;
         stamp.flags |= kExisted;
@@ -117,7 +117,7 @@ struct FileStamp {
         if (std::max(stamp.modified, stamp.changed) >= settled) stamp.flags &= ~kFileStamped;
         return stamp;
     }
-    bool operator==(const FileStamp&) const = default;
+    bool operator==(const InputStamp&) const = default;
 };
 
 // Which files count depends on where git's own settings are.
@@ -170,7 +170,7 @@ string stored_form(const string& root, const git::WalkResult& walked, uint64_t i
     }
     put(out, static_cast<uint32_t>(walked.inputs.size()));
     for (const string& input : walked.inputs) {
-        const FileStamp stamp = FileStamp::of(input, began - kSettled);
+        const InputStamp stamp = InputStamp::of(input, began - kSettled);
         put(out, string_view(input));
         put(out, stamp.flags);
         put(out, stamp.inode);
@@ -248,12 +248,12 @@ bool IndexedRoot::is_current() const {
     const int64_t now = now_ns();
     for (Cursor cursor(watched_); !cursor.rest().empty();) {
         const string path(cursor.text(kLongestPath));
-        FileStamp stamp{.flags = cursor.number<uint8_t>()};
+        InputStamp stamp{.flags = cursor.number<uint8_t>()};
         stamp.inode = cursor.number<uint64_t>();
         stamp.size = cursor.number<uint64_t>();
         stamp.modified = cursor.number<int64_t>();
         stamp.changed = cursor.number<int64_t>();
-        if (FileStamp::of(path) != stamp || std::max(stamp.modified, stamp.changed) > now) return false;
+        if (InputStamp::of(path) != stamp || std::max(stamp.modified, stamp.changed) > now) return false;
     }
 
     struct Folder {

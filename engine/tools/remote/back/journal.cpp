@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/files/put_in_place.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
@@ -79,7 +80,7 @@ bool settle(const Folder& root, const JournalRecord& record) {
     }
     const auto status = folder.status(place->name);
     return status && static_cast<uint64_t>(status->st_size) == record.state.size &&
-           mtime_of(*status) == record.state.mtime_ns;
+           ns_of(status->st_mtim) == record.state.mtime_ns;
 }
 
 // Characters that nobody sees, by which a name only looks different.

@@ -10,6 +10,7 @@
 #include "base/contains.h"
 #include "base/crypto/random.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/files/path.h"
 #include "base/files/put_in_place.h"
 #include "base/files/resolve_path.h"
@@ -216,7 +217,7 @@ Result<void> FilePlacer::place() {
     const FileState* brought_before = brought();
     const bool unchanged = sent ? *here == sent->sha
                                 : (before && static_cast<uint64_t>(status->st_size) == before->size &&
-                                   mtime_of(*status) == before->mtime_ns) ||
+                                   ns_of(status->st_mtim) == before->mtime_ns) ||
                                       (brought_before && brought_before->sha == *here);
     if (!unchanged) {
         ++counts.kept;
@@ -261,7 +262,7 @@ Result<void> FilePlacer::place_new(const FileState& state) {
     JournalRecord record{.path = path_, .state = state};
     struct stat status{};
     if (::fstat(file_.get(), &status) != 0) return fail_errno(errno);
-    record.state.mtime_ns = mtime_of(status);
+    record.state.mtime_ns = ns_of(status.st_mtim);
     if (order_.journal) TRY(add_to_journal(*order_.journal, record));
     Folder folder = Folder(Fd(::fcntl(folder_.fd(), F_DUPFD_CLOEXEC, 0)));
     for (const std::string& name : missing_) {
@@ -299,7 +300,7 @@ Result<void> FilePlacer::replace(const FileState& state, const struct stat& old,
                          .state = state,
                          .hidden = hidden_,
                          .before = old_sha};
-    record.state.mtime_ns = mtime_of(status);
+    record.state.mtime_ns = ns_of(status.st_mtim);
     if (order_.journal) TRY(add_to_journal(*order_.journal, record));
     if (nameless) TRY(name_it(file_, folder_, hidden_));
     file_.reset();  // or it would count as being written

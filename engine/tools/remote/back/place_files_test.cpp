@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "engine/tools/remote/back/bring_back.h"
 #include "tests/temp_folder.h"
 
@@ -131,7 +132,7 @@ TEST_F(PlaceFiles, KnowsHowFilesWereThatAreAlwaysWanted) {
         project_.write(name, "1");
         struct stat status{};
         ASSERT_EQ(stat((project_ / name).c_str(), &status), 0);
-        before_["s"].files[name] = {1, mtime_of(status)};
+        before_["s"].files[name] = {1, ns_of(status.st_mtim)};
     }
     project_.write("out/edited", "22");
     ASSERT_EQ(unlink((project_ / "out/gone").c_str()), 0);
@@ -152,7 +153,7 @@ TEST_F(PlaceFiles, TheNextRunPutsRightWhatAKillLeft) {
         (void)stat((project_ / path).c_str(), &status);
         return JournalRecord{.tracked = true,
                              .path = path,
-                             .state = {3, mtime_of(status), sha256("new")},
+                             .state = {3, ns_of(status.st_mtim), sha256("new")},
                              .hidden = hidden,
                              .before = sha256(before)};
     };

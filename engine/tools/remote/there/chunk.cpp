@@ -13,6 +13,7 @@
 #include "base/contains.h"
 #include "base/crypto/random.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/files/gzip.h"
 #include "base/files/tar.h"
 #include "base/text/cut.h"
@@ -106,18 +107,17 @@ private:
             const Fd opened = TRY(open_file(place));
             struct stat before{}, after{};
             if (::fstat(opened.get(), &before) != 0) return fail_errno(errno);
-            state = {
-                static_cast<uint64_t>(before.st_size), mtime_of(before), {}, is_executable(before.st_mode)};
+            state = {static_cast<uint64_t>(before.st_size),
+                     ns_of(before.st_mtim),
+                     {},
+                     is_executable(before.st_mode)};
             TRY(tar_.begin({.path = std::string(file.path),
                             .size = state.size,
                             .modified_s = int64_t{before.st_mtim.tv_sec},
                             .mode = before.st_mode & 07777u}));
             const bool whole = TRY(copy(opened.get(), state));
             if (::fstat(opened.get(), &after) != 0) return fail_errno(errno);
-            const bool steady = whole && after.st_size == before.st_size &&
-                                mtime_of(after) == state.mtime_ns &&
-                                after.st_ctim.tv_sec == before.st_ctim.tv_sec &&
-                                after.st_ctim.tv_nsec == before.st_ctim.tv_nsec;
+            const bool steady = whole && stamp_of(after) == stamp_of(before);
             if (!steady && tries < kTries) continue;
             if (!steady || now_ns() - state.mtime_ns <= kSameMoment) state.mtime_ns = 0;
             if (!whole) state.sha = {};
@@ -168,7 +168,7 @@ Result<FileState> read_state(const Folder& root, const LocalFile& file) {
     const Fd opened = TRY(open_file(place));
     struct stat status{};
     if (::fstat(opened.get(), &status) != 0) return fail_errno(errno);
-    FileState state{0, mtime_of(status), {}, is_executable(status.st_mode)};
+    FileState state{0, ns_of(status.st_mtim), {}, is_executable(status.st_mode)};
     Sha256 sum;
     const std::unique_ptr<char[]> room(new char[kPiece]);
     for (;;) {

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "base/files/file_stamp.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -27,7 +28,7 @@ constexpr unsigned kMostThreads = 8;
 constexpr std::string_view kLeftBehind = ".zig-cache\nzig-out\nnode_modules\n.next\ndist\nbuild\ncoverage\n";
 
 LocalFile file_of(std::string_view path, const struct stat& status) {
-    return {path, static_cast<uint64_t>(status.st_size), mtime_of(status), status.st_mode & 07777u,
+    return {path, static_cast<uint64_t>(status.st_size), ns_of(status.st_mtim), status.st_mode & 07777u,
             S_ISLNK(status.st_mode)};
 }
 
@@ -175,14 +176,6 @@ std::string own_folder_below(const std::string& root) {
     const auto own = real_path(state_folder());
     if (!own || *own == root || !is_inside(*own, root)) return {};
     return std::string(relative_to(root, *own));
-}
-
-int64_t mtime_of(const struct stat& status) {
-    int64_t time = 0;
-    if (__builtin_mul_overflow(int64_t{status.st_mtim.tv_sec}, int64_t{1'000'000'000}, &time) ||
-        __builtin_add_overflow(time, int64_t{status.st_mtim.tv_nsec}, &time))
-        return 0;
-    return time;
 }
 
 Result<Place> find_place(const Folder& root, std::string_view path) {

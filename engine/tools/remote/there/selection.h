@@ -54,6 +54,4 @@ Result<Fd> open_file(const Place& place);  // to read; only a regular one
 // That folder's path below this one; empty: it is elsewhere.
 std::string own_folder_below(const std::string& root);
 
-int64_t mtime_of(const struct stat& status);
-
 }  // namespace zelk::tools::remote
