@@ -102,6 +102,7 @@ bool Screen::State::find_again(RowWriter& writer, std::string& frame) {
             if (places[i].row == Place::kNowhere || places[i].again) continue;
             if (places[i].block == start.block) text_above += text_in(rows[i]);
             note_above(rows[i]);
+            grows_above = !places[i].final;
         }
         anchor = start;
         first = anchor.row;
@@ -117,13 +118,24 @@ bool Screen::State::find_again(RowWriter& writer, std::string& frame) {
 
 // A terminal may read the last frames only with its new size. They come to their place all the same, but one
 // that reaches higher than the screen now doesn't, and rows that are too long are cut, not broken: what may
-// have been harmed comes again.
-void Screen::State::doubt_unread() {
+// have been harmed comes again. True when the size before was painted too early.
+bool Screen::State::doubt_unread() {
+    bool early = false;
     for (const Unread& frame : unread) {
         if (frame.read_by <= monotonic_ms() && pending.empty()) continue;
+        early |= frame.cleared;
         if (size.columns < laid_out_for || (frame.reach > size.rows && !frame.cleared))
             doubtful = std::max(doubtful, frame.reach + static_cast<int>(pushed - frame.pushed));
     }
+    return early;
+}
+
+// The terminal has answered the last question of a frame. With the size that it still has, all up to there is
+// where it should be.
+void Screen::State::note_read() {
+    if (!size_holds()) return;
+    const auto asked = std::ranges::find(unread.rbegin(), unread.rend(), true, &Unread::asks);
+    unread.erase(unread.begin(), asked.base());
 }
 
 void Screen::State::start_below(RowWriter& writer, std::string& frame, int blank_rows) {
@@ -169,7 +181,7 @@ void Screen::State::find_first(const Rows& wanted, bool anew) {
         // By its block: there may be more or fewer rows before it than there were.
         first = wanted.block_start(anchor.block);
         const size_t end = wanted.block_start(anchor.block + 1);
-        if (anew && laid_out_for != size.columns) {
+        if (grows_above || (anew && laid_out_for != size.columns)) {
             // By its text: the block may also have grown since.
             size_t left = text_above + cut;
             for (; first < end && left > 0; ++first) {
@@ -314,7 +326,7 @@ void Screen::State::go_to(const Rows& wanted, size_t row, bool anew) {
 
 void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std::string& frame) {
     const Rows& wanted = picture.conversation ? *picture.conversation : kNoRows;
-    bool anew = starts_below || conversation != &wanted || generation != wanted.generation();
+    bool anew = starts_below || grows_above || conversation != &wanted || generation != wanted.generation();
     // Another conversation begins under the one before, also when nobody said so.
     if (anew && conversation && !starts_below &&
         (conversation != &wanted || wanted.block_start(anchor.block) >= wanted.size())) {
@@ -380,6 +392,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         again = static_cast<int>(std::min(first, static_cast<size_t>(size.rows - total)));
     }
 
+    const size_t final_rows = wanted.final_rows();
     int covered = std::max(total - (size.rows - top), 0);
     for (int row = top; row < size.rows; ++row) {
         int index = covered - again + row - top;
@@ -388,6 +401,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
         if (rows[row] != next) rows[row] = next;
         places[row] = index < from_conversation ? place_in(wanted, first + index) : Place{};
         places[row].again = index < 0;
+        places[row].final = places[row].row < final_rows;
     }
     writer.plain();
     int bottom_row = top + from_conversation - covered + again;
@@ -401,7 +415,7 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     }
     remaining = held && covered > 0 ? 0 : wanted.size() - first;
     laid_out_for = size.columns;
-    starts_below = false;
+    starts_below = grows_above = false;
     TakenTerminal::set_end(std::clamp(bottom_row, 0, size.rows - 1));
 
     Cursor at = picture.cursor.value_or(Cursor{.column = 0, .row = bottom_skips});
@@ -410,10 +424,17 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     if (!frame.empty()) {
         const int64_t now = monotonic_ms();
         while (!unread.empty() && unread.front().read_by <= now) unread.pop_front();
+        const bool asks = answers && !replies.ready_due();
+        if (asks) {
+            frame += "\x1b[5n";
+            replies.expect_ready();
+            late_answers_by = Deadline::in_ms(kLateMs);
+        }
         unread.push_back({.read_by = now + late_ms() + static_cast<int64_t>(frame.size()) / kReadPerMs,
                           .reach = size.rows - writer.highest(),
                           .pushed = left > 0 ? pushed : pushed + push,
-                          .cleared = std::exchange(cleared, false)});
+                          .cleared = std::exchange(cleared, false),
+                          .asks = asks});
         pushed += push;
     }
     end_frame(std::move(frame), writer, at, picture.cursor.has_value());

@@ -114,7 +114,7 @@ size_t Replies::take_answer(std::string_view text) {
         if (!next && !marked) return 0;
         if (!second) second = next.value_or(0);  // some terminals end their list of attributes with nothing
     }
-    if (rest.empty()) return marked || positions_due_ > 0 ? text.npos : 0;
+    if (rest.empty()) return marked || answers_due() ? text.npos : 0;
     size_t size = text.size() - rest.size() + 1;
     if (marked && *first == 5522 && rest[0] == '$') {
         if (rest.size() < 2) return text.npos;
@@ -123,12 +123,17 @@ size_t Replies::take_answer(std::string_view text) {
     }
     if (marked && rest[0] == 'c') {
         attributes = true;
+        ready_due_ = false;
         mosh |= text.substr(0, size) == "\x1b[?62c";  // others have more to tell
         return size;
     }
     if (marked && rest[0] == 'n' && *first == 997 && second) {
         dark = *second == 1;
         changed = true;
+        return size;
+    }
+    if (!marked && rest[0] == 'n' && ready_due_ && !second) {
+        ready_due_ = false;
         return size;
     }
     constexpr unsigned kFarthest = 65'535;

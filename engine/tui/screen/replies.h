@@ -29,6 +29,10 @@ public:
     void expect_position() { ++positions_due_; }
     int positions_due() const { return positions_due_; }
     void give_up_positions() { positions_due_ = 0; }
+    // "\x1b[5n" is answered when all before it was read.
+    void expect_ready() { ready_due_ = true; }
+    bool ready_due() const { return ready_due_; }
+    bool answers_due() const { return positions_due_ > 0 || ready_due_; }
     std::optional<Position> position;
     std::optional<terminal::Colour> background;
     std::optional<bool> dark;  // the terminal's word for it, or what the background means
@@ -43,6 +47,7 @@ private:
     size_t take_answer(std::string_view text);
     size_t take_packet(std::string_view text);
     int positions_due_{};
+    bool ready_due_{};
     std::string start_;
     int64_t start_ms_{};  // when it came
 };

@@ -32,12 +32,11 @@ namespace {
 
 constexpr int kLeastRows = 5;
 constexpr int64_t kMostCells = 262144;
-constexpr int kLateMs = 500;        // so long after a question its answer may still come
 constexpr int kTypingRests = 1000;  // what comes after such a pause is the start of something
 constexpr size_t kMostHeld = 4096;
 constexpr int kPatienceWithKey = 30;  // once something was typed: a terminal that is silent delays no key
 // A size that is dragged about has come to rest. The multiplexer tells of it every quarter of a second.
-constexpr int kSettle = 100, kSettleInTmux = 300;
+constexpr int kSettle = 100, kSettleSlowly = 300;
 
 // How long to wait for an answer.
 int patience(int ms) {
@@ -93,7 +92,7 @@ void Screen::State::expect_answers(int ms) {
 // Before the terminal is somebody else's, who would take them for keys. What was typed behind them stays.
 void Screen::State::take_late_answers() {
     std::string came;
-    while ((replies.positions_due() > 0 || !replies.attributes) && !late_answers_by.passed() && !hung_up) {
+    while ((replies.answers_due() || !replies.attributes) && !late_answers_by.passed() && !hung_up) {
         pollfd look{in, POLLIN, 0};
         const int ready = ::poll(&look, 1, late_answers_by.poll_ms());
         if (ready < 0 && errno != EINTR) break;
@@ -101,7 +100,7 @@ void Screen::State::take_late_answers() {
         char next = 0;
         if (receive(&next, 1) <= 0) break;
         came += next;
-        if (next == 'R' || next == 'c') keys += replies.take(std::exchange(came, {}));
+        if (next == 'R' || next == 'c' || next == 'n') keys += replies.take(std::exchange(came, {}));
     }
     keys += replies.take(came);
     keys_held_until = {};
@@ -274,6 +273,7 @@ void Screen::give_back() {
 
 Result<std::string> Screen::read() {
     State& state = *state_;
+    const bool asked = state.replies.ready_due();
     pollfd look{state.in, POLLIN, 0};
     while (!state.hung_up && ::poll(&look, 1, 0) > 0) {
         char buffer[65536];
@@ -286,6 +286,7 @@ Result<std::string> Screen::read() {
         if (std::exchange(state.replies.changed, false) && state.ours.empty()) state.send("\x1b]11;?\x1b\\");
         if (count < static_cast<ssize_t>(sizeof buffer) || state.keys.size() > (1 << 20)) break;
     }
+    if (asked && !state.replies.ready_due()) state.note_read();
     if (state.look_for_cursor()) return std::string();
     if (state.keys.empty() && state.hung_up) return fail("TerminalHungUp");
     return std::exchange(state.keys, {});
@@ -305,7 +306,7 @@ Deadline Screen::due() const {
     return rest.or_earlier(state.keys_held_until);
 }
 bool Screen::awaits_answer() const {
-    return state_->replies.positions_due() > 0 && !state_->late_answers_by.passed();
+    return state_->replies.answers_due() && !state_->late_answers_by.passed();
 }
 Size Screen::size() const { return state_->size; }
 
@@ -336,14 +337,15 @@ bool Screen::resized() {
     tape::resize(size->columns, size->rows);
     state.debounced_resizes += state.unsettled;
     state.relocate = state.placed;
-    state.doubt_unread();
+    const bool early = state.doubt_unread();
     if (state.alternate) state.alternate->clear();
     if (!state.placed) {
         state.rows.assign(size->rows, {});
         state.places.assign(size->rows, {});
     }
+    state.settles_slowly = early || state.in_tmux() || (state.unsettled && state.settles_slowly);
     state.unsettled = true;
-    state.settles_ms = monotonic_ms() + (state.in_tmux() ? kSettleInTmux : kSettle);
+    state.settles_ms = monotonic_ms() + (state.settles_slowly ? kSettleSlowly : kSettle);
     state.wants = true;
     return true;
 }

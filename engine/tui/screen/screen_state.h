@@ -25,6 +25,7 @@ namespace zelk::tui {
 struct Screen::State {
     // How long an answer is waited for.
     static constexpr int kAnswerMs = 200, kPositionMs = 100;
+    static constexpr int kLateMs = 500;  // so long after a question its answer may still come
     static constexpr int kPasteModesMs = 30'000;
 
     int in{};
@@ -50,6 +51,7 @@ struct Screen::State {
     struct Place {
         size_t row = kNowhere, block{}, offset{};
         bool again{};  // it is in the scrollback too
+        bool final{};  // it never changes
         static constexpr size_t kNowhere = ~size_t{0};
     };
     std::vector<Place> places;  // of the rows of the screen
@@ -68,6 +70,7 @@ struct Screen::State {
     size_t first{};                     // the first row that isn't in the scrollback
     size_t remaining{};                 // how many there were from there on
     Place anchor, end_of_conversation;  // of that row, and behind the last one
+    bool grows_above{};                 // the last row that left with the last size may go on
     size_t text_above{};                // in the anchor's block: says where it is after a new layout
     size_t cut{};                       // so much of the first row's text is in the scrollback too
     std::string last_words;             // that went there
@@ -78,6 +81,7 @@ struct Screen::State {
         int reach{};       // from its first row to the end of the screen
         int64_t pushed{};  // rows before it
         bool cleared{};    // it cleared those rows first
+        bool asks{};       // whether it was read
     };
     std::deque<Unread> unread;
     int64_t pushed{};  // so many rows have left the screen
@@ -102,6 +106,7 @@ struct Screen::State {
 
     bool relocate{}, usable = true;
     bool unsettled{};  // one size may follow the other: nothing is painted until it rests
+    bool settles_slowly{};
     int64_t settles_ms{};
     bool rests() const { return monotonic_ms() >= settles_ms; }
 
@@ -162,7 +167,8 @@ struct Screen::State {
     void clear_from(int row, RowWriter& writer, std::string& frame);
     void repaint_all();
     void start_below(RowWriter& writer, std::string& frame, int blank_rows = 0);
-    void doubt_unread();
+    bool doubt_unread();
+    void note_read();
 };
 
 }  // namespace zelk::tui

@@ -61,11 +61,13 @@ constexpr const char *kPatience = "ZELK_TEST_TERMINAL_PATIENCE_MS", *kMinute = "
 struct ScreenTest : testing::Test {
     test::TempEnvironment no_tmux{"TMUX", nullptr}, patience{kPatience, kMinute};
     TestClock clock{1'000'000};
-    test::Terminal terminal{{.columns = 20, .rows = 10, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}};
+    test::Terminal terminal;
     std::unique_ptr<Screen> screen = std::move(*Screen::open(terminal.fd(), terminal.fd()));
     TestRows rows;
     uint64_t revision = 0;
 
+    explicit ScreenTest(bool breaks = false)
+        : terminal({.columns = 20, .rows = 10, .breaks = breaks, .before = "$ ls\r\nfile\r\n$ zelk\r\n"}) {}
     void paint(std::vector<Line> bottom, std::optional<Cursor> cursor = Cursor{0, 0}) {
         screen->paint(
             {.conversation = &rows, .bottom = std::move(bottom), .cursor = cursor, .revision = ++revision});
@@ -353,6 +355,7 @@ struct BlockRows : TestRows {
 };
 
 struct BlocksOnScreen : ScreenTest {
+    BlocksOnScreen() : ScreenTest(true) {}
     BlockRows blocks;
 
     std::string show(size_t height) {
@@ -385,6 +388,23 @@ TEST_F(BlocksOnScreen, LosesNoRowWhenTheWidthChangesWhileABlockGrows) {
     show(40);
     const std::string all = terminal.scrollback() + terminal.screen();
     for (int i = 1; i <= 40; ++i) EXPECT_TRUE(all.contains("output " + std::to_string(i) + "\n")) << i;
+}
+
+// It was half written when a lower window pushed it out.
+TEST_F(BlocksOnScreen, LosesNothingOfARowThatGrowsAboveTheScreen) {
+    auto show = [&](const char* last) {
+        blocks.rows = lines({"row 1", last, "────"});
+        screen->paint(
+            {.conversation = &blocks, .bottom = lines({"", "", "", "", ">"}), .cursor = Cursor{0, 4}});
+        return shown();
+    };
+    blocks.final = 1;
+    show("half");
+    resize(20, 5);
+    show("half of it");
+    resize(20, 12);
+    EXPECT_EQ(show("half of it, whole"), "half of it, whole\n────\n\n\n\n\n>\n\n\n\n\n");
+    EXPECT_EQ(terminal.scrollback(), "$ ls\nfile\n$ zelk\nrow 1\nhalf\n────\n");
 }
 
 // A text whose words all differ.
@@ -420,9 +440,10 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
         screen->set_title(mark);  // all before it has arrived, too
         ASSERT_TRUE(terminal.wait_for([&] { return terminal.title() == mark; }));
     };
-    auto drag = [&](int columns, bool rests) {
+    auto drag = [&](int columns, bool rests, int pause = 1000) {
         arrive();
-        clock.advance(1000);
+        EXPECT_TRUE(test::until([&] { return screen->read() && !screen->awaits_answer(); }));
+        clock.advance(pause);
         terminal.resize(columns, 24);
         raise(SIGWINCH);
         EXPECT_TRUE(screen->resized());
@@ -456,6 +477,7 @@ TEST(Screen, AWindowThatIsDraggedAboutRepeatsOneScreenAtMost) {
     for (int columns = 118; columns >= 62; columns -= 2) drag(columns, false);
     drag(80, true);
     for (int columns : {120, 60, 120, 60, 120, 60, 120, 60, 80}) drag(columns, true);
+    for (int columns = 78; columns >= 60; columns -= 2) drag(columns, true, 20);  // slowly
     EXPECT_LE(repeated(), 200);
 }
 
