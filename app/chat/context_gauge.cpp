@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "app/config/model_guess.h"
+#include "app/state/transcript.h"
 #include "base/text/interface_language.h"
 #include "ui/paint/canvas.h"
 
@@ -78,7 +79,7 @@ std::string context_label(const ContextUsage& usage) {
 
 std::optional<Element> context_gauge(MainWindow& window, Cx& cx) {
     const ThreadState* thread = current_thread(std::as_const(window.app));
-    if (!thread || (thread->items.empty() && !thread->pending_permission())) return std::nullopt;
+    if (!thread || !has_begun(*thread)) return std::nullopt;
     const ConfigOption* model = find_option(shown_options(window.app), "model");
     ContextUsage usage = thread->usage.value_or(ContextUsage());
     if (usage.size == 0) usage = {0, guess_model(model ? model->current_value : "").context_window};

@@ -139,7 +139,7 @@ std::string export_file_name(std::string_view title) {
 
 void export_task(MainWindow& window, Cx& cx) {
     const ThreadState* thread = current_thread(std::as_const(window.app));
-    if (!thread || thread->items.empty()) {
+    if (!thread || !has_messages(*thread)) {
         window.app.toast = translate("Open a task with messages to export it.");
         return;
     }

@@ -112,8 +112,8 @@ const std::vector<size_t>& FoundMessages::in(const ThreadState& thread, std::str
 
 void open_find_bar(MainWindow& window, Cx& cx) {
     const ThreadState* thread = current_thread(std::as_const(window.app));
-    if (!window.store->flag("extra_find") || !thread || window.app.page_over.kind != Page::Kind::task) return;
-    if (thread->items.empty() && !thread->pending_permission()) return;
+    if (!window.store->flag("extra_find") || window.app.page_over.kind != Page::Kind::task) return;
+    if (!thread || !has_begun(*thread)) return;
     close_palette(window);
     window.app.focus_composer = false;
     auto& find = window.memory.of<FindMemory>();
@@ -140,7 +140,7 @@ void connect_find(MainWindow& window, Cx& cx) {
 std::optional<Element> find_strip(MainWindow& window, Cx& cx) {
     const ThreadState* thread = current_thread(std::as_const(window.app));
     const auto& find = window.memory.of<FindMemory>();
-    if (!find.open || window.app.page_over.kind != Page::Kind::task || !thread || thread->items.empty())
+    if (!find.open || window.app.page_over.kind != Page::Kind::task || !thread || !has_messages(*thread))
         return std::nullopt;
     const ui::Theme& theme = cx.theme();
     auto button = [&](const char* id, const char* icon) { return ui::icon_button(id, icon, 14, theme); };

@@ -9,11 +9,13 @@
 #include "app/chat/greeting.h"
 #include "app/chat/heading.h"
 #include "app/chat/placement.h"
+#include "app/chat/rows.h"
 #include "app/chat/starter_ideas.h"
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/composer.h"
 #include "app/state/projects.h"
 #include "app/state/threads.h"
+#include "app/state/transcript.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/text/interface_language.h"
@@ -145,7 +147,7 @@ Element zelk(MainWindow& window, Cx& cx, float size) {
 bool shows_home(const App& app) {
     const ThreadState* thread = current_thread(app);
     if (!thread) return app.current_thread_id.empty() || app.opening_thread_id.empty();
-    return thread->loaded && thread->items.empty() && !thread->pending_permission();
+    return thread->loaded && !has_begun(*thread);
 }
 
 Element home_page(MainWindow& window, Cx& cx) {
@@ -179,6 +181,13 @@ Element home_page(MainWindow& window, Cx& cx) {
     page.add(ui::column().gap(8).child(composer_view(window, cx)).when(window.store != nullptr, [&] {
         return placement_bar(window, cx);
     }));
+    if (const ThreadState* thread = current_thread(std::as_const(window.app));
+        thread && !thread->items.empty()) {
+        Element notices = ui::column().gap(6).padding(14, 0);
+        for (const TranscriptItem& item : thread->items)
+            notices.add(notice_row(std::get<Notice>(item), theme));
+        page.add(std::move(notices));
+    }
     if (window.app.projects.empty()) {
         page.add(ui::row()
                      .gap(10)

@@ -271,10 +271,6 @@ Element plan(const PlanItem& plan, const Theme& theme) {
 }
 
 Element notice(std::string_view icon, float size, std::string text, float text_size, ui::Colour colour) {
-    // In a terminal the engine's words go on behind a name; here they begin a line. File names stay as they
-    // are.
-    const auto word_end = std::ranges::find_if_not(text, is_lower);
-    if (word_end != text.end() && *word_end == ' ') text = capitalized(text);
     return ui::row()
         .gap(7)
         .child(ui::row()
@@ -285,7 +281,19 @@ Element notice(std::string_view icon, float size, std::string text, float text_s
         .child(ui::text(std::move(text)).text_size(text_size, text_size + 7).colour(colour));
 }
 
+// In a terminal the engine's words go on behind a name; here they begin a line. File names stay as they are.
+std::string as_sentence(std::string words) {
+    const auto word_end = std::ranges::find_if_not(words, is_lower);
+    return word_end != words.end() && *word_end == ' ' ? capitalized(words) : words;
+}
+
 }  // namespace
+
+Element notice_row(const Notice& said, const Theme& theme) {
+    const bool serious = said.severity == "error" || said.severity == "warning";
+    std::string text = said.detail.empty() ? said.title : said.title + "  " + said.detail;
+    return notice(serious ? "alert" : "info", 13, std::move(text), 12.5f, theme.text_faint);
+}
 
 Element copy_button(std::string id, const Theme& theme) {
     return ui::icon_button(id, "copy", 14, theme).tooltip(translate("Copy"));
@@ -351,12 +359,8 @@ Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place) {
         return thought(window, cx, *thinking, item, place.thread);
     if (const auto* list = std::get_if<PlanItem>(&shown)) return plan(*list, theme);
     if (const auto* error = std::get_if<ErrorNotice>(&shown))
-        return notice("alert", 14, translate_if_known(error->text), 13, theme.red);
-    if (const auto* said = std::get_if<Notice>(&shown)) {
-        bool serious = said->severity == "error" || said->severity == "warning";
-        std::string text = said->detail.empty() ? said->title : said->title + "  " + said->detail;
-        return notice(serious ? "alert" : "info", 13, std::move(text), 12.5f, theme.text_faint);
-    }
+        return notice("alert", 14, as_sentence(translate_if_known(error->text)), 13, theme.red);
+    if (const auto* said = std::get_if<Notice>(&shown)) return notice_row(*said, theme);
     return tool_card(window, cx, std::get<ToolCallItem>(shown));
 }
 

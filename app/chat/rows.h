@@ -17,6 +17,7 @@ struct RowPlace {
     const std::string* last_prompt = nullptr;  // of the last user message so far: what "retry" sends again
     bool above_card = false;                   // the turn's undo follows
 };
+ui::Element notice_row(const Notice& said, const ui::Theme& theme);
 ui::Element transcript_row(MainWindow& window, Cx& cx, const RowPlace& place);
 
 // How Markdown looks in the conversation, and what its links do. For elements that are made right away.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/state/threads.h"
+#include "app/state/transcript.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
 #include "ui/application.h"

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "app/state/changed_memories.h"
+#include "app/state/engine_events.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
+#include "app/state/transcript.h"
 #include "background/engine/connection.h"
 #include "base/text/interface_language.h"
 
@@ -27,7 +29,7 @@ Delivery answer_task(App& app, const std::string& id, const Message& message, bo
     if (app.opening_thread_id == id || (open != app.threads.end() && open->second.opening)) return {};
     if (open != app.threads.end()) {
         const ThreadState& thread = open->second;
-        const bool hears = thread.running || (thread.connection && thread.connection->alive());
+        const bool hears = thread.running || has_engine(thread);
         if (hears || !first) return send(app, id, message);
     }
     if (!find_sidebar_thread(app, id))
@@ -45,8 +47,8 @@ Delivery deliver_to_agent(App& app, const std::string& thread, const Message& me
     if (!thread.empty()) return answer_task(app, thread, message, first);
     const auto ready = std::ranges::find_if(app.threads, [&](const auto& entry) {
         const ThreadState& each = entry.second;
-        return each.fresh && each.loaded && each.items.empty() && !each.running &&
-               each.folder == app.working_folder && each.connection && each.connection->alive();
+        return each.fresh && each.loaded && !has_messages(each) && !each.running &&
+               each.folder == app.working_folder && has_engine(each);
     });
     if (ready == app.threads.end()) {
         prepare_new_task(app);

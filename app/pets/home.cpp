@@ -9,6 +9,7 @@
 #include "app/state/page.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
+#include "app/state/transcript.h"
 #include "app/state/turn.h"
 #include "base/contains.h"
 #include "base/files/home.h"
@@ -243,15 +244,13 @@ void show_bubble(PetHome& home, PetCx& cx, PetWindow& pet, const std::optional<B
     if (content->kind == Kind::compose) bubble.window->focus(bubble.reply->focus);
 }
 
-bool is_open(const ThreadState& thread) { return !thread.items.empty() || thread.pending_permission(); }
-
 PetsNews news_of(MainWindow& window, const std::shared_ptr<ui::Window>& screen) {
     const App& app = window.app;
     PetsNews news{.now_ms = monotonic_ms()};
     for (const auto& [id, thread] : app.threads)
-        if (is_open(thread)) news.threads.push_back(activity_of(thread, news.now_ms));
+        if (has_begun(thread)) news.threads.push_back(activity_of(thread, news.now_ms));
     const ThreadState* shown = current_thread(app);
-    if (screen && screen->active() && app.page_over.kind == Page::Kind::task && shown && is_open(*shown))
+    if (screen && screen->active() && app.page_over.kind == Page::Kind::task && shown && has_begun(*shown))
         news.watched = shown->id;
     news.title = [&app](const std::string& thread) { return app.threads.at(thread).title; };
     news.summary = [&app](const std::string& thread) { return reply_summary(app.threads.at(thread).items); };

@@ -21,4 +21,6 @@ void ask_engine(App& app, const ThreadState& thread, std::string_view method, st
 // From now on what this engine says belongs to the thread; what it has said already comes first.
 void bind_engine(App& app, ThreadState& thread, std::shared_ptr<background::EngineConnection> engine);
 
+inline bool has_engine(const ThreadState& thread) { return thread.connection && thread.connection->alive(); }
+
 }  // namespace zelk::app

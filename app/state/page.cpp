@@ -5,6 +5,7 @@
 #include "app/state/backstage.h"
 #include "app/state/project_list.h"
 #include "app/state/threads.h"
+#include "app/state/transcript.h"
 
 namespace zelk::app {
 namespace {
@@ -42,8 +43,7 @@ bool go_along(App& app, std::vector<Page>& from, std::vector<Page>& to) {
 Page shown_page(const App& app) {
     if (app.page_over.kind != Page::Kind::task) return app.page_over;
     const ThreadState* thread = current_thread(app);
-    if (thread && (!thread->items.empty() || !thread->permissions.empty()))
-        return {Page::Kind::task, thread->id};
+    if (thread && has_begun(*thread)) return {Page::Kind::task, thread->id};
     return {};
 }
 

@@ -116,15 +116,13 @@ void select_model(App& app, std::string value) {
 
 void retry_with_model(App& app, std::string value) {
     ThreadState* thread = current_thread(app);
-    const UserMessage* last = nullptr;
-    for (size_t i = thread ? thread->items.size() : 0; i-- > 0 && !last;)
-        last = std::get_if<UserMessage>(&thread->items[i]);
+    const UserMessage* last = thread ? last_user_message(*thread) : nullptr;
     if (!last || thread->running) {
         app.toast = translate(last ? "Wait for this reply to finish, or stop it first."_t
                                    : "Send a message first, then try it with another model."_t);
         return;
     }
-    if (!thread->connection || !thread->connection->alive()) {
+    if (!has_engine(*thread)) {
         app.notice = reconnecting_notice();
         return reconnect(app);
     }

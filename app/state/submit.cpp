@@ -3,12 +3,14 @@
 #include "app/state/backstage.h"
 #include "app/state/changed_memories.h"
 #include "app/state/composer.h"
+#include "app/state/engine_events.h"
 #include "app/state/page.h"
 #include "app/state/project_list.h"
 #include "app/state/prompt_content.h"
 #include "app/state/session_options.h"
 #include "app/state/thread_title.h"
 #include "app/state/threads.h"
+#include "app/state/transcript.h"
 #include "app/state/turn.h"
 #include "app/state/worktrees/start_task.h"
 #include "app/state/worktrees/worktrees.h"
@@ -91,7 +93,7 @@ void submit_composer_message(App& app, std::string_view given) {
     if (!prepare_worktree_for_message(app, thread->folder)) return;
     const bool in_worktree = thread->fresh && !has_messages(*thread) &&
                              thread->folder == app.working_folder && wants_new_worktree(app);
-    if (!in_worktree && !thread->running && !(thread->connection && thread->connection->alive())) {
+    if (!in_worktree && !thread->running && !has_engine(*thread)) {
         app.notice = reconnecting_notice();
         return reconnect(app);
     }
@@ -124,7 +126,7 @@ bool send_message_to_thread(App& app, const std::string& id, const Message& mess
     if (found == app.threads.end()) return false;
     ThreadState& thread = found->second;
     if (!prepare_worktree_for_message(app, thread.folder)) return false;
-    if (!thread.running && !(thread.connection && thread.connection->alive())) {
+    if (!thread.running && !has_engine(thread)) {
         app.notice = reconnecting_notice();
         if (id == app.current_thread_id) reconnect(app);
         return false;

@@ -35,7 +35,7 @@ namespace {
 
 constexpr size_t kKeptThreads = 4;
 
-bool is_unused(const ThreadState& thread) { return thread.fresh && thread.items.empty() && !thread.running; }
+bool is_unused(const ThreadState& thread) { return thread.fresh && !has_messages(thread) && !thread.running; }
 
 void discard_unused(App& app) {
     for (auto thread = app.threads.begin(); thread != app.threads.end();) {
@@ -81,9 +81,8 @@ void take_unheard(App& app, ThreadState& thread) {
     auto unheard = app.backstage->unheard_prompts.extract(thread.id);
     if (!unheard) return;
     QueuedPrompt& prompt = unheard.mapped();
-    const UserMessage* last = nullptr;
-    for (size_t i = thread.items.size(); i-- > 0 && !last;) last = std::get_if<UserMessage>(&thread.items[i]);
-    if (last && last->text.contains(prompt.typed)) return;
+    if (const UserMessage* last = last_user_message(thread); last && last->text.contains(prompt.typed))
+        return;
     const std::string written = thread.id == app.current_thread_id
                                     ? app.composer.text
                                     : app.backstage->store.draft(thread_draft(thread.id));
@@ -126,10 +125,7 @@ void finish_loading(App& app, ThreadState& thread, background::EngineConnection:
         return;
     }
     // What waited when the last engine died goes on now.
-    if (thread.running) return;
-    QueuedPrompt next = std::move(thread.queued_prompts.front());
-    thread.queued_prompts.pop_front();
-    begin_turn(app, thread, std::move(next));
+    if (!thread.running) begin_queued_turn(app, thread);
 }
 
 ThreadState& thread_for(App& app, const SidebarThread& row) {
@@ -188,7 +184,7 @@ void load_thread(App& app, const SidebarThread& row,
 // The engine that waits for the next new task can open a stored thread as well, and is there already.
 std::shared_ptr<background::EngineConnection> take_waiting_engine(App& app, const std::string& folder) {
     for (auto thread = app.threads.begin(); thread != app.threads.end(); ++thread) {
-        if (!is_unused(thread->second) || !thread->second.connection->alive()) continue;
+        if (!is_unused(thread->second) || !has_engine(thread->second)) continue;
         if (thread->second.connection->memories() != background::memory_prompt(app.backstage->store, folder))
             continue;
         auto engine = std::move(thread->second.connection);
@@ -218,7 +214,7 @@ void start_loading(App& app, const SidebarThread& row) {
 bool must_reload(const App& app, const ThreadState& thread) {
     if (thread.running) return false;
     if (effective_task_folder(app.worktrees.records, thread.folder) != thread.folder) return true;
-    if (!thread.connection || !thread.connection->alive()) return true;
+    if (!has_engine(thread)) return true;
     return !thread.loaded && !thread.items.empty() &&
            std::holds_alternative<ErrorNotice>(thread.items.back());
 }
@@ -230,7 +226,7 @@ void open_new_task(App& app) {
     app.page_over = {};
     auto ready = std::ranges::find_if(app.threads, [&](const auto& entry) {
         return is_unused(entry.second) && entry.second.folder == app.working_folder &&
-               entry.second.connection->alive();
+               has_engine(entry.second);
     });
     app.opening_thread_id.clear();
     app.commit_status = {};
@@ -278,11 +274,6 @@ void select_thread(App& app, std::string_view id) {
 
 std::string preparing_notice() { return translate("Getting your workspace ready. Send again in a moment."); }
 std::string reconnecting_notice() { return translate("Reconnecting. Send again in a moment."); }
-
-bool has_messages(const ThreadState& thread) {
-    return std::ranges::any_of(thread.items,
-                               [](auto& item) { return !std::holds_alternative<Notice>(item); });
-}
 
 void reconnect(App& app) {
     ThreadState* thread = current_thread(app);
@@ -343,7 +334,7 @@ void create_project_folder(App& app, std::string folder) {
 void prepare_new_task(App& app) {
     const ThreadState* thread = current_thread(app);
     const std::string folder = app.working_folder;
-    if (thread && is_unused(*thread) && thread->folder == folder && thread->connection->alive()) return;
+    if (thread && is_unused(*thread) && thread->folder == folder && has_engine(*thread)) return;
     Backstage& backstage = *app.backstage;
     if (folder.empty() || backstage.pending_new_task_folder == folder) return;
     backstage.pending_new_task_folder = folder;

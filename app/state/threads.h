@@ -13,11 +13,9 @@ void select_thread(App& app, const SidebarThread& thread);
 void select_thread(App& app, std::string_view id);  // nothing when the sidebar has no such thread
 void show_thread(App& app, const std::string& id, const std::string& folder);  // one that is open
 void fork_thread(App& app, std::string id);  // as a copy, which is shown then
-// What the engine notes on its own, as of a server that waits for approval, is no message.
-bool has_messages(const ThreadState& thread);
-void reconnect(App& app);           // the shown thread, whose engine is gone
-std::string preparing_notice();     // stands until a new task can begin
-std::string reconnecting_notice();  // stands until it is there again
+void reconnect(App& app);                    // the shown thread, whose engine is gone
+std::string preparing_notice();              // stands until a new task can begin
+std::string reconnecting_notice();           // stands until it is there again
 
 void open_project_folder(App& app, std::string folder);    // a new task begins there
 void create_project_folder(App& app, std::string folder);  // with all that is missing above it

@@ -97,12 +97,6 @@ void update_tool_call(ThreadState& thread, json::Value update) {
         call.locations = read_locations(locations);
 }
 
-const UserMessage* last_user_message(const ThreadState& thread) {
-    for (const TranscriptItem& item : thread.items | std::views::reverse)
-        if (auto* message = std::get_if<UserMessage>(&item)) return message;
-    return nullptr;
-}
-
 bool same_message(std::string_view a, std::string_view b) { return a.empty() || b.empty() || a == b; }
 
 // The engine's text has a line "[Image #1]" where the window's prompt had a picture. In what was written in a
@@ -306,6 +300,19 @@ void add_late_stop(ThreadState& thread) {
     if (stopped.empty() || *stopped.begin() >= count_user_messages(thread)) return;
     stopped.erase(stopped.begin());
     add_item(thread, stopped_notice());
+}
+
+bool has_messages(const ThreadState& thread) {
+    return std::ranges::any_of(thread.items,
+                               [](auto& item) { return !std::holds_alternative<Notice>(item); });
+}
+
+bool has_begun(const ThreadState& thread) { return has_messages(thread) || thread.pending_permission(); }
+
+const UserMessage* last_user_message(const ThreadState& thread) {
+    for (const TranscriptItem& item : thread.items | std::views::reverse)
+        if (auto* message = std::get_if<UserMessage>(&item)) return message;
+    return nullptr;
 }
 
 size_t count_user_messages(const ThreadState& thread, size_t before) {

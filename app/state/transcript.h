@@ -27,6 +27,11 @@ void add_item(ThreadState& thread, TranscriptItem item);
 Notice stopped_notice();  // by the person
 // While a stored thread comes in: the note behind a turn that was stopped after its answer.
 void add_late_stop(ThreadState& thread);
+// What the engine notes on its own, as of a server that waits for approval, is no message: a new task stays
+// one.
+bool has_messages(const ThreadState& thread);
+bool has_begun(const ThreadState& thread);                        // it has some, or asks for something
+const UserMessage* last_user_message(const ThreadState& thread);  // null: none
 size_t count_user_messages(const ThreadState& thread, size_t before = SIZE_MAX);
 
 // What a call is about, in one short text: its command, file, pattern or address; may be empty.

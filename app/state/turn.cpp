@@ -164,6 +164,12 @@ void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt) {
     });
 }
 
+void begin_queued_turn(App& app, ThreadState& thread) {
+    QueuedPrompt next = std::move(thread.queued_prompts.front());
+    thread.queued_prompts.pop_front();
+    begin_turn(app, thread, std::move(next));
+}
+
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     const json::Value result = reply ? (*reply)["result"] : json::Value();
     const std::string_view reason = result["stopReason"].text();
@@ -200,8 +206,10 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     if (!reply) {
         // The engine may have said the same a moment ago, in passing.
         const auto* said = thread.items.empty() ? nullptr : std::get_if<Notice>(&thread.items.back());
-        if (said && !said->title.empty() && reply.error().text.contains(said->title)) thread.items.pop_back();
-        add_item(thread, ErrorNotice{reply.error().text});
+        if (said && !said->title.empty() && reply.error().text.contains(said->title))
+            thread.items.back() = ErrorNotice{reply.error().text};
+        else
+            add_item(thread, ErrorNotice{reply.error().text});
     } else if (stopped) {
         add_item(thread, stopped_notice());
     }
@@ -210,11 +218,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     if (thread.id == app.current_thread_id) refresh_folder(app);
 
     // What waits for an engine that is gone stays, and goes with the next message.
-    if (!thread.queued_prompts.empty() && thread.connection->alive()) {
-        QueuedPrompt next = std::move(thread.queued_prompts.front());
-        thread.queued_prompts.pop_front();
-        begin_turn(app, thread, std::move(next));
-    }
+    if (!thread.queued_prompts.empty() && has_engine(thread)) begin_queued_turn(app, thread);
     update_keep_awake(app);
     restart_when_idle(app);
 }

@@ -20,6 +20,7 @@ void answer_question_text(App& app, std::string_view text);  // in the person's 
 
 // Shows the prompt and sends it. The thread is not running.
 void begin_turn(App& app, ThreadState& thread, QueuedPrompt prompt);
+void begin_queued_turn(App& app, ThreadState& thread);  // with the first prompt that waits
 // With the engine's answer to the prompt, or why there is none. The next queued prompt follows at once.
 void end_turn(App& app, ThreadState& thread, Result<json::Document> reply);
 

@@ -7,6 +7,7 @@
 #include "app/sidebar/sidebar_view.h"
 #include "app/state/projects.h"
 #include "app/state/threads.h"
+#include "app/state/transcript.h"
 #include "app/window/toolbar.h"
 #include "base/text/interface_language.h"
 #include "ui/widgets/motion.h"
@@ -58,8 +59,7 @@ Element title(MainWindow& window, Cx& cx, const ThreadState& thread) {
 Element title_bar(MainWindow& window, Cx& cx, bool at_edge) {
     const Theme& theme = cx.theme();
     const ThreadState* thread = current_thread(std::as_const(window.app));
-    const bool shown = window.app.page_over.kind == Page::Kind::task && thread &&
-                       (!thread->items.empty() || thread->pending_permission());
+    const bool shown = window.app.page_over.kind == Page::Kind::task && thread && has_begun(*thread);
     Element bar = ui::row().height(46).rigid().padding(12, 0).gap(2).align(ui::Align::center).drags_window();
     if (!window.memory.of<SidebarMemory>().panel.is_open()) {
         bar.add(ui::icon_button("expand", "sidebar", 17, theme)

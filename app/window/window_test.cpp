@@ -495,7 +495,11 @@ TEST_F(MainWindowTest, ANoteOfTheEngineIsNoConversation) {
     connect_provider();
     model.add({.text = "Hello."});
     open();
-    ASSERT_TRUE(sees("transcript", "waiting for approval"));
+    ASSERT_TRUE(sees("welcome-scroll", "docs is waiting for approval"));
+    EXPECT_NE(window->find("chip-project"), nullptr) << "the task can still begin elsewhere";
+    const std::string ready = main->app.current_thread_id;
+    window->key("ctrl-n");
+    EXPECT_EQ(main->app.current_thread_id, ready) << "each one has an engine";
     EXPECT_EQ(window->find("ib-tb-fork"), nullptr);
     say("hi");
     ASSERT_TRUE(sees("transcript", "Hello."));

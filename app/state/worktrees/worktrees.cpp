@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "app/state/backstage.h"
+#include "app/state/engine_events.h"
 #include "app/state/folder_state.h"
 #include "app/state/project_list.h"
 #include "app/state/projects.h"
@@ -123,8 +124,7 @@ void show_removal(App& app, const WorktreeRecord& record, std::vector<std::strin
         // Mostly it was told before anything ended.
         std::erase_if(threads, [&](const std::string& id) {
             const auto thread = app.threads.find(id);
-            return thread != app.threads.end() && thread->second.connection &&
-                   thread->second.connection->alive();
+            return thread != app.threads.end() && has_engine(thread->second);
         });
     } else {
         app.worktrees.status.erase(record.root);
