@@ -71,7 +71,7 @@ void McpOwnerAtRest(benchmark::State& state) {
     ::getsockopt(owner->fd(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
     for (auto _ : state) {
         const int64_t before = test::wakeups(peer.pid);
-        (void)wait_for_fd(-1, 0, Deadline::in_ms(2000), Cancel::never());
+        Cancel::never().wait(Deadline::in_ms(2000));
         state.counters["wakeups"] = static_cast<double>(test::wakeups(peer.pid) - before);
         state.counters["MiB"] = test::memory_mib("Private_Dirty", peer.pid);
     }

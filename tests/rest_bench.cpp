@@ -27,7 +27,7 @@ void everybody_rests(benchmark::State& state) {
                                               {"editor", editor.process().pid()},
                                               {"tides", tides->pid()},
                                               {"phone", phone->pid()}};
-    auto wait = [](int64_t ms) { (void)wait_for_fd(-1, 0, Deadline::in_ms(ms), Cancel::never()); };
+    auto wait = [](int64_t ms) { Cancel::never().wait(Deadline::in_ms(ms)); };
     wait(3'000);
     for (auto _ : state) {
         std::vector<int64_t> before;

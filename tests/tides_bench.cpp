@@ -30,7 +30,7 @@ void tide_is_due(benchmark::State& state) {
         asked = false;
         const auto begun = Clock::now();
         auto scheduler = Child::start(zelk.command({"tides", "serve"}));
-        while (!asked) (void)wait_for_fd(-1, 0, Deadline::in_ms(1), Cancel::never());
+        while (!asked) Cancel::never().wait(Deadline::in_ms(1));
         state.SetIterationTime(std::chrono::duration<double>(at.load() - begun).count());
         ::kill(scheduler->pid(), SIGTERM);
         (void)scheduler->wait(Deadline::in_ms(10'000));

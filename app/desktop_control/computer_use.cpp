@@ -1,7 +1,5 @@
 #include "app/desktop_control/computer_use.h"
 
-#include <poll.h>
-
 #include <algorithm>
 
 #include "app/desktop_control/answer.h"
@@ -26,7 +24,7 @@ ScriptWorker& desktop() {
 
 std::string wait(json::Value input, const Cancel& cancel) {
     const int64_t time = std::clamp<int64_t>(input["ms"].integer().value_or(300), 10, 10'000);
-    (void)wait_for_fd(cancel.fd(), POLLIN, Deadline::in_ms(time), Cancel::never());
+    cancel.wait(Deadline::in_ms(time));
     return step_done("waited_ms", time);
 }
 

@@ -1,7 +1,5 @@
 #include "app/glide/glide.h"
 
-#include <poll.h>
-
 #include <algorithm>
 #include <optional>
 
@@ -59,8 +57,7 @@ Outcome answer_question(const background::AppStore& store, const GlideQuestion& 
     Outcome outcome{.say = reply.say, .error = {}};
     const size_t steps = std::min(reply.actions.size(), kMostDesktopSteps);
     for (size_t i = 0; i < steps && !outcome.error; ++i) {
-        if (i > 0) (void)wait_for_fd(cancel.fd(), POLLIN, Deadline::in_ms(kBetweenMs), Cancel::never());
-        if (cancel.requested()) break;
+        if (i > 0 ? cancel.wait(Deadline::in_ms(kBetweenMs)) : cancel.requested()) break;
         outcome.points |= is_pointing(reply.actions[i]);
         if (glide_may_act(store))
             outcome.error = do_step(reply.actions[i], cancel);

@@ -1,7 +1,5 @@
 #include "app/state/changed_memories.h"
 
-#include <poll.h>
-
 #include <algorithm>
 
 #include "app/state/backstage.h"
@@ -35,17 +33,14 @@ void note_memory_changed(App& app) {
 
 void renew_untold_tasks(App& app) {
     const uint64_t change = ++app.backstage->memory_changes;
-    app.backstage->run(
-        [](const Cancel& stop) {
-            return !wait_for_fd(stop.fd(), POLLIN, Deadline::in(kBurst), Cancel::never());
-        },
-        [change](App& state, bool rested) {
-            if (!rested || change != state.backstage->memory_changes) return;
-            if (std::ranges::any_of(state.threads, [&](const auto& entry) {
-                    return entry.second.fresh && !entry.second.running && is_outdated(state, entry.second);
-                }))
-                renew_new_task(state);
-        });
+    const auto rests = [](const Cancel& stop) { return !stop.wait(Deadline::in(kBurst)); };
+    app.backstage->run(rests, [change](App& state, bool rested) {
+        if (!rested || change != state.backstage->memory_changes) return;
+        if (std::ranges::any_of(state.threads, [&](const auto& entry) {
+                return entry.second.fresh && !entry.second.running && is_outdated(state, entry.second);
+            }))
+            renew_new_task(state);
+    });
 }
 
 void hear_of_memories(App& app) {

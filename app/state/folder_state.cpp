@@ -1,7 +1,5 @@
 #include "app/state/folder_state.h"
 
-#include <poll.h>
-
 #include <algorithm>
 #include <optional>
 
@@ -99,7 +97,7 @@ void refresh_folder(App& app) {
     const uint64_t mine = ++*newest;
     app.backstage->run(
         [folder, newest, mine, is_known, had_many](const Cancel& stop) -> std::optional<FolderLook> {
-            if (is_known) (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(kPause), Cancel::never());
+            if (is_known) stop.wait(Deadline::in(kPause));
             if (*newest != mine || stop.requested()) return std::nullopt;
             FolderLook look;
             look.ideas = ideas_for_project(folder, stop);

@@ -1,6 +1,5 @@
 #include "app/state/updates.h"
 
-#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -67,8 +66,7 @@ void check_for_updates(App& app, bool silent) {
     if (!silent) app.update = {.kind = Kind::checking};
     app.backstage->run(
         [silent](const Cancel& stop) {
-            if (silent && wait_for_fd(stop.fd(), POLLIN, Deadline::in(kAfterStart), Cancel::never()))
-                return UpdateState();
+            if (silent && stop.wait(Deadline::in(kAfterStart))) return UpdateState();
             return look(stop);
         },
         [silent](App& state, UpdateState found) {

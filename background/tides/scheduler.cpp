@@ -1,6 +1,5 @@
 #include "background/tides/scheduler.h"
 
-#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -27,7 +26,7 @@ Result<FileLock> become_scheduler(bool with_window, const Cancel& stop) {
     for (int64_t wait = 250;; wait = std::min(2 * wait, kLookMs)) {
         auto lock = FileLock::take(state, "tides.lock", Deadline::in_ms(0), stop);
         if (lock || !with_window || lock.error() != "LockBusy") return lock;
-        (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in_ms(wait), Cancel::never());
+        stop.wait(Deadline::in_ms(wait));
     }
 }
 
@@ -105,7 +104,7 @@ void serve_tides(AppStore& store, bool with_window, const Cancel& stop) {
         } else {
             trace("tides", "can't look: {}", due.error().text);
         }
-        (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in_ms(wait), Cancel::never());
+        stop.wait(Deadline::in_ms(wait));
     }
 }
 

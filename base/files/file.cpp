@@ -232,8 +232,7 @@ Result<FileLock> FileLock::take(const Folder& folder, std::string_view name, Dea
         if (errno != EWOULDBLOCK) return fail("LockUnsupported");
         if (deadline.passed()) return fail("LockBusy");
         // The kernel has no wait with an end for this lock.
-        auto pause = wait_for_fd(-1, 0, Deadline::in_ms(10).or_earlier(deadline), cancel);
-        if (!pause && pause.error() != "Timeout") return std::unexpected(pause.error());
+        if (cancel.wait(Deadline::in_ms(10).or_earlier(deadline))) return fail("Cancelled");
     }
 }
 

@@ -46,8 +46,8 @@ Result<Connection> connect_unix(const std::string& path, Deadline deadline, cons
         if (errno == EINTR) continue;
         if (errno != EAGAIN) return fail_errno(errno);
         // The listener's queue is full, and no event tells when it isn't: ask again shortly.
-        auto waited = wait_for_fd(-1, 0, deadline.or_earlier(Deadline::in_ms(5)), cancel);
-        if (waited.error() != "Timeout" || deadline.passed()) return std::unexpected(waited.error());
+        if (cancel.wait(deadline.or_earlier(Deadline::in_ms(5)))) return fail("Cancelled");
+        if (deadline.passed()) return fail("Timeout");
     }
     return Connection(std::move(socket));
 }

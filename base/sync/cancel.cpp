@@ -64,6 +64,11 @@ bool Cancel::requested() const noexcept {
     return state_ && state_->requested.load(std::memory_order_acquire);
 }
 
+bool Cancel::wait(Deadline until) const {
+    (void)wait_for_fd(fd(), POLLIN, until, never());
+    return requested();
+}
+
 Cancel Cancel::child() const {
     Cancel child;
     if (state_) {

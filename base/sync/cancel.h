@@ -20,6 +20,9 @@ public:
     void request() const;
     bool requested() const noexcept;
 
+    // Waits for the request, and no longer than until then; answers whether it has come.
+    bool wait(Deadline until = {}) const;
+
     // A token that is cancelled with this one, or alone.
     Cancel child() const;
 

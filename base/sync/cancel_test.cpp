@@ -18,9 +18,11 @@ TEST(Cancel, WakesEveryKindOfWait) {
         EXPECT_EQ(wait_until(lock, changed, {}, cancel, [] { return false; }).error(), "Cancelled");
     });
     std::jthread poll_wait([&] { EXPECT_EQ(wait_for_fd(-1, POLLIN, {}, cancel).error(), "Cancelled"); });
+    std::jthread plain_wait([&] { EXPECT_TRUE(cancel.wait()); });
     parent.request();
     condition_wait.join();
     poll_wait.join();
+    plain_wait.join();
     EXPECT_TRUE(cancel.requested());
 }
 
@@ -37,7 +39,7 @@ TEST(Cancel, ChildLeavesItsParentAlone) {
     Cancel parent;
     parent.child().request();
     EXPECT_FALSE(parent.requested());
-    EXPECT_EQ(wait_for_fd(-1, POLLIN, Deadline::in_ms(1), parent).error(), "Timeout");
+    EXPECT_FALSE(parent.wait(Deadline::in_ms(1)));
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "engine/cli/remote_command.h"
 
 #include <fmt/format.h>
-#include <poll.h>
 
 #include <optional>
 
@@ -70,7 +69,7 @@ Result<int> run_remote_serve(const Invocation& invocation) {
     const std::string place = host.contains(':') ? "[" + host + "]" : host;
     (void)write_err(fmt::format("{}Running on http://{}:{}, until ctrl+c\n", what_is_missing(*store),
                                 printable(place), port));
-    (void)wait_for_fd(stop.fd(), POLLIN, {}, Cancel::never());
+    stop.wait();
     return guard->status_of(0);
 }
 

@@ -1,7 +1,6 @@
 #include "engine/tools/command_calls.h"
 
 #include <gtest/gtest.h>
-#include <poll.h>
 
 #include "base/sync/thread.h"
 #include "engine/policy/target.h"
@@ -22,11 +21,11 @@ TEST(CommandCalls, WaitForATurnThatCanAsk) {
     const Cancel asked;
     calls.begin_turn([&](auto&, const Cancel& withdrawn) -> Result<Verdict> {
         asked.request();
-        (void)wait_for_fd(-1, 0, {}, withdrawn);
+        withdrawn.wait();
         return fail("Cancelled");
     });
     ASSERT_GE(asked.fd(), 0);
-    (void)wait_for_fd(asked.fd(), POLLIN, Deadline::in_ms(60'000), Cancel::never());
+    asked.wait(Deadline::in_ms(60'000));
     calls.end_turn();  // nobody answered
     calls.begin_turn([](auto&, auto&) { return Verdict{.decision = Verdict::Decision::run}; });
     command.join();

@@ -120,7 +120,7 @@ TEST_F(StateTest, TimersKeepTheirOrder) {
 
 TEST_F(StateTest, NothingRunsAfterTheEnd) {
     Task stuck = run_in_background([](const Cancel& stop) -> std::function<void()> {
-        (void)wait_for_fd(stop.fd(), 1, Deadline::in(10s), Cancel::never());
+        stop.wait(Deadline::in(10s));
         return [] { ADD_FAILURE(); };
     });
     post([] { ADD_FAILURE(); });

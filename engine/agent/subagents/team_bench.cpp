@@ -35,7 +35,7 @@ public:
                 ++streaming;
                 while (!cancel.requested()) {
                     sink({.kind = providers::StreamEvent::Kind::text_delta, .text = "more words, "});
-                    (void)wait_for_fd(cancel.fd(), 1, Deadline::in_ms(10), Cancel::never());
+                    cancel.wait(Deadline::in_ms(10));
                 }
                 return std::unexpected(providers::ModelFailure{.error = {"Cancelled", {}}});
             }

@@ -69,7 +69,7 @@ Result<http::Response> ask_for_credits(const ResolvedCredential& credential, con
     auto response = ask_once(url, credential.token, cancel);
     if (response || !was_cut_off(response.error())) return response;
     trace("credits", "{}: once more", response.error().name);
-    if (wait_for_fd(-1, 0, Deadline::in_ms(250), cancel).error() == "Cancelled") return fail("Cancelled");
+    if (cancel.wait(Deadline::in_ms(250))) return fail("Cancelled");
     return ask_once(url, credential.token, cancel);
 }
 

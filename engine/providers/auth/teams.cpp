@@ -1,7 +1,6 @@
 #include "engine/providers/auth/teams.h"
 
 #include <fmt/format.h>
-#include <poll.h>
 
 #include <algorithm>
 #include <atomic>
@@ -196,7 +195,7 @@ Result<void> check_team(Team& team, const Secret& token, const Cancel& cancel) {
             if (models.error() == "HttpStatus") team.http_status = std::atoi(models.error().text.c_str());
             break;
         }
-        (void)wait_for_fd(cancel.fd(), POLLIN, Deadline::in_ms(1000), cancel);
+        cancel.wait(Deadline::in_ms(1000));
     }
     trace_verdict(team);
     return {};
@@ -221,7 +220,7 @@ Result<void> check_teams(std::vector<Team>& teams, const Secret& token, const Ca
         if (thread) threads.push_back(std::move(*thread));
     }
     while (ended < threads.size() && !cancel.requested() && !deadline.passed())
-        (void)wait_for_fd(cancel.fd(), POLLIN, deadline.or_earlier(Deadline::in_ms(25)), cancel);
+        cancel.wait(deadline.or_earlier(Deadline::in_ms(25)));
     if (ended < threads.size()) trace("auth", "outcome=time_limit limit_ms={}", kCheckMs);
     stop.request();
     threads.clear();

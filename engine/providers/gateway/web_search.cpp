@@ -116,7 +116,7 @@ ModelResult ask_worker(Provider& gateway, const ResolvedCredential& credential, 
             reply.error().transport != ModelFailure::Transport::none || status == 429 || status >= 500;
         if (!may_help) return reply;
         trace("web", "the search is asked for again: {}", reply.error().error.name);
-        (void)wait_for_fd(-1, 0, Deadline::in_ms(kPauseMs).or_earlier(*request.deadline), cancel);
+        cancel.wait(Deadline::in_ms(kPauseMs).or_earlier(*request.deadline));
     }
 }
 

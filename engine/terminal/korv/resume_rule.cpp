@@ -140,7 +140,7 @@ private:
     Answer verdict(bool until_trusted) {
         Answer answer = Answer::none;
         for (int i = 0; i < 10 && !cancel_.requested(); ++i) {
-            if (i > 0) (void)wait_for_fd(-1, 0, Deadline::in_ms(job_.pause_ms), cancel_);
+            if (i > 0) cancel_.wait(Deadline::in_ms(job_.pause_ms));
             answer = ask_once();
             if (until_trusted ? answer == Answer::trusted : answer != Answer::none) break;
         }

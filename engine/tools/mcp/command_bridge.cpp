@@ -261,7 +261,7 @@ void CommandBridge::State::accept() {
         auto connection = accept_unix(listener, {}, stop);
         if (stop.requested()) return;
         if (!connection) {  // without a free descriptor, mostly
-            (void)wait_for_fd(-1, 0, Deadline::in_ms(kPauseMs), stop);
+            stop.wait(Deadline::in_ms(kPauseMs));
             continue;
         }
         auto uid = peer_uid(*connection);
@@ -460,8 +460,7 @@ Reply CommandBridge::State::run(Catalog& catalog, const CatalogTool& tool, const
                                 "other calls finish.",
                                 printable(tool.name), time_words(patience))};
         // Others' calls fill it too, in other processes: no event tells when one ends.
-        const auto waited = wait_for_fd(-1, 0, until.or_earlier(Deadline::in_ms(pause)), cancel);
-        if (!waited && waited.error() == "Cancelled")
+        if (cancel.wait(until.or_earlier(Deadline::in_ms(pause))))
             return failed("The call was cancelled while it waited for room on its MCP server. Nothing ran.");
     }
     auto text =

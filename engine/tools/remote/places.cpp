@@ -355,9 +355,7 @@ private:
         // It is taken back when nobody answers.
         const Cancel withdrawn = context_.cancel->child(), answered;
         auto timer = Thread::start("consent", [&] {
-            if (auto pause = wait_for_fd(-1, 0, question.until, answered);
-                !pause && pause.error() == "Timeout")
-                withdrawn.request();
+            if (!answered.wait(question.until)) withdrawn.request();
         });
         const auto answer = context_.ask_for_server(question, withdrawn);
         const bool late = question.until.passed();

@@ -217,10 +217,8 @@ Result<ToolOutput> run_grep(const GrepRequest& request, const SearchRoot& root, 
 Result<void> wait_for_release(const Cancel& cancel) {
     const std::string path(test_switch(TestSwitch::grep_release));
     if (!path.starts_with('/')) return {};
-    while (::access(path.c_str(), F_OK) != 0) {
-        auto waited = wait_for_fd(-1, 0, Deadline::in_ms(1), cancel);
-        if (waited.error() == "Cancelled") return fail("Cancelled");
-    }
+    while (::access(path.c_str(), F_OK) != 0)
+        if (cancel.wait(Deadline::in_ms(1))) return fail("Cancelled");
     return {};
 }
 

@@ -77,16 +77,15 @@ void run_at_once(Face& face, Jobs& jobs, OwnCommand command) {
     };
     if (!jobs.start("own-command", std::move(work)))
         return say(face.agents.shown(), Tone::error, command.about, "zelk can't start another thread now");
-    (void)jobs.start(
-        "own-command-wait", [&face, command, is_over](const Jobs::Running& running) -> Jobs::Done {
-            (void)wait_for_fd(-1, 0, Deadline::in_ms(kPatienceMs), running);
-            return [&face, command, is_over] {
-                if (*is_over) return;
-                say(face.agents.shown(), Tone::info, command.about,
-                    printable("/" + command.about + " " + (command.words.size() > 1 ? command.words[1] : "") +
-                              " is still running"));
-            };
-        });
+    (void)jobs.start("own-command-wait", [&face, command, is_over](const Cancel& stop) -> Jobs::Done {
+        stop.wait(Deadline::in_ms(kPatienceMs));
+        return [&face, command, is_over] {
+            if (*is_over) return;
+            say(face.agents.shown(), Tone::info, command.about,
+                printable("/" + command.about + " " + (command.words.size() > 1 ? command.words[1] : "") +
+                          " is still running"));
+        };
+    });
 }
 
 }  // namespace

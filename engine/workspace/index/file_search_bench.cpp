@@ -14,7 +14,7 @@ struct Project {
                             std::to_string(i) + ".cpp",
                         "");
         // Of folders that have just changed the index believes nothing.
-        (void)wait_for_fd(-1, 0, Deadline::in_ms(2100), Cancel::never());
+        Cancel::never().wait(Deadline::in_ms(2100));
     }
     const test::TempFolder files, home;
     const std::vector<std::string> folders{files.path()};

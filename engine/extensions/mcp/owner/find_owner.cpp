@@ -125,8 +125,7 @@ Result<Connection> find_owner(const std::string& state_folder, bool may_start, D
             continue;
         }
         // Another one is on its way up, or down: no event tells.
-        const auto waited = wait_for_fd(-1, 0, deadline.or_earlier(Deadline::in_ms(pause)), cancel);
-        if (waited.error() == "Cancelled") return fail("Cancelled");
+        if (cancel.wait(deadline.or_earlier(Deadline::in_ms(pause)))) return fail("Cancelled");
         if (deadline.passed()) return fail("SharingUnavailable");
         pause = std::min(pause * 2, kLongestPauseMs);
     }

@@ -76,7 +76,7 @@ private:
                 if (connection.error() == "Cancelled") return;
                 // No descriptor is left, say: no event tells when one is.
                 trace("mcp", "an engine can't come in: {}", connection.error().name);
-                (void)wait_for_fd(-1, 0, Deadline::in_ms(100), stop);
+                stop.wait(Deadline::in_ms(100));
                 continue;
             }
             const auto uid = peer_uid(*connection);
