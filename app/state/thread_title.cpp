@@ -7,9 +7,9 @@
 
 #include "app/state/prompt_content.h"
 #include "background/notes/secret_text.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
+#include "base/text/plain_name.h"
 #include "base/text/utf8.h"
 #include "engine/sessions/load/log_items.h"
 #include "engine/sessions/store/store.h"
@@ -20,10 +20,7 @@ namespace {
 constexpr size_t kMostLogBytes = 98304;
 constexpr size_t kMostRemembered = 4096;
 
-bool is_file_name(std::string_view id) {
-    return !id.empty() &&
-           std::ranges::all_of(id, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; });
-}
+bool is_file_name(std::string_view id) { return is_plain_name(id, 255); }
 
 // What the engine calls a session until somebody names it.
 bool is_first_line(std::string_view prompt, std::string_view title) {

@@ -3,14 +3,13 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include <algorithm>
-#include <cctype>
 #include <cerrno>
 
 #include "base/files/path.h"
 #include "base/git/big_endian.h"
 #include "base/git/repository.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "base/text/take_start.h"
 
 namespace zelk::git {
@@ -53,9 +52,7 @@ std::optional<std::string> branch_in(std::string_view head) {
 }
 
 bool is_repository_name(std::string_view name) {
-    return !name.empty() && name != "." && name != ".." && std::ranges::all_of(name, [](unsigned char c) {
-        return std::isalnum(c) || c == '-' || c == '.' || c == '_';
-    });
+    return is_plain_name(name, name.npos, "-.") && name != "." && name != "..";
 }
 
 std::optional<GitHubRepository> github_repository(std::string_view url) {

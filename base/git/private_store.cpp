@@ -17,6 +17,7 @@
 #include "base/git/work_tree_files.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 
 namespace zelk::git {
@@ -47,11 +48,7 @@ bool is_ref_name(string_view name) {
     constexpr size_t kLongestPart = 128;
     for (;;) {
         const string_view part = name.substr(0, name.find('/'));
-        if (part.empty() || part.size() > kLongestPart || !std::ranges::all_of(part, [](char c) {
-                return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                       c == '-' || c == '_';
-            }))
-            return false;
+        if (!is_plain_name(part, kLongestPart)) return false;
         if (part.size() == name.size()) return true;
         name.remove_prefix(part.size() + 1);
     }

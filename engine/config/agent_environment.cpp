@@ -9,7 +9,7 @@
 #include "base/files/path.h"
 #include "base/process/environment.h"
 #include "base/process/identity.h"
-#include "base/text/ascii.h"
+#include "base/text/plain_name.h"
 
 namespace zelk::config {
 namespace {
@@ -17,9 +17,7 @@ namespace {
 // The session that started this program as one of its commands.
 std::string parent_session() {
     std::string id(environment_variable("ZELK_SESSION_ID"));
-    bool usable = id.size() <= 255 && id != "." && id != ".." && id != "v2" && id != "V2" &&
-                  std::ranges::all_of(
-                      id, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; });
+    bool usable = is_plain_name(id, 255, "-.") && id != "." && id != ".." && id != "v2" && id != "V2";
     return usable ? id : "";
 }
 

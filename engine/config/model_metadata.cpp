@@ -4,8 +4,8 @@
 
 #include "base/json/json.h"
 #include "base/json/values.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "engine/config/connection_checks.h"
 
 namespace zelk::config {
@@ -72,9 +72,7 @@ Result<std::vector<EffortLevel>> parse_efforts(const json::Value& value, Protoco
     for (auto [name, request] : value.members()) {
         ConfigPath at{&path, name};
         if (name.size() > 64) return fail_at(at, "LimitExceeded");
-        bool plain = !name.empty() && std::ranges::all_of(name, [](char c) {
-            return is_letter_or_digit(c) || c == '-' || c == '_' || c == '.';
-        });
+        bool plain = is_plain_name(name, 64, "-.");
         for (std::string_view word : {"auto", "adaptive", "default"})
             plain = plain && !equal_ignoring_case(name, word);
         if (!plain) return fail_at(at, "InvalidEffortLevel");

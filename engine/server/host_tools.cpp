@@ -14,6 +14,7 @@
 #include "base/net/url.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "base/text/take_start.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -28,10 +29,7 @@ namespace {
 constexpr size_t kMostNameBytes = 64, kMostTextBytes = 65536, kMostRichBytes = 8 << 20;
 constexpr size_t kMostResultImages = 8;
 
-bool is_tool_name(std::string_view name) {
-    return !name.empty() && name.size() <= kMostNameBytes &&
-           std::ranges::all_of(name, [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; });
-}
+bool is_tool_name(std::string_view name) { return is_plain_name(name, kMostNameBytes); }
 
 // Absent, or of that kind.
 bool may_be(json::Value value, json::Kind kind) { return !value || value.is(kind); }

@@ -6,9 +6,9 @@
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/plain_name.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
@@ -99,10 +99,7 @@ Result<MonitorFile> parse(std::string text) {
 
 }  // namespace
 
-bool is_monitor_key(std::string_view key) {
-    return !key.empty() && key.size() <= 64 &&
-           std::ranges::all_of(key, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; });
-}
+bool is_monitor_key(std::string_view key) { return is_plain_name(key, 64); }
 
 Result<uint64_t> read_interval(std::string_view text) {
     text = trim(text);

@@ -1,7 +1,7 @@
-#include <algorithm>
 
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "base/text/redaction/key_values.h"
 #include "base/text/redaction/secrets.h"
 #include "engine/cli/ask/tool_calls.h"
@@ -25,10 +25,7 @@ std::string_view command_failure(std::string_view command_result) {
     return "command_failed";
 }
 
-bool is_code(std::string_view text) {
-    return !text.empty() && text.size() <= 64 &&
-           std::ranges::all_of(text, [](unsigned char c) { return std::isalnum(c) || c == '_' || c == '-'; });
-}
+bool is_code(std::string_view text) { return is_plain_name(text, 64); }
 
 std::string tool_failure(std::string_view output) {
     auto failure = json::Document::parse(std::string(output));

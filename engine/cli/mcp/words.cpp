@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "base/text/flags.h"
 #include "base/text/nearest_name.h"
+#include "base/text/plain_name.h"
 #include "engine/cli/mcp/command.h"
 #include "engine/config/language/language.h"
 
@@ -54,11 +54,7 @@ std::span<const FlagSpec> flags_of(Verb verb, bool in_session) {
     }
 }
 
-bool is_server_name(std::string_view name) {
-    return !name.empty() && std::ranges::all_of(name, [](unsigned char c) {
-        return is_letter_or_digit(c) || c == '-' || c == '_';
-    });
-}
+bool is_server_name(std::string_view name) { return is_plain_name(name, name.npos); }
 
 class Reader {
 public:

@@ -1,12 +1,10 @@
 #include "engine/cli/sessions/arguments.h"
 
-#include <algorithm>
-
 #include "base/files/folder.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "engine/config/words.h"
 #include "engine/sessions/store/store.h"
 
@@ -15,9 +13,7 @@ namespace {
 
 // Folders of other layouts stand beside those of the current one: their names count too.
 bool is_folder_id(std::string_view name) {
-    auto fits = [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; };
-    return !name.empty() && name.size() <= 255 && name != "." && name != ".." &&
-           !equal_ignoring_case(name, "v2") && std::ranges::all_of(name, fits);
+    return is_plain_name(name, 255, "-.") && name != "." && name != ".." && !equal_ignoring_case(name, "v2");
 }
 
 }  // namespace

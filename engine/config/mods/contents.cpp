@@ -5,6 +5,7 @@
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/text/ascii.h"
+#include "base/text/plain_name.h"
 
 namespace zelk::config::mods {
 namespace {
@@ -45,9 +46,7 @@ bool is_profile_name(std::string_view name) {
 }
 
 bool is_theme_name(std::string_view name) {
-    return !name.empty() && name.size() <= 64 && name != "." && name != ".." &&
-           std::ranges::all_of(
-               name, [](char c) { return is_letter_or_digit(c) || c == '.' || c == '-' || c == '_'; });
+    return is_plain_name(name, 64, "-.") && name != "." && name != "..";
 }
 
 Contents scan_contents(const Folder& mod) {

@@ -9,8 +9,8 @@
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/json/json.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "base/text/shell_quote.h"
 
 namespace zelk::extensions {
@@ -29,11 +29,7 @@ constexpr std::string_view kFileKeys[] = {"hooks", "workspaces", "claude_setting
 std::string quoted_word(std::string_view word) { return "\"" + std::string(word) + "\""; }
 bool has_nul(std::string_view text) { return text.contains('\0'); }
 
-bool is_id(std::string_view text) {
-    return !text.empty() && text.size() <= 128 && std::ranges::all_of(text, [](char c) {
-        return is_letter_or_digit(c) || c == '.' || c == '-' || c == '_';
-    });
-}
+bool is_id(std::string_view text) { return is_plain_name(text, 128, "-."); }
 
 // The parts have a zero byte behind them, and hold none.
 Digest digest_of(const HookDefinition& hook) {

@@ -1,12 +1,10 @@
 #include "engine/providers/auth/kept_team.h"
 
-#include <algorithm>
-
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
-#include "base/text/ascii.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 
 namespace zelk::providers {
@@ -50,9 +48,6 @@ void write_kept_team(const Folder& state, const KeptTeam& team) {
     if (!done && done.error() != "FileNotFound") trace("auth", "{}: {}", kTeamFile, done.error().name);
 }
 
-bool is_team_name(std::string_view text) {
-    return !text.empty() && text.size() <= 128 &&
-           std::ranges::all_of(text, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; });
-}
+bool is_team_name(std::string_view text) { return is_plain_name(text, 128); }
 
 }  // namespace zelk::providers

@@ -4,18 +4,15 @@
 
 #include "base/crypto/hash.h"
 #include "base/json/values.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "base/text/utf8.h"
 
 namespace zelk::providers::wire {
 
 namespace {
 
-bool is_sendable(std::string_view id) {
-    return !id.empty() && id.size() <= 64 &&
-           std::all_of(id.begin(), id.end(), [](char c) { return is_word_byte(c) || c == '-'; });
-}
+bool is_sendable(std::string_view id) { return is_plain_name(id, 64); }
 
 // Finds stand-ins for the ids of one conversation.
 class StandIns {

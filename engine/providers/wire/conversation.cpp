@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/json/json.h"
-#include "base/text/ascii.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 #include "engine/config/connection_checks.h"
 #include "engine/conversation/route.h"
@@ -86,11 +86,7 @@ Result<void> check_request(const ModelRequest& request, bool knows_effort) {
     return {};
 }
 
-bool is_tool_name(std::string_view name) {
-    return !name.empty() && name.size() <= 128 && std::all_of(name.begin(), name.end(), [](char c) {
-        return is_word_byte(c) || c == '-' || c == '.';
-    });
-}
+bool is_tool_name(std::string_view name) { return is_plain_name(name, 128, "-."); }
 
 Result<void> check_object(std::string_view json, size_t max_depth, std::string_view error_name) {
     if (json == "{}") return {};

@@ -7,8 +7,8 @@
 
 #include "base/files/file.h"
 #include "base/json/json.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/old_files.h"
 #include "engine/sessions/legacy/old_session.h"
@@ -87,10 +87,8 @@ Result<Folder> old_sessions(const SessionStore& store) {
 }
 
 bool is_old_id(std::string_view name) {
-    return !name.empty() && name.size() <= 255 && name != "." && name != ".." && name != "latest" &&
-           !equal_ignoring_case(name, "v2") && std::ranges::all_of(name, [](char c) {
-               return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_';
-           });
+    return is_plain_name(name, 255, "-.") && name != "." && name != ".." && name != "latest" &&
+           !equal_ignoring_case(name, "v2");
 }
 
 bool is_known(SessionStore& store, const std::string& id) {

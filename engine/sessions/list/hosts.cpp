@@ -10,7 +10,7 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
-#include "base/text/ascii.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 
 namespace zelk::sessions {
@@ -19,10 +19,7 @@ namespace {
 constexpr size_t kMostBytes = 64 << 10, kKept = 100;
 constexpr std::string_view kEnding = ".json";
 
-bool is_name(std::string_view text) {
-    return !text.empty() && text.size() <= 128 &&
-           std::ranges::all_of(text, [](char c) { return is_word_byte(c) || c == '-'; });
-}
+bool is_name(std::string_view text) { return is_plain_name(text, 128); }
 
 std::optional<std::vector<NotedSession>> read_sessions(json::Value record) {
     const json::Value ids = record["sessions"], profiles = record["profiles"];

@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "base/json/writer.h"
-#include "base/text/ascii.h"
 #include "base/text/base64.h"
 #include "base/text/display.h"
+#include "base/text/plain_name.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/store/blobs.h"
@@ -48,10 +48,7 @@ Result<std::string> save_output(const PutBlob& put_blob, std::string_view text) 
 }
 
 Result<std::string_view> output_digest(std::string_view handle) {
-    bool name = !handle.empty() && handle.size() <= 160 && handle.find("..") == handle.npos &&
-                std::ranges::all_of(
-                    handle, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; });
-    if (!name) return fail("InvalidHandle");
+    if (!is_plain_name(handle, 160, "-.") || handle.contains("..")) return fail("InvalidHandle");
     std::string_view digest = handle.substr(handle.rfind('-') + 1);
     digest = digest.substr(0, digest.find('.'));
     if (!is_digest(digest)) return fail("ResultHandleNotFound");

@@ -2,10 +2,8 @@
 
 #include <fcntl.h>
 
-#include <algorithm>
-
 #include "base/files/home.h"
-#include "base/text/ascii.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/summary.h"
@@ -95,10 +93,8 @@ void SessionStore::remove_live_folders(std::string_view id) {
 }
 
 bool is_session_id(std::string_view text) {
-    return !text.empty() && text.size() <= 255 && text.front() != '.' && text != "index.jsonl" &&
-           text != "index.lock" && std::ranges::all_of(text, [](char c) {
-               return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_';
-           });
+    return is_plain_name(text, 255, "-.") && text.front() != '.' && text != "index.jsonl" &&
+           text != "index.lock";
 }
 
 Result<StoredLog> open_log(SessionStore& store, std::string_view id) {

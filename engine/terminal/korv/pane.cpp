@@ -3,13 +3,11 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include <algorithm>
-
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
 #include "base/net/unix_socket.h"
-#include "base/text/ascii.h"
 #include "base/text/base64.h"
+#include "base/text/plain_name.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
@@ -26,10 +24,7 @@ std::string named(std::string_view name, std::optional<std::string_view> value) 
     return value ? member(name, *value) : fmt::format(",{}:null", json::quoted(name));
 }
 
-bool is_token(std::string_view text) {
-    return text.size() >= 22 && text.size() <= 64 &&
-           std::ranges::all_of(text, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_'; });
-}
+bool is_token(std::string_view text) { return text.size() >= 22 && is_plain_name(text, 64); }
 
 // Without control characters.
 bool is_clean(std::string_view text) {

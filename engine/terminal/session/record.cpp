@@ -7,9 +7,9 @@
 #include "base/crypto/random.h"
 #include "base/files/file.h"
 #include "base/process/identity.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/plain_name.h"
 #include "engine/terminal/session/record_fields.h"
 
 namespace zelk::terminal {
@@ -140,9 +140,7 @@ bool journal_fits(const TerminalRecord& r) {
 }  // namespace
 
 bool is_terminal_id(std::string_view id) {
-    return !id.empty() && id.size() <= 255 && id != "." && id != ".." && lower_ascii(id) != "v2" &&
-           std::ranges::all_of(
-               id, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; });
+    return is_plain_name(id, 255, "-.") && id != "." && id != ".." && lower_ascii(id) != "v2";
 }
 
 Result<void> check_record(const TerminalRecord& r) {

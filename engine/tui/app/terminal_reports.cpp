@@ -1,6 +1,5 @@
 #include "engine/tui/app/terminal_reports.h"
 
-#include <algorithm>
 #include <array>
 #include <string_view>
 #include <tuple>
@@ -12,6 +11,7 @@
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "base/text/number.h"
+#include "base/text/plain_name.h"
 
 namespace zelk::tui {
 namespace {
@@ -63,13 +63,7 @@ std::string state_sequence(const AgentState& state, std::string_view child = {},
 }
 
 // What can stand in a sequence as it is.
-bool is_plain_id(std::string_view id) {
-    auto fits = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-               std::string_view("+-._").contains(c);
-    };
-    return !id.empty() && id.size() <= 32 && std::ranges::all_of(id, fits);
-}
+bool is_plain_id(std::string_view id) { return is_plain_name(id, 32, "+-."); }
 
 // Whether the terminal is known to show how far a program is.
 bool terminal_shows_progress() {

@@ -1,10 +1,8 @@
 #include "engine/tui/mcp/mcp_commands.h"
 
-#include <algorithm>
-
 #include "base/crypto/hash.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "engine/extensions/mcp/runtime/status_words.h"
 #include "engine/policy/shell_tokens.h"
 #include "engine/tools/mcp/folder_servers.h"
@@ -22,11 +20,6 @@ namespace {
 
 using namespace extensions::mcp;
 using Tone = Notice::Tone;
-
-// A name that needs no quotes.
-bool is_plain_name(std::string_view name) {
-    return !name.empty() && std::ranges::all_of(name, [](char c) { return is_word_byte(c) || c == '-'; });
-}
 
 }  // namespace
 
@@ -97,7 +90,7 @@ std::vector<PaletteWord> mcp_words(Face& face) {
     const auto servers = face.kept<McpDesk>().servers();
     if (!servers) return words;
     for (const ServerState& server : servers->states()) {
-        if (!is_plain_name(server.entry.name)) continue;
+        if (!is_plain_name(server.entry.name, std::string::npos)) continue;  // it would need quotes
         const PaletteWord word{.name = server.entry.name, .detail = status_phrase(server)};
         for (PaletteWord& verb : words) {
             const bool remote = verb.name.starts_with("log"),

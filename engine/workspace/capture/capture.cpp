@@ -14,6 +14,7 @@
 #include "base/git/config.h"
 #include "base/git/private_store.h"
 #include "base/text/cut.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 #include "engine/workspace/capture/sensitive_path.h"
 
@@ -31,11 +32,7 @@ string key_of(string_view text) { return hex(sha256(text)).substr(0, 2 * kKeyByt
 
 bool is_valid(const CaptureRequest& request) {
     const string_view id = request.session_id;
-    return !id.empty() && id.size() <= 255 && id[0] != '.' && request.root.starts_with('/') &&
-           std::ranges::all_of(id, [](char c) {
-               return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                      c == '-' || c == '_' || c == '.';
-           });
+    return is_plain_name(id, 255, "-.") && id[0] != '.' && request.root.starts_with('/');
 }
 
 // How a private key begins, whatever its file is called.

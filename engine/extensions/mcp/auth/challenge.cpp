@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "base/sync/date.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/plain_name.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -16,10 +16,7 @@ constexpr size_t kMostCodeBytes = 64, kMostNameShown = 160, kMostDescriptionByte
 
 // Nothing where it isn't one: it goes to the model and into lists.
 std::string_view error_code(std::string_view text) {
-    const bool plain = text.size() <= kMostCodeBytes && std::ranges::all_of(text, [](char c) {
-                           return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_';
-                       });
-    return plain ? text : std::string_view();
+    return is_plain_name(text, kMostCodeBytes, "-.") ? text : std::string_view();
 }
 
 }  // namespace

@@ -8,9 +8,9 @@
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 #include "engine/tools/remote/back/pending.h"
 #include "engine/tools/remote/there/manifest.h"
@@ -158,10 +158,7 @@ Step<> Sandbox::prepare_folder() {
     if (!who) return std::unexpected(who.error());
     if (who->exit_code != 0) return refuse("user", std::string("id -un failed"));
     const std::string user(trim(who->output));
-    if (user.empty() || user.size() > 64 || !std::ranges::all_of(user, [](char c) {
-            return is_letter_or_digit(static_cast<unsigned char>(c)) || c == '-' || c == '.' || c == '_';
-        }))
-        return refuse("user", std::string("the user name is not valid"));
+    if (!is_plain_name(user, 64, "-.")) return refuse("user", std::string("the user name is not valid"));
     const auto made =
         run({.step = "setup",
              .words = {"bash", "-c", R"(mkdir -p "$1" && chown "$2" "$1")", "zelk", folder, user},
