@@ -21,6 +21,7 @@
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
 #include "base/text/letters.h"
+#include "base/text/plain_name.h"
 #include "base/text/utf8.h"
 #include "engine/config/service.h"
 
@@ -56,7 +57,7 @@ std::optional<std::string> fetch(const std::string& address, seconds longest, si
     request.limits.body_bytes = most;
     auto response = http::send_following(
         http::Client::shared(), request, [](const Url&, Url&) -> Result<void> { return {}; }, stop);
-    if (!response || response->status < 200 || response->status >= 300) return std::nullopt;
+    if (!response || !response->ok()) return std::nullopt;
     return std::move(response->body);
 }
 
@@ -87,9 +88,7 @@ std::string shown(std::string_view text) {
 }
 
 bool is_slug(std::string_view text, size_t shortest) {
-    return text.size() >= shortest && text.size() < 140 &&
-           std::ranges::all_of(
-               text, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_'; });
+    return text.size() >= shortest && is_plain_name(text, 139, "-.");
 }
 
 // Data of the page names repositories a little before the card that they belong to.

@@ -1,7 +1,5 @@
 #include "background/sign_ins/accounts.h"
 
-#include <poll.h>
-
 #include <algorithm>
 
 #include "background/engine/engine_files.h"
@@ -27,8 +25,8 @@ int64_t interval_of(json::Value answer) {
 }
 
 Result<void> wait(int64_t seconds, const Cancel& cancel) {
-    (void)wait_for_fd(cancel.fd(), POLLIN, Deadline::in_ms(seconds * account_places().second_ms), cancel);
-    return cancel.requested() ? fail("Cancelled", "Sign-in was cancelled"_t) : Result<void>();
+    const bool stopped = cancel.wait(Deadline::in_ms(seconds * account_places().second_ms));
+    return stopped ? fail("Cancelled", "Sign-in was cancelled"_t) : Result<void>();
 }
 
 Result<http::Response> post(const std::string& address, std::span<const oauth::Field> fields,
@@ -123,7 +121,7 @@ Result<json::Document> sign_in_by_code(const DeviceSignIn& how, const ShowStep& 
     const http::Response started = TRY(post(how.device, fields, how, cancel));
     auto device = json::Document::parse(started.body, {.secret = true});
     if (!device && !how.unreadable.empty()) return fail("InvalidOAuthResponse", how.unreadable);
-    if (!device || started.status / 100 != 2 || !(*device)["device_code"].string())
+    if (!device || !started.ok() || !(*device)["device_code"].string())
         return fail("SignInNotStarted", how.not_started);
     const Secret code((*device)["device_code"].text());
     int64_t interval = interval_of(device->root());

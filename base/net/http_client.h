@@ -61,6 +61,7 @@ struct Response {
     int status{};
     Headers headers;
     std::string body;  // unless it was streamed
+    bool ok() const { return status >= 200 && status < 300; }
     std::string_view header(std::string_view name) const { return find_header(headers, name); }
 };
 

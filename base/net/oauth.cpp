@@ -119,8 +119,8 @@ http::Request form_request(Url url, const Secret& form, const Client& client) {
 }
 
 Result<void> check_answer(const http::Response& response) {
-    int status = response.status;
-    if (status >= 200 && status < 300) return {};
+    if (response.ok()) return {};
+    const int status = response.status;
     if (status < 400) return fail("OAuthRequestFailed");
     auto answer = parse_object(response.body, "OAuthRequestFailed");
     if (!answer) return std::unexpected(std::move(answer).error());

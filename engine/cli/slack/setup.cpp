@@ -40,7 +40,7 @@ Result<std::string> ask(http::Request request, const Cancel& cancel) {
     for (http::Header& header : request.headers) wipe(header.value);
     if (!response && response.error().error == "BodyTooLarge") return fail("SlackRequestFailed");
     if (!response) return std::unexpected(std::move(response).error().error);
-    if (response->status < 200 || response->status > 299) {
+    if (!response->ok()) {
         wipe(response->body);
         return fail("SlackRequestFailed", "status " + std::to_string(response->status));
     }

@@ -69,12 +69,11 @@ Result<void> revoke_brantel(const KeptSignOut& tokens, const Cancel& cancel) {
 Result<void> revoke_google(const Issuer& issuer, const KeptSignOut& tokens, const Cancel& cancel) {
     const oauth::Field fields[] = {{"token", tokens.refresh_token.reveal()}};
     const IssuerAnswer answer = TRY(post_form(issuer.revoke, fields, cancel));
-    const int status = answer.http.status;
-    if (status >= 200 && status < 300) return {};
+    if (answer.http.ok()) return {};
     auto refused = oauth::check_answer(answer.http);
-    if (status == 400 && !refused && refused.error().text == "invalid_token")
+    if (answer.http.status == 400 && !refused && refused.error().text == "invalid_token")
         return {};  // it has ended already
-    trace("auth", "Google didn't revoke: {}", status);
+    trace("auth", "Google didn't revoke: {}", answer.http.status);
     return fail("GoogleRevokeFailed");
 }
 

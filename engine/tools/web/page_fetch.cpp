@@ -69,13 +69,12 @@ Result<FetchedPage> read_answer(const Url& url, const http::Response& answer, st
     for (const http::Header& header : answer.headers)
         if (equal_ignoring_case(header.name, "Content-Encoding"))
             page.content_encoding += (page.content_encoding.empty() ? "" : ", ") + header.value;
-    const bool is_good = page.status >= 200 && page.status <= 299;
-    if (!is_good) page.kind = FetchedPage::Kind::refused;
+    if (!answer.ok()) page.kind = FetchedPage::Kind::refused;
     const auto encodings = read_encodings(page.content_encoding);
     auto decoded = encodings ? decode(*encodings, page.body) : fail("HttpContentEncodingUnsupported");
     if (decoded) {
         page.body = *std::move(decoded);
-    } else if (is_good) {
+    } else if (answer.ok()) {
         if (decoded.error() == "BodyTooLarge") return std::unexpected(std::move(decoded).error());
         page.kind = encodings ? FetchedPage::Kind::undecodable : FetchedPage::Kind::unknown_encoding;
         page.body.clear();

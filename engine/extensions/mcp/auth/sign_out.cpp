@@ -38,7 +38,7 @@ Result<void> revoke(const KeptSignOut& tokens, const Cancel& cancel) {
     const http::Response response =
         TRY(ask_endpoint(tokens.server_url, oauth::form_request(url, form, client), cancel));
 
-    if (response.status >= 200 && response.status < 300) return {};
+    if (response.ok()) return {};
     trace("mcp", "a revocation was answered with HTTP {}", response.status);
     return fail("RevocationRefused");
 }

@@ -83,8 +83,7 @@ Asked<json::Document> Platform::ask(std::string_view step, std::string_view meth
             answer ? may_pass(answer->status) : error != "Cancelled" && error != "BodyTooLarge";
         const int64_t left = kWindow - (monotonic_ms() - began);
         if (passing && method == "GET" && !again && left >= kLeastLeft) {
-            const auto pause = wait_for_fd(-1, 0, Deadline::in_ms(kPause), cancel_);
-            if (!pause && pause.error() == "Cancelled") return failed(Failed::cancelled);
+            if (cancel_.wait(Deadline::in_ms(kPause))) return failed(Failed::cancelled);
             budget = std::min(kBudget, left - kPause);
             continue;
         }
@@ -96,7 +95,7 @@ Asked<json::Document> Platform::ask(std::string_view step, std::string_view meth
             return failed(Failed::unauthorized, answer->status);
         if (answer->status == 404) return failed(Failed::not_found, 404);
         if (answer->status == 409) return failed(Failed::conflict, 409);
-        if (answer->status < 200 || answer->status > 299) return failed(Failed::status, answer->status);
+        if (!answer->ok()) return failed(Failed::status, answer->status);
         auto document = json::Document::parse(std::move(answer->body));
         if (!document || !document->root().is(json::Kind::object)) return failed(Failed::unexpected);
         return *std::move(document);

@@ -384,7 +384,7 @@ Step<> clear_the_way(Sandbox& sandbox, const Texts& paths) {
     request.limits.total = Deadline::in_ms(30'000);
     auto answered = sandbox.api.send("push", request, sandbox.api.stop());
     if (!answered) return refuse("push", answered.error().error);
-    if (answered->status < 200 || answered->status > 299)
+    if (!answered->ok())
         return std::unexpected(refusal_of(sandbox.api, {answered->status, std::move(answered->body)}));
     const auto cleared = sandbox.run({.step = "push",
                                       .words = {"bash", "-c", R"(cd "$1" || exit 1
