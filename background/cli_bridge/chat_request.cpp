@@ -1,12 +1,12 @@
 #include "background/cli_bridge/chat_request.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/files/file_kind.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/process/environment.h"
@@ -215,8 +215,7 @@ bool is_folder_trusted(const std::string& folder, Value config) {
     const std::string real = real_path(folder).value_or(folder);
     std::vector<std::string> keys = {normalize_trust_path(folder), normalize_trust_path(real)};
     for (std::string at = real; !at.empty(); at.resize(at.rfind('/'))) {
-        struct stat status{};
-        if (::lstat((at + "/.git").c_str(), &status) == 0) {
+        if (is_there(at + "/.git")) {
             keys.push_back(normalize_trust_path(at));
             break;
         }

@@ -41,8 +41,7 @@ std::string first_lines(std::string_view text) {
     std::vector<std::string> lines;
     for (std::string_view line : split(trim(text), '\n')) {
         if (lines.size() == kLines) break;
-        if (line.ends_with('\r')) line.remove_suffix(1);
-        lines.emplace_back(line);
+        lines.emplace_back(without_return(line));
     }
     return truncate_chars(trim(join(lines, " ")), kCharacters);
 }

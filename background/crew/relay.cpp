@@ -12,6 +12,7 @@
 #include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/characters.h"
+#include "base/text/cut.h"
 #include "base/text/interface_language.h"
 
 namespace zelk::background {
@@ -291,8 +292,8 @@ RunningRelay::~RunningRelay() {
 }
 
 RelaySummary relay_summary(const CrewRelay& relay) {
-    std::string_view title = std::string_view(relay.goal).substr(0, relay.goal.find('\n'));
-    if (title.ends_with('\r')) title.remove_suffix(1);
+    const std::string_view title =
+        without_return(std::string_view(relay.goal).substr(0, relay.goal.find('\n')));
     constexpr Phrase kLabels[] = {"Running"_t, "Done"_t, "Stopped"_t};
     return {.id = relay.id,
             .title = std::string(first_characters(title, 120)),

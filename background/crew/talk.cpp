@@ -332,7 +332,7 @@ std::string take_actions(std::string_view text, ChatAnswer& answer) {
     std::string kept;
     bool blank_so_far = true;
     for (std::string_view line : split(text, '\n')) {
-        if (line.ends_with('\r')) line.remove_suffix(1);
+        line = without_return(line);
         std::vector<Directive> directives;
         std::string visible = take_directives(line, directives);
         const bool nothing_else = without_ticks(visible).empty();

@@ -1,7 +1,5 @@
 #include "background/engine/unattended_run.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
@@ -10,6 +8,8 @@
 #include "background/engine/launch.h"
 #include "base/contains.h"
 #include "base/error_words.h"
+#include "base/files/file_kind.h"
+#include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/process/json_lines_child.h"
 #include "base/text/characters.h"
@@ -25,12 +25,7 @@ constexpr size_t kErrorBytes = 8192;
 constexpr std::chrono::milliseconds kAtOnce{0}, kGrace{1500};
 
 bool is_image(const std::string& path) {
-    const size_t dot = path.rfind('.'), slash = path.rfind('/');
-    const size_t name = slash == path.npos ? 0 : slash + 1;
-    struct stat status{};
-    return dot != path.npos && dot > name &&
-           is_one_of(lower_ascii(path.substr(dot + 1)), {"png", "jpg", "jpeg", "gif", "webp"}) &&
-           ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+    return is_one_of(lower_ascii(file_ending(path)), {"png", "jpg", "jpeg", "gif", "webp"}) && is_file(path);
 }
 
 // As many as a variable can hold.

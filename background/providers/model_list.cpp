@@ -9,6 +9,7 @@
 #include "base/net/http_client.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/take_start.h"
 #include "engine/config/agent_bridge.h"
 #include "engine/config/provider_keys.h"
 #include "engine/config/service.h"
@@ -38,7 +39,7 @@ std::string_view id_of(json::Value model) {
     for (const char* name : {"id", "name", "model"})
         if (model[name].string()) {
             std::string_view id = model[name].text();
-            if (id.starts_with("models/")) id.remove_prefix(7);
+            take_start(id, "models/");
             return id;
         }
     return {};
@@ -63,8 +64,6 @@ std::optional<http::Response> ask(std::string_view address, std::string_view key
     return answer ? std::optional(*std::move(answer)) : std::nullopt;
 }
 
-bool is_good(const http::Response& answer) { return answer.status >= 200 && answer.status < 300; }
-
 // Some call a wrong key a bad request. A 403 may mean only that it may not see the list.
 bool refuses_key(const http::Response& answer) {
     return answer.status == 401 ||
@@ -74,7 +73,7 @@ bool refuses_key(const http::Response& answer) {
 json::Document fetch(std::string_view address, std::string_view key, bool messages,
                      std::chrono::milliseconds longest, const Cancel& cancel) {
     auto answer = ask(address, key, messages, longest, cancel);
-    if (!answer || !is_good(*answer)) return {};
+    if (!answer || !answer->ok()) return {};
     auto document = json::Document::parse(std::move(answer->body));
     return document ? *std::move(document) : json::Document();
 }
@@ -148,9 +147,9 @@ config::KeyCheck try_key(std::string_view provider, std::string_view key, const 
         without_slashes(query.base_url) + (provider == "openrouter" ? "/key" : "/models");
     const auto answer = ask(address, key, by_messages(query), kLongest, cancel);
     if (answer && refuses_key(*answer)) return refused;
-    if (!answer || !is_good(*answer)) return unknown;
+    if (!answer || !answer->ok()) return unknown;
     const auto without = ask(address, "", by_messages(query), kLongest, cancel);
-    return without && !is_good(*without) ? accepted : unknown;  // who answers everybody looks at no key
+    return without && !without->ok() ? accepted : unknown;  // who answers everybody looks at no key
 }
 
 FirstModel choose_first_model(std::string_view provider, const Cancel& cancel) {

@@ -1,7 +1,6 @@
 #include "background/remote/tunnel.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,6 +9,7 @@
 #include <optional>
 
 #include "base/error_words.h"
+#include "base/files/file_kind.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/process/child.h"
@@ -31,8 +31,7 @@ std::string find_program(std::string_view name) {
     if (const std::string home = home_folder(); !home.empty()) folders.push_back(home + "/.local/bin");
     for (const std::string& folder : folders) {
         std::string path = join_path(folder, name);
-        struct stat status{};
-        if (::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode)) return path;
+        if (is_program(path)) return path;
     }
     return program_on_path(name);
 }

@@ -135,8 +135,7 @@ private:
             auto me = api_.call("getMe", "{}", stop_);
             if (me || me.error() != "TelegramUnreachable") return me;
             say(me.error().text);
-            pause_for(kPause, stop_);
-            if (stop_.requested()) return fail("Cancelled");
+            if (stop_.wait(Deadline::in(kPause))) return fail("Cancelled");
         }
     }
 
@@ -160,12 +159,12 @@ private:
         if (!updates) {
             if (stop_.requested()) return {};
             say(updates.error().text);
-            pause_for(kPause, stop_);
+            stop_.wait(Deadline::in(kPause));
             return {};
         }
         // It waits for news before it says that there are none. Somebody in between may not.
         if ((*updates)["result"].size() == 0 && monotonic_ms() - asked < kAtOnceMs)
-            pause_for(seconds(1), stop_);
+            stop_.wait(Deadline::in(seconds(1)));
         for (const json::Value update : (*updates)["result"].items()) {
             const auto id = update["update_id"].integer();
             if (!id || *id == INT64_MAX) return fail("NoUpdateId", "Missing Telegram update ID");

@@ -1,7 +1,6 @@
 #include "background/telegram/bot_api.h"
 
 #include <fmt/format.h>
-#include <poll.h>
 
 #include <algorithm>
 #include <vector>
@@ -15,6 +14,7 @@
 #include "base/text/characters.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
+#include "base/text/plain_name.h"
 #include "engine/config/service.h"
 
 namespace zelk::background {
@@ -47,14 +47,13 @@ Result<json::Document> send(const Secret& token, std::string_view method, std::s
     for (int tries = 0; response && response->status == 429 && tries < kMostTries; ++tries) {
         const auto refusal = json::Document::parse(response->body);
         const int64_t wait = refusal ? (*refusal)["parameters"]["retry_after"].integer().value_or(1) : 1;
-        pause_for(seconds(std::clamp<int64_t>(wait, 1, 60)), stop);
+        stop.wait(Deadline::in(seconds(std::clamp<int64_t>(wait, 1, 60))));
         request.limits.total = Deadline::in(longest);
         response = http::Client::shared().send(request, stop);
     }
     if (!response && response.error().error == "Cancelled") return std::unexpected(response.error().error);
-    auto answer = response && response->status >= 200 && response->status < 300
-                      ? json::Document::parse(std::move(response->body))
-                      : fail("TelegramFailed");
+    auto answer = response && response->ok() ? json::Document::parse(std::move(response->body))
+                                             : fail("TelegramFailed");
     if (!answer)
         return fail(response ? "TelegramFailed" : "TelegramUnreachable",
                     "Check bot token, network and webhook settings");
@@ -76,7 +75,7 @@ std::vector<std::string> pieces_of(std::string_view text) {
         length = 0;
     };
     for (std::string_view line : split(text, '\n')) {
-        if (line.ends_with('\r')) line.remove_suffix(1);
+        line = without_return(line);
         while (true) {
             const std::string_view part = first_characters(line, kMostCharacters);
             const size_t more = count_characters(part) + 1;
@@ -112,15 +111,8 @@ std::string message(int64_t chat, std::string_view text, std::string_view app_ur
 
 }  // namespace
 
-void pause_for(seconds time, const Cancel& stop) {
-    (void)wait_for_fd(stop.fd(), POLLIN, Deadline::in(time), Cancel::never());
-}
-
 bool TelegramApi::is_token(std::string_view text) {
-    return text.contains(':') && std::ranges::all_of(text, [](char c) {
-               return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                      c == '-' || c == '_' || c == ':';
-           });
+    return text.contains(':') && is_plain_name(text, text.npos, "-:");
 }
 
 Result<json::Document> TelegramApi::call(std::string_view method, std::string_view body, const Cancel& stop,
@@ -136,7 +128,7 @@ Result<void> TelegramApi::send_text(int64_t chat, std::string_view text, std::st
         auto sent = call("sendMessage", body, stop);
         for (const seconds before : again) {
             if (sent || stop.requested()) break;
-            pause_for(before, stop);
+            stop.wait(Deadline::in(before));
             sent = call("sendMessage", body, stop);
         }
         TRY(std::move(sent));

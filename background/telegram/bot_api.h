@@ -12,8 +12,6 @@
 
 namespace zelk::background {
 
-void pause_for(std::chrono::seconds time, const Cancel& stop);  // shorter where that comes
-
 // Telegram, as a bot reaches it. Errors carry a sentence for people.
 class TelegramApi {
 public:

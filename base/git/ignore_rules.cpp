@@ -48,7 +48,7 @@ IgnoreRules::IgnoreRules(std::string folder, std::string_view text, const Ignore
 }
 
 void IgnoreRules::add(std::string_view line) {
-    if (line.ends_with('\r')) line.remove_suffix(1);
+    line = without_return(line);
     line = line.substr(0, line.find('\0'));
     if (line.starts_with('#')) return;
     line = without_open_blanks(line);

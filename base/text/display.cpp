@@ -134,8 +134,7 @@ std::string cut_printable(std::string_view text, size_t bytes, bool* was_cut) {
 std::string capped_line(std::string_view line, size_t bytes) {
     std::string_view start = utf8_prefix(line, bytes);
     bool was_cut = start.size() < line.size();
-    if (start.ends_with('\r')) start.remove_suffix(1);
-    std::string shown = printable(start, Keep::lines_and_tabs);
+    std::string shown = printable(without_return(start), Keep::lines_and_tabs);
     return was_cut ? shown + "..." : shown;
 }
 

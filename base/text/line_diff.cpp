@@ -8,6 +8,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "base/text/cut.h"
 #include "base/text/display.h"
 
 namespace zelk {
@@ -194,9 +195,7 @@ std::vector<std::string_view> split_lines(std::string_view text) {
     std::vector<std::string_view> lines;
     for (size_t at = 0; at < text.size();) {
         size_t end = std::min(text.find('\n', at), text.size());
-        std::string_view line = text.substr(at, end - at);
-        if (line.ends_with('\r')) line.remove_suffix(1);
-        lines.push_back(line);
+        lines.push_back(without_return(text.substr(at, end - at)));
         at = end + 1;
     }
     return lines;

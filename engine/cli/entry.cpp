@@ -23,8 +23,9 @@
 #include "base/process/own_forms.h"
 #include "base/process/parent.h"
 #include "base/sync/thread.h"
-#include "base/text/ascii.h"
 #include "base/text/display.h"
+#include "base/text/plain_name.h"
+#include "base/text/take_start.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/cli/console.h"
@@ -95,12 +96,8 @@ Secret take_korv_token() {
     Secret token;
     for (char** entry = environ; *entry; ++entry) {
         std::string_view text = *entry;
-        if (!text.starts_with(kName)) continue;
-        text.remove_prefix(kName.size());
-        bool good = text.size() >= 22 && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-                        return is_letter_or_digit(c) || c == '-' || c == '_';
-                    });
-        if (good && token.empty()) token = Secret(text);
+        if (!take_start(text, kName)) continue;
+        if (text.size() >= 22 && is_plain_name(text, 64) && token.empty()) token = Secret(text);
     }
     unsetenv("OSC7577_TOKEN");
     return token;

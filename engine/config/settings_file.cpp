@@ -14,6 +14,7 @@
 #include "base/sync/deadline.h"
 #include "base/text/enum_words.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 #include "base/trace/trace.h"
 
 namespace zelk::config {
@@ -36,9 +37,8 @@ struct Copy {
 
 std::optional<Copy> read_name(std::string name) {
     for (CopyKind kind : {CopyKind::backup, CopyKind::corrupt}) {
-        std::string_view rest = name, prefix = kCopies[kind].prefix;
-        if (!rest.starts_with(prefix)) continue;
-        rest.remove_prefix(prefix.size());
+        std::string_view rest = name;
+        if (!take_start(rest, kCopies[kind].prefix)) continue;
         size_t dash = std::min(rest.find('-'), rest.size());
         Copy copy{{}, kind, read_number<uint64_t>(rest.substr(0, dash), 10), {}};
         if (rest.size() > dash + 17 && rest[dash + 17] == '-')

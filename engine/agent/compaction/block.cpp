@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "engine/conversation/reserved_tags.h"
 
 namespace zelk::agent {
@@ -221,8 +222,7 @@ std::string compacted_conversation(const CompactionState& state) { return Block(
 
 std::string summary_for_model(std::string_view summary) {
     if (auto state = read_compaction_state(summary)) return compacted_conversation(*state);
-    if (summary.starts_with(kCompactorMarker)) {
-        summary.remove_prefix(kCompactorMarker.size());
+    if (take_start(summary, kCompactorMarker)) {
         if (!trim(summary).starts_with('{')) return conversation::escape_reserved_tags(summary);
         return "The summary of the earlier part of this conversation can't be read any more. Ask the user "
                "for what you need of it.";

@@ -11,6 +11,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 #include "engine/agent/compaction/block.h"
 #include "engine/agent/compaction/records.h"
 #include "engine/agent/context/runtime_events.h"
@@ -55,8 +56,7 @@ std::vector<Reference> references(std::string_view text) {
         Reference reference{kind, *first, *first};
         for (std::string_view between : {"–", "-", " to "}) {
             std::string_view behind = rest;
-            if (!behind.starts_with(between)) continue;
-            behind.remove_prefix(between.size());
+            if (!take_start(behind, between)) continue;
             if (behind.starts_with(kind)) behind.remove_prefix(1);
             const auto last = !behind.empty() && is_digit(behind[0]) ? whole_number(behind) : std::nullopt;
             if (last && *last > *first) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
@@ -68,10 +69,7 @@ bool forget_changed(ContextMemory& memory) {
 }
 
 void add_paths(std::vector<ReachedFolders::Path>& paths, const policy::Action& action) {
-    auto add = [&](const std::string& path) {
-        struct stat status;
-        paths.push_back({path, ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode)});
-    };
+    auto add = [&](const std::string& path) { paths.push_back({path, is_folder(path)}); };
     if (auto* change = std::get_if<policy::FileMutation>(&action.detail))
         add(change->path);
     else if (auto* run = std::get_if<policy::CommandAction>(&action.detail))

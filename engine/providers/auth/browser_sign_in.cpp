@@ -9,6 +9,7 @@
 #include "base/sync/date.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/take_start.h"
 #include "base/trace/trace.h"
 #include "engine/config/service.h"
 #include "engine/providers/auth/issuer_request.h"
@@ -46,10 +47,7 @@ struct Brought {
 };
 // Nothing: it isn't the result of this sign-in, and says nothing about it.
 std::optional<Brought> read_result(std::string_view target, std::string_view path, const Secret& state) {
-    if (!target.starts_with(path) || target.contains('#')) return {};
-    target.remove_prefix(path.size());
-    if (!target.starts_with('?')) return {};
-    target.remove_prefix(1);
+    if (target.contains('#') || !take_start(target, path) || !take_start(target, "?")) return {};
     auto given = oauth::query_value(target, "state");
     if (!given || !(Secret::take(std::move(*given)) == state)) return {};
     Brought brought{.code = oauth::query_value(target, "code").value_or(""),

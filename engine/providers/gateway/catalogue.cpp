@@ -9,6 +9,7 @@
 #include "base/net/http_client.h"
 #include "base/text/cut.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 #include "engine/providers/account/plan.h"
 #include "engine/providers/gateway/endpoint.h"
 #include "engine/providers/model_catalogue.h"
@@ -57,7 +58,7 @@ std::vector<Effort> efforts_of(json::Value options) {
 }
 
 int gemini_rank(std::string_view id) {
-    if (id.starts_with("google/")) id.remove_prefix(7);
+    take_start(id, "google/");
     constexpr std::string_view kBest[] = {"gemini-4-neon", "gemini-4-carbon", "gemini-4-hydrogen"};
     return static_cast<int>(std::ranges::find(kBest, id) - std::begin(kBest));
 }

@@ -1,8 +1,8 @@
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 
+#include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/git/run.h"
 #include "base/text/cut.h"
@@ -41,7 +41,7 @@ ToolOutput no_repository(const Error& error, std::string_view shown) {
         "git_history: this repository's git config cannot be read safely. Use git in the shell instead.");
 }
 
-std::vector<std::string> history_words(const HistoryRequest& request, bool is_folder, std::string operand) {
+std::vector<std::string> history_words(const HistoryRequest& request, bool of_folder, std::string operand) {
     std::vector<std::string> words;
     if (request.start_line) {
         const int64_t count = std::min(request.limit.value_or(kBlamed), kMostBlamed);
@@ -49,7 +49,7 @@ std::vector<std::string> history_words(const HistoryRequest& request, bool is_fo
     } else {
         const int64_t count = std::min(request.limit.value_or(kCommits), kMostCommits);
         words = {"log", "--date=short", "--format=%h %ad %an: %s", fmt::format("--max-count={}", count)};
-        if (!is_folder) words.emplace_back("--follow");
+        if (!of_folder) words.emplace_back("--follow");
     }
     words.insert(words.end(), {"--", std::move(operand)});
     return words;
@@ -69,13 +69,12 @@ Result<ToolOutput> run_history(const HistoryRequest& request, const ToolContext&
     if (!request.path.real) return request.path.real.error();
     const std::string& path = *request.path.real;
     const std::string shown = shown_path(context.workspace_root, path);
-    struct stat status;
-    const bool is_folder = ::stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-    if (is_folder && request.start_line)
+    const bool of_folder = is_folder(path);
+    if (of_folder && request.start_line)
         return history_failure("", shown, " is a folder. start_line needs a file.");
     auto command = history_command(
-        is_folder ? path : std::string(parent_path(path)),
-        history_words(request, is_folder, is_folder ? "." : std::string(file_name(path))), *context.cancel);
+        of_folder ? path : std::string(parent_path(path)),
+        history_words(request, of_folder, of_folder ? "." : std::string(file_name(path))), *context.cancel);
     if (!command) return no_repository(command.error(), shown);
 
     const auto git = run(*std::move(command),

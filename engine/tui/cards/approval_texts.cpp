@@ -7,6 +7,7 @@
 #include "base/json/json.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/take_start.h"
 #include "base/text/width.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
@@ -118,7 +119,7 @@ std::vector<Line> approval_reasons(const policy::ApprovalRequest& request, const
     };
     if (!request.reason.empty()) lines.push_back({{printable(request.reason), theme.dim, {}}});
     for (std::string_view note : request.notes) {
-        if (note.starts_with("risk: ")) note.remove_prefix(6);
+        take_start(note, "risk: ");
         labelled(printable(note), theme.warning);
     }
     if (lines.empty())

@@ -38,9 +38,7 @@ std::optional<uint64_t> number_behind(std::string_view word, std::string_view na
 
 Result<ControlKey> parse_control_key(std::string_view text) {
     const size_t end = std::min(text.find('\n'), text.size());
-    std::string_view line = text.substr(0, end);
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    std::string digits = lower_ascii(line);
+    std::string digits = lower_ascii(without_return(text.substr(0, end)));
     auto bytes = digest_from_hex(digits);
     wipe(digits);
     if (!bytes) return invalid();

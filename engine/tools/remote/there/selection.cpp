@@ -92,7 +92,7 @@ void look_at(const std::string& root, const git::WalkResult& walk, TextStore& te
 // The rules of an ignore file above the root, as they read at the root.
 void add_rules_from_above(std::string_view text, std::string_view root_below, std::string& into) {
     for (std::string_view line : split(text, '\n')) {
-        if (line.ends_with('\r')) line.remove_suffix(1);
+        line = without_return(line);
         if (line.empty() || line[0] == '#') continue;
         const bool kept = line[0] == '!';
         std::string_view rule = line.substr(kept);
