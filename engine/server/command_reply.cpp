@@ -4,7 +4,6 @@
 #include <poll.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <set>
 
@@ -31,17 +30,6 @@ constexpr size_t kMostOutputBytes = 98'304;
 constexpr int kMostChoices = 60;
 constexpr int64_t kQuietMs = 300;  // after which people see what there is so far
 constexpr int64_t kLookMs = 2000;  // for skills on a slow disk
-
-// A block that shows the text as it is, whatever it holds.
-std::string fenced(std::string_view text) {
-    size_t longest = 0, run = 0;
-    for (const char c : text) {
-        run = c == '`' ? run + 1 : 0;
-        longest = std::max(longest, run);
-    }
-    const std::string fence(std::max<size_t>(longest + 1, 3), '`');
-    return fence + "\n" + std::string(text) + "\n" + fence;
-}
 
 class Reply {
 public:

@@ -102,6 +102,16 @@ std::string notice_text(std::string_view text) {
     return std::string(shown.empty() ? trim(clean) : shown);
 }
 
+std::string fenced(std::string_view text, std::string_view language) {
+    size_t longest = 2, run = 0;
+    for (const char c : text) {
+        run = c == '`' ? run + 1 : 0;
+        longest = std::max(longest, run);
+    }
+    const std::string fence(longest + 1, '`');
+    return fence + std::string(language) + "\n" + std::string(text) + "\n" + fence;
+}
+
 std::string output_preview(std::string_view output, bool failed) {
     if (!is_utf8(output)) return "binary or non-utf8 tool output omitted";
     if (failed && !conversation::refusal_in(output).empty()) return std::string(output);

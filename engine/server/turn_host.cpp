@@ -28,8 +28,7 @@ using agent::TurnState;
 using policy::ApprovalAnswer;
 
 bool waits(const TurnState& state) {
-    using enum TurnState::State;
-    return state.state == waiting || state.state == retrying || state.state == need_user;
+    return agent::waits_for_model(state) || state.state == TurnState::State::need_user;
 }
 
 std::string recovery_update(const TurnState& state, std::string_view subagent = {}) {
@@ -58,11 +57,11 @@ std::string_view judged_place(const policy::Action& action) {
 
 // Plain editors show a title and a text. A command stands in the title, a file's change nowhere.
 std::string change_in_markdown(const conversation::AskedParts& parts) {
-    std::string change, fence = "```";
+    std::string change;
     for (const conversation::AskedPart& part : parts)
-        if (part.kind == conversation::AskedPart::Kind::change) change += part.text + "\n";
-    while (change.contains(fence)) fence += '`';  // none of it gets out
-    return change.empty() ? "" : fmt::format("{0}diff\n{1}{0}", fence, change);
+        if (part.kind == conversation::AskedPart::Kind::change)
+            change += (change.empty() ? "" : "\n") + part.text;
+    return change.empty() ? "" : fenced(change, "diff");
 }
 
 std::string permission_params(std::string_view session_id, const policy::ApprovalRequest& request,

@@ -14,11 +14,12 @@ void write_turn_state(json::Writer& out, const TurnState& state, std::string_vie
     out.end_object();
 }
 
+bool waits_for_model(const TurnState& state) {
+    return state.state == TurnState::State::waiting || state.state == TurnState::State::retrying;
+}
+
 bool begins_to_wait(const std::optional<TurnState>& before, const TurnState& now) {
-    const auto waits = [](const TurnState& state) {
-        return state.state == TurnState::State::waiting || state.state == TurnState::State::retrying;
-    };
-    return waits(now) && !(before && waits(*before) && before->cause == now.cause);
+    return waits_for_model(now) && !(before && waits_for_model(*before) && before->cause == now.cause);
 }
 
 }  // namespace zelk::agent

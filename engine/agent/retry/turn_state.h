@@ -18,6 +18,8 @@ inline constexpr auto kTurnStates =
 // {"state":"waiting","attempt":2,"cause":"offline",…}. Of a subagent, also who waits.
 void write_turn_state(json::Writer& out, const TurnState& state, std::string_view subagent = {});
 
+bool waits_for_model(const TurnState& state);
+
 // Whether people who read along hear of it: a night without network is one piece of news, however many tries
 // it has.
 bool begins_to_wait(const std::optional<TurnState>& before, const TurnState& now);

@@ -95,8 +95,7 @@ std::string status_line(const MemberInfo& member) {
 std::string sent_text(std::string_view name) {
     return fmt::format(
         "Sent to {}, which works on it now. Do not call wait. Do any other work you have, then end your turn "
-        "with "
-        "a short status. Its report starts your next turn when the work ends.",
+        "with a short status. Its report starts your next turn when the work ends.",
         name);
 }
 

@@ -100,8 +100,6 @@ struct RunningTurn {
     extensions::HookRunResult tell(const Moment& moment) const {
         return agent::tell(session, host, moment, cancel, order.number);
     }
-
-    // Waits and questions of the turn end with it; so does what it started.
 };
 
 // What a part of a step says about the rest of the turn. Errors travel as Result.

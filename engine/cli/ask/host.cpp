@@ -28,11 +28,6 @@ size_t whole_characters(std::string_view text) {
     return text.size();
 }
 
-bool waits(const agent::TurnState& state) {
-    using enum agent::TurnState::State;
-    return state.state == waiting || state.state == retrying;
-}
-
 }  // namespace
 
 void AskHost::report(const agent::SessionEvent& event) {
@@ -104,7 +99,7 @@ void AskHost::take(const agent::TurnState& state) {
 // One piece of news as well.
 void AskHost::child_waits(const std::string& name, const agent::TurnState& state) {
     std::lock_guard lock(mutex_);
-    if (!waits(state)) return void(std::erase(waiting_children_, name));
+    if (!agent::waits_for_model(state)) return void(std::erase(waiting_children_, name));
     if (contains(waiting_children_, name)) return;
     waiting_children_.push_back(name);
     if (output_.mode() != AskMode::quiet) output_.notice("system", name + ": " + state.message);

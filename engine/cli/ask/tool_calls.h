@@ -23,7 +23,6 @@ public:
 
     // Every line that told of a start gets its end.
     void close_open(std::string_view status, std::string_view error);
-    // A new turn begins: what was shown before may be shown again.
 
     std::vector<CallSummary> take_finished();
 
