@@ -78,9 +78,9 @@ private:
             last_id = message_id;
             updates.push_back({update_params(session_.setup.session_id, update)});
         };
+        Replay replay(session_, take);
         for (const sessions::StoredEntry& entry : entries)
-            if (const auto* turn = std::get_if<Turn>(&entry.entry))
-                replay_turn(*turn, entry.broken_off, session_, take);
+            if (const auto* turn = std::get_if<Turn>(&entry.entry)) replay.turn(*turn, entry.broken_off);
         return updates;
     }
 

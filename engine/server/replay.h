@@ -7,13 +7,31 @@
 
 namespace zelk::server {
 
-// Takes one update. Those with the same message id are pieces of one message.
-using TakeUpdate = std::function<void(std::string update, std::string_view message_id)>;
+// Stored turns as the updates that they brought when they ran. What only the agent was told stays out.
+class Replay {
+public:
+    // Takes one update. Those with the same message id are pieces of one message.
+    using Take = std::function<void(std::string update, std::string_view message_id)>;
 
-// A stored turn as the updates that it brought when it ran. `broken_off`: it ended with its process. What
-// only the agent was told stays out. With `after_words`, which says whether the update before was the agent's
-// words and is kept up to date, more of them begin a paragraph: plain editors put them together.
-void replay_turn(const Turn& turn, bool broken_off, const agent::AgentSession& session,
-                 const TakeUpdate& take, bool* after_words = nullptr);
+    // `plain_client`: it puts the agent's words together, so that each text begins a paragraph.
+    Replay(const agent::AgentSession& session, Take take, bool plain_client = false);
+
+    void turn(const Turn& turn, bool broken_off);  // broken_off: it ended with its process
+
+private:
+    void user(const UserContent& content);
+    void agent(std::string_view text);
+    void steering(const SteeringEntry& entry);
+    void step(const ToolStep& step);
+    void call(const ToolCall& written, const ToolResult* result);
+    void send(std::string update, std::string_view message_id = {});
+
+    const agent::AgentSession& session_;
+    const Take take_;
+    const bool plain_client_;
+    bool after_words_ = false;  // of the agent's
+    std::string remembered_;    // of servers' tools, by the session
+    tools::ToolSet tools_;      // also those of servers that may be gone
+};
 
 }  // namespace zelk::server

@@ -151,28 +151,21 @@ void welcome(ServerState& server, ActiveSession& session) {
 }
 
 // A session's updates in few big writes.
-class Replayer {
+class UpdateWriter {
 public:
-    Replayer(Client& client, const agent::AgentSession& agent, bool plain_client)
-        : client_(client), agent_(agent), plain_client_(plain_client) {}
-    ~Replayer() { (void)client_.write(lines_); }
+    UpdateWriter(Client& client, const std::string& session_id) : client_(client), session_id_(session_id) {}
+    ~UpdateWriter() { (void)client_.write(lines_); }
 
-    void turn(const Turn& turn, bool broken_off) {
-        const auto take = [&](std::string update, std::string_view) {
-            lines_ +=
-                rpc::notification_line("session/update", update_params(agent_.setup.session_id, update));
-            if (lines_.size() < kWrittenAtOnce) return;
-            (void)client_.write(lines_);
-            lines_.clear();
-        };
-        replay_turn(turn, broken_off, agent_, take, plain_client_ ? &after_words_ : nullptr);
+    void add(std::string_view update) {
+        lines_ += rpc::notification_line("session/update", update_params(session_id_, update));
+        if (lines_.size() < kWrittenAtOnce) return;
+        (void)client_.write(lines_);
+        lines_.clear();
     }
 
 private:
     Client& client_;
-    const agent::AgentSession& agent_;
-    const bool plain_client_;
-    bool after_words_ = false;
+    const std::string& session_id_;
     std::string lines_;
 };
 
@@ -181,12 +174,14 @@ private:
 bool replay_all(Client& client, const ActiveSession& session, bool plain_client) {
     const auto agent = session.agent();
     const History& history = agent->dialogue.history;
-    Replayer replayer(client, *agent, plain_client);
+    UpdateWriter updates(client, session.id());
+    Replay replay(
+        *agent, [&](const std::string& update, std::string_view) { updates.add(update); }, plain_client);
     const bool whole = std::ranges::none_of(
         history, [](const auto& entry) { return std::holds_alternative<CompactedSummary>(*entry); });
     if (whole) {
         for (const auto& entry : history)
-            replayer.turn(std::get<Turn>(*entry), session.broken_off && entry == history.back());
+            replay.turn(std::get<Turn>(*entry), session.broken_off && entry == history.back());
         return false;
     }
     auto log = sessions::open_log(*SessionStore::of_home(), session.id());
@@ -196,7 +191,7 @@ bool replay_all(Client& client, const ActiveSession& session, bool plain_client)
         return std::string(*TRY(agent->store->read_blob(digest)));
     };
     auto read = sessions::rebuild_conversation(lines, blob, [&](sessions::StoredEntry entry) -> Result<void> {
-        if (auto* turn = std::get_if<Turn>(&entry.entry)) replayer.turn(*turn, entry.broken_off);
+        if (auto* turn = std::get_if<Turn>(&entry.entry)) replay.turn(*turn, entry.broken_off);
         return {};
     });
     if (!read) trace("acp", "the history of {} is damaged: {}", session.id(), read.error().name);
