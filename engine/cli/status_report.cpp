@@ -7,6 +7,7 @@
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/upgrade/release.h"
 #include "base/version.h"
@@ -49,8 +50,7 @@ std::string hooks_line(const std::string& workspace, bool on) {
     if (const auto all = count(changed)) text += fmt::format(", {} changed", all);
     if (const auto all = std::ranges::count(set.hooks, true, &extensions::HookSet::Hook::disabled))
         text += fmt::format(", {} disabled", all);
-    if (const size_t all = set.problems.size())
-        text += fmt::format(", {} problem{}", all, all == 1 ? "" : "s");
+    if (const size_t all = set.problems.size()) text += fmt::format(", {}", counted(all, "problem"));
     return text + (set.trust_refused ? "; the trust file was refused)" : ")");
 }
 

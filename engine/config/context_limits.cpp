@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text/counted.h"
 #include "base/text/enum_words.h"
 
 namespace zelk::config {
@@ -53,7 +54,7 @@ ContextLimit context_limit(const ContextLimits& limits, ContextLimitName name) {
 }
 
 std::string context_limit_notice(ContextLimitName name, ContextLimit limit, uint64_t bytes) {
-    return fmt::format("{} byte{}, the {} limit {}; change it with {}", bytes, bytes == 1 ? "" : "s",
+    return fmt::format("{}, the {} limit {}; change it with {}", counted(bytes, "byte"),
                        context_limit_word(name), kSetBy[limit.from], context_limit_override(name));
 }
 

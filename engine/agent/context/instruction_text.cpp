@@ -9,6 +9,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -67,8 +68,6 @@ void separate(std::string& text) {
     if (!text.empty()) text += "\n\n";
 }
 
-std::string_view plural(uint64_t count) { return count == 1 ? "" : "s"; }
-
 // The text while it is written: it remembers where each file stands, so that whole files can go again.
 class Writer {
 public:
@@ -118,9 +117,9 @@ public:
             "effective_bytes=\"{}\" source=\"{}\" override=\"{}\" />",
             context_limit_word(kTotal), count, observed, most, limit.source(),
             context_limit_override(kTotal));
-        notices_.push_back(fmt::format(
-            "zelk left out {} project instruction file{} ({}): together the files are {} bytes, over {}",
-            count, plural(count), dropped, observed, context_limit_notice(kTotal, limit, most)));
+        notices_.push_back(fmt::format("zelk left out {} ({}): together the files are {} bytes, over {}",
+                                       counted(count, "project instruction file"), dropped, observed,
+                                       context_limit_notice(kTotal, limit, most)));
         text = std::move(rest);
     }
 
@@ -235,8 +234,8 @@ void OmittedInstructions::write(std::string& text, std::string_view workspace_ro
         reasons, digest);
     trace("context", "project_rules_omitted_summary omitted_count={} records_sha256={}", more_, digest);
     if (uint64_t told = more_ - reasons_[size_t(Omission::not_below_home)])
-        notices.push_back(fmt::format("zelk left out {} more project instruction file{} ({})", told,
-                                      plural(told), phrases));
+        notices.push_back(
+            fmt::format("zelk left out {} ({})", counted(told, "more project instruction file"), phrases));
 }
 
 std::string frame_instructions(FoundInstructions found, const config::ContextLimits& limits, Texts& notices) {

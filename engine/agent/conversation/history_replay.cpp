@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <span>
 
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/agent/compaction/block.h"
@@ -54,8 +55,8 @@ std::string_view notice_after(Entries before) {
 std::string interruption_note(const Turn& turn) {
     const Texts& done = turn.interruption->completed_tools;
     if (done.empty()) return turn.assistant.text;
-    return fmt::format("{}{}Interrupted by user after completing {} tool call{}: {}.", turn.assistant.text,
-                       turn.assistant.text.empty() ? "" : "\n\n", done.size(), done.size() == 1 ? "" : "s",
+    return fmt::format("{}{}Interrupted by user after completing {}: {}.", turn.assistant.text,
+                       turn.assistant.text.empty() ? "" : "\n\n", counted(done.size(), "tool call"),
                        join(done, ", "));
 }
 

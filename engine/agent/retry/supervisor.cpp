@@ -6,6 +6,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 #include "base/trace/trace.h"
 #include "engine/agent/hook_events.h"
 #include "engine/agent/retry/limit_question.h"
@@ -32,7 +33,7 @@ std::string stopped_notice(TurnFailureKind kind, uint64_t attempts) {
             default: return "Provider unavailable";
         }
     };
-    return fmt::format("⚠ {} · stopped after {} attempt{}", title(), attempts, attempts == 1 ? "" : "s");
+    return fmt::format("⚠ {} · stopped after {}", title(), counted(attempts, "attempt"));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <span>
 
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/text/redaction/secrets.h"
@@ -84,8 +85,7 @@ std::string status_line(const MemberInfo& member) {
     if (!member.activity.empty())
         line += fmt::format(", in {} for {}", member.activity, short_duration(member.active_s));
     if (member.waiting_messages)
-        line += fmt::format(", {} waiting message{}", member.waiting_messages,
-                            member.waiting_messages == 1 ? "" : "s");
+        line += fmt::format(", {}", counted(member.waiting_messages, "waiting message"));
     if (member.outcome) line += fmt::format(", last work {}", word(*member.outcome));
     line += fmt::format(", reports {}", tools::word(member.report));
     if (!member.purpose.empty()) line += ". For: " + member.purpose;

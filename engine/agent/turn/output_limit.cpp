@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/sync/ring.h"
+#include "base/text/counted.h"
 #include "base/text/enum_words.h"
 
 namespace zelk::agent {
@@ -18,7 +19,6 @@ std::string limit_words(const OutputCut& cut) {
 std::string to_tool(std::string_view name) {
     return name.empty() ? std::string() : fmt::format(" to {}", name);
 }
-std::string_view calls_word(size_t count) { return count == 1 ? "call" : "calls"; }
 
 // A call of which nothing arrived still shows in the figures: the tokens went somewhere.
 bool lost_a_call(const providers::ModelReply& reply) {
@@ -76,9 +76,8 @@ std::string cut_message(const OutputCut& cut) {
                                                   "run it.",
                                                   to_tool(cut.cut_name))
                                             : "Anything the reply had after them is lost.";
-            return fmt::format(
-                "{} and was cut off. zelk ran its {} complete tool {}, and the results are above. {} {}",
-                reached, cut.complete_calls, calls_word(cut.complete_calls), rest, kSmaller);
+            return fmt::format("{} and was cut off. zelk ran its {}, and the results are above. {} {}",
+                               reached, counted(cut.complete_calls, "complete tool call"), rest, kSmaller);
         }
         case Recovery::ask_smaller_steps:
             return fmt::format("{} before its tool call{} was complete, so zelk did not run it. {}", reached,
@@ -105,9 +104,9 @@ std::string cut_notice(const OutputCut& cut) {
     switch (cut.recovery) {
         case Recovery::run_complete_calls:
             return fmt::format(
-                "{} and was cut off. zelk ran its {} complete tool {} and asked the model to continue "
+                "{} and was cut off. zelk ran its {} and asked the model to continue "
                 "in smaller steps.{}",
-                reached, cut.complete_calls, calls_word(cut.complete_calls), raised);
+                reached, counted(cut.complete_calls, "complete tool call"), raised);
         case Recovery::ask_smaller_steps:
             return fmt::format(
                 "{} before its tool call was complete. Asking the model to do it in smaller steps{}.{}",

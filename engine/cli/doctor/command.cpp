@@ -11,6 +11,7 @@
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
 #include "base/sync/thread.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/nearest_name.h"
@@ -228,7 +229,7 @@ struct Counts {
 
 std::string summary_of(const Counts& counts) {
     std::string text = fmt::format("\n  {} ok", counts.ok);
-    if (counts.warn) text += fmt::format(", {} warning{}", counts.warn, counts.warn == 1 ? "" : "s");
+    if (counts.warn) text += fmt::format(", {}", counted(counts.warn, "warning"));
     if (counts.fail) text += fmt::format(", {} failed", counts.fail);
     return text + "\n";
 }

@@ -8,6 +8,7 @@
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/path.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -110,8 +111,7 @@ void check_server(const DoctorRun& run, config::Connection connection, const Sec
                         ids.error() == "HttpStatus" ? "HTTP status " + ids.error().text
                                                     : "its answer is no list of models"),
             fmt::format("check {0}.auth and {0}.base_url in {1}, or leave out fetch_models", setting, place));
-    findings.ok("provider",
-                fmt::format("{} lists {} model{}", name, ids->size(), ids->size() == 1 ? "" : "s"));
+    findings.ok("provider", fmt::format("{} lists {}", name, counted(ids->size(), "model")));
     std::vector<providers::ModelInfo> models;
     for (const std::string& id : *ids) models.push_back({.id = id});
     for (const config::ModelMetadata& model : connection.models) models.push_back({.id = model.model});
@@ -174,8 +174,7 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
                              fmt::format("{} did not list its models: {}", name, error_notice(error)),
                              std::string(kAgain));
     }
-    findings.ok("provider",
-                fmt::format("{} lists {} model{}", name, models->size(), models->size() == 1 ? "" : "s"));
+    findings.ok("provider", fmt::format("{} lists {}", name, counted(models->size(), "model")));
     check_model(run, name, *models, findings);
 }
 

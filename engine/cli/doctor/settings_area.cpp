@@ -11,6 +11,7 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/json/json.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/text/shell_quote.h"
 #include "engine/cli/doctor/findings.h"
@@ -241,8 +242,8 @@ void check_hooks(const DoctorRun& run, DoctorFindings& findings) {
         });
     };
     using enum extensions::HookTrust;
-    std::string text = fmt::format("{} hook{}: {} trusted, {} waiting for trust", set.hooks.size(),
-                                   set.hooks.size() == 1 ? "" : "s", count(trusted), count(waiting));
+    std::string text = fmt::format("{}: {} trusted, {} waiting for trust", counted(set.hooks.size(), "hook"),
+                                   count(trusted), count(waiting));
     if (const auto all = count(changed)) text += fmt::format(", {} changed since trusted", all);
     findings.ok(kCheck, std::move(text));
 }
@@ -262,10 +263,10 @@ void check_startup(const DoctorRun& run, DoctorFindings& findings) {
                                  : "save a model under \"models\" in " + config::user_settings_label());
     }
     const uint64_t steps = settings.max_agent_steps;
-    findings.ok(kCheck, fmt::format("zelk starts with model {}, permission mode {}, and {}", *model,
-                                    config::permission_mode_label(settings.permission_mode),
-                                    steps ? fmt::format("a limit of {} step{}", steps, steps == 1 ? "" : "s")
-                                          : "no step limit"));
+    findings.ok(kCheck,
+                fmt::format("zelk starts with model {}, permission mode {}, and {}", *model,
+                            config::permission_mode_label(settings.permission_mode),
+                            steps ? fmt::format("a limit of {}", counted(steps, "step")) : "no step limit"));
 }
 
 void check_profiles(const DoctorRun&, DoctorFindings& findings) {

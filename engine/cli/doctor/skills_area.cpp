@@ -4,6 +4,7 @@
 
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "engine/cli/doctor/findings.h"
 #include "engine/config/themes/find_theme.h"
@@ -82,8 +83,8 @@ void check_themes(const DoctorRun& run, DoctorFindings& findings) {
                 fmt::format("zelk theme check {} says where; fix the file, or remove it", theme.name));
         if (!theme.problem && theme.ignored && theme.origin == config::themes::Listed::Origin::file)
             findings.warn("themes",
-                          fmt::format("{}/themes/{}.json has {} {} zelk ignores", state_folder_label(),
-                                      theme.name, theme.ignored, theme.ignored == 1 ? "key" : "keys"),
+                          fmt::format("{}/themes/{}.json has {} zelk ignores", state_folder_label(),
+                                      theme.name, counted(theme.ignored, "key")),
                           fmt::format("zelk theme check {} names them", theme.name));
     }
     const std::string& chosen = run.settings_or_default().theme;

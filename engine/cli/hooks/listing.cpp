@@ -8,6 +8,7 @@
 #include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/sync/date.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "engine/cli/console.h"
@@ -80,8 +81,8 @@ std::string summary(const Context& context) {
     for (const HookSet::Hook& hook : context.set.hooks)
         ++count[static_cast<size_t>(state_of(context.set, hook))];
     const size_t all = context.set.hooks.size(), waiting = count[1], changed = count[2], disabled = count[3];
-    std::string text = fmt::format("{} hook{}: {} running, {} waiting for trust", all, all == 1 ? "" : "s",
-                                   count[0], waiting);
+    std::string text =
+        fmt::format("{}: {} running, {} waiting for trust", counted(all, "hook"), count[0], waiting);
     if (changed) text += fmt::format(", {} changed", changed);
     if (disabled) text += fmt::format(", {} disabled", disabled);
     text += ".";
@@ -200,9 +201,7 @@ Result<int> run_log(const Context& context, uint64_t limit) {
         }
         text = table(rows);
     }
-    if (log->unreadable)
-        text +=
-            fmt::format("{} line{} could not be read.\n", log->unreadable, log->unreadable == 1 ? "" : "s");
+    if (log->unreadable) text += fmt::format("{} could not be read.\n", counted(log->unreadable, "line"));
     TRY(write_out(text));
     return 0;
 }

@@ -3,6 +3,7 @@
 #include "base/json/json.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "engine/cli/console.h"
@@ -85,7 +86,7 @@ std::string report_text(const Context& context, const HookEventRecord& record, c
     const std::string_view event = extensions::event_name(record.event);
     std::string text;
     if (said.ran) {
-        text = fmt::format("Ran {} hook{} for {}.\n", said.ran, said.ran == 1 ? "" : "s", event);
+        text = fmt::format("Ran {} for {}.\n", counted(said.ran, "hook"), event);
     } else {
         text = "No hook matched " + std::string(event);
         if (!record.match_target.empty()) text += " for \"" + printable(record.match_target) + "\"";
@@ -93,8 +94,8 @@ std::string report_text(const Context& context, const HookEventRecord& record, c
         if (context.set.trust_refused) text += "The trust file was refused, so no hook runs.\n";
     }
     if (skipped)
-        text += fmt::format("Skipped {} waiting hook{}: zelk's own agent runs only trusted hooks.\n", skipped,
-                            skipped == 1 ? "" : "s");
+        text += fmt::format("Skipped {}: zelk's own agent runs only trusted hooks.\n",
+                            counted(skipped, "waiting hook"));
     if (!said.ran) return text;
     auto line = [&](std::string_view name, std::string_view value) {
         if (!value.empty()) text += fmt::format("{}: {}\n", name, printable(value));

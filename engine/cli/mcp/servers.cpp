@@ -9,6 +9,7 @@
 #include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/process/environment.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
@@ -137,8 +138,8 @@ std::string tool_list_text(const ServerStatus& status) {
     const std::string_view kind = status.list_failure.contains("HTTP") ? "unavailable" : "refused";
     const size_t older = status.tools ? status.tools->tools.size() : 0;
     if (older == 0) return fmt::format("{}: {}", kind, status.list_failure);
-    return fmt::format("newer list {}: {}. zelk still uses the older list of {} tool{}.", kind,
-                       status.list_failure, older, older == 1 ? "" : "s");
+    return fmt::format("newer list {}: {}. zelk still uses the older list of {}.", kind, status.list_failure,
+                       counted(older, "tool"));
 }
 
 std::string described(const Context& context, const ServerState& server, const ToolSummaries& tools) {

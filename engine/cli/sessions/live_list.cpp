@@ -6,6 +6,7 @@
 
 #include "base/files/home.h"
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 
 namespace zelk::cli {
 namespace {
@@ -97,9 +98,9 @@ std::string live_list_json(const std::vector<LiveSession>& sessions) {
 std::string live_list_text(const std::vector<LiveSession>& sessions, bool all,
                            const ListingTerminal& terminal) {
     if (sessions.empty()) return all ? "No live sessions.\n" : "No live sessions in this workspace.\n";
-    std::string out = styled(terminal, TextStyle::bold,
-                             fmt::format("{} live session{}{}", sessions.size(),
-                                         sessions.size() == 1 ? "" : "s", all ? " in all workspaces" : ""));
+    std::string out = styled(
+        terminal, TextStyle::bold,
+        fmt::format("{}{}", counted(sessions.size(), "live session"), all ? " in all workspaces" : ""));
     for (State state : {State::working, State::idle, State::unknown})
         if (const auto count = std::ranges::count(sessions, state, &LiveSession::state)) {
             const StateLook look = look_of(state);

@@ -5,6 +5,7 @@
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "engine/cli/console.h"
 #include "engine/cli/help.h"
@@ -62,8 +63,6 @@ std::string_view title_of(const sessions::CatalogEntry& entry) {
     return entry.title.empty() ? kUntitled : std::string_view(entry.title);
 }
 
-std::string_view plural(uint64_t count) { return count == 1 ? "" : "s"; }
-
 Result<SavedList> read_list(const Options& options, const std::optional<std::string>& workspace) {
     if (state_folder().empty()) return fail("HomeNotSet");
     auto store = sessions::SessionStore::of_home();
@@ -116,17 +115,16 @@ std::string saved_list_text(const SavedList& list, const ListingTerminal& termin
     std::string skipped;
     if (page.skipped_invalid)
         skipped = styled(terminal, TextStyle::yellow,
-                         fmt::format("Skipped {} unreadable saved session{}; run `zelk doctor sessions` for "
-                                     "recovery guidance",
-                                     page.skipped_invalid, plural(page.skipped_invalid))) +
+                         fmt::format("Skipped {}; run `zelk doctor sessions` for recovery guidance",
+                                     counted(page.skipped_invalid, "unreadable saved session"))) +
                   "\n";
     if (page.entries.empty())
         return fmt::format("No {}saved sessions {}.\n{}", page.skipped_invalid ? "readable " : "", where,
                            skipped);
 
     std::string out = styled(terminal, TextStyle::bold,
-                             fmt::format("{}{} saved session{} {}", page.has_more ? "Newest " : "",
-                                         page.entries.size(), plural(page.entries.size()), where));
+                             fmt::format("{}{} {}", page.has_more ? "Newest " : "",
+                                         counted(page.entries.size(), "saved session"), where));
     if (!page.has_more) out += styled(terminal, TextStyle::dim, ", newest first");
     out += "\n\n";
 

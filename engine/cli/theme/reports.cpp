@@ -8,6 +8,7 @@
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/nearest_name.h"
@@ -167,17 +168,14 @@ Checked look_at(const string& target) {
     }
     size_t errors = 0, warnings = 0;
     for (const CheckedFile& file : checked.files) errors += file.errors, warnings += file.warnings;
-    const auto count = [](size_t number, string_view word) {
-        return fmt::format("{} {}{}", number, word, number == 1 ? "" : "s");
-    };
     const bool loads =
         std::ranges::all_of(checked.files, [](const CheckedFile& file) { return file.light.has_value(); });
     checked.outcome = loads ? "loads" : "broken";
     checked.summary = shown + (loads ? " loads" : " does not load: ");
     if (!loads)
-        checked.summary += count(errors, "error") + ", " + count(warnings, "warning");
+        checked.summary += counted(errors, "error") + ", " + counted(warnings, "warning");
     else if (warnings)
-        checked.summary += ", with " + count(warnings, "warning") + " for keys zelk ignores";
+        checked.summary += ", with " + counted(warnings, "warning") + " for keys zelk ignores";
     return checked;
 }
 

@@ -7,6 +7,7 @@
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/text/ascii.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "engine/conversation/mention.h"
 #include "engine/conversation/reserved_tags.h"
@@ -290,7 +291,7 @@ Result<CalledSkills> load_called_skills(const Skills& skills, const std::vector<
     called.summary = called.failed
                          ? fmt::format("Requested skills · {} loaded · {} failed (ctrl+o for details)",
                                        loaded, wanted.size() - loaded)
-                         : fmt::format("{} requested skill{} loaded", loaded, loaded == 1 ? "" : "s");
+                         : fmt::format("{} loaded", counted(loaded, "requested skill"));
     called.summary += tree;
     return called;
 }

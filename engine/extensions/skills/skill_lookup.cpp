@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "engine/extensions/skills/skill_words.h"
 
@@ -30,8 +31,8 @@ std::string ambiguous(const Skills& skills, const std::string& name, uint64_t mo
     auto ending = [&](size_t listed) {
         const size_t left = twins - listed;
         if (left == 0) return std::string(".");
-        return fmt::format("; {} additional advertised location{} omitted by the {}{}", left,
-                           left == 1 ? "" : "s", most, kRetry);
+        return fmt::format("; {} omitted by the {}{}", counted(left, "additional advertised location"), most,
+                           kRetry);
     };
     std::string text = "Skill \"" + escape_markup(name) +
                        "\" is ambiguous. Retry with the name and one advertised location: ";

@@ -7,6 +7,7 @@
 #include "base/files/home.h"
 #include "base/json/writer.h"
 #include "base/process/environment.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -84,8 +85,7 @@ std::string words_for_problems(const std::vector<SkillProblem>& problems) {
             text += "candidate " + quoted_path(problem.path) + " was skipped because " + reason(problem);
     }
     if (problems.size() > kMost)
-        text += fmt::format("; {} additional diagnostic{} omitted", problems.size() - kMost,
-                            problems.size() - kMost == 1 ? "" : "s");
+        text += fmt::format("; {} omitted", counted(problems.size() - kMost, "additional diagnostic"));
     return text + where_more_stands();
 }
 

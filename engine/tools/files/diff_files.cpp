@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/line_diff.h"
@@ -34,8 +35,8 @@ std::string diff_answer(const DiffSide& before, const DiffSide& after, size_t co
                                ? "are identical"
                                : "have the same lines; they differ only in line endings or a final newline");
     const std::vector<Hunk> hunks = group_hunks(edits, context);
-    return fmt::format("[diff] {0} -> {1}: {2} hunk{3}, +{4} -{5} lines\n--- {0}\n+++ {1}\n", a, b,
-                       hunks.size(), hunks.size() == 1 ? "" : "s", added, removed) +
+    return fmt::format("[diff] {0} -> {1}: {2}, +{3} -{4} lines\n--- {0}\n+++ {1}\n", a, b,
+                       counted(hunks.size(), "hunk"), added, removed) +
            unified_diff(old_lines, new_lines, edits, hunks);
 }
 

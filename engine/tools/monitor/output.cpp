@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 
 namespace zelk::tools::monitor {
@@ -54,8 +55,7 @@ std::string summary(std::string_view output) {
         if (taken++ > 0) text += '\n';
         text += cut_end(without_ending(line), kMostBytes - with_end);
     }
-    if (left > 0)
-        text += fmt::format("{}+{} more {}", text.empty() ? "" : "\n", left, left == 1 ? "line" : "lines");
+    if (left > 0) text += fmt::format("{}+{}", text.empty() ? "" : "\n", counted(left, "more line"));
     return text;
 }
 

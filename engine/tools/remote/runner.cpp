@@ -18,6 +18,7 @@
 #include "base/files/resolve_path.h"
 #include "base/process/environment.h"
 #include "base/sync/thread.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
@@ -32,8 +33,6 @@ namespace zelk::tools::remote {
 namespace {
 
 constexpr int kDidNotRun = 125, kUnknown = 255;
-
-std::string files(uint64_t count) { return fmt::format("{} {}", count, count == 1 ? "file" : "files"); }
 
 std::string login_rejected(int status) {
     return fmt::format(
@@ -78,7 +77,7 @@ void say_withheld(uint64_t count) {
         say(
             fmt::format("zelk: {} not sent to the sandbox: git ignored {} until a command there changed "
                         ".gitignore; include in ~/.zelk/sandbox/config.json sends {}",
-                        files(count), count == 1 ? "it" : "them", count == 1 ? "it" : "them"));
+                        counted(count, "file"), count == 1 ? "it" : "them", count == 1 ? "it" : "them"));
 }
 
 // "zelk: 2 files deleted there are still here: main.c, tracked.txt"
@@ -88,7 +87,7 @@ void say_named(const Texts& paths, std::string_view what, std::string_view for_o
     if (paths.empty()) return;
     const Texts named(paths.begin(),
                       paths.begin() + static_cast<ptrdiff_t>(std::min(paths.size(), kMostNames)));
-    say(fmt::format("zelk: {} {}: {}{}", files(paths.size()),
+    say(fmt::format("zelk: {} {}: {}{}", counted(paths.size(), "file"),
                     fmt::format(fmt::runtime(what), paths.size() == 1 ? for_one : for_more),
                     join(named, ", "), paths.size() > kMostNames ? ", …" : ""));
 }
@@ -197,10 +196,11 @@ private:
     void say_dropped() {
         const uint64_t count = std::exchange(sandbox_.dropped_runs, 0);
         if (count)
-            say(fmt::format(
-                "zelk: files from {} earlier stopped {} were not brought back, because the sandbox was "
-                "replaced or its record was reset",
-                count, count == 1 ? "run" : "runs"));
+            say(
+                fmt::format("zelk: files from {} were not brought back, because the sandbox was replaced or "
+                            "its record was "
+                            "reset",
+                            counted(count, "earlier stopped run")));
     }
 
     void note(const PendingRun& pending, bool safe) const {
@@ -308,19 +308,19 @@ void say_brought_back(const RunnerOrder& order, const BroughtBack& counts, const
           {counts.over_size, "over 64 MiB"},
           {counts.past_limit, past_limit},
           {counts.too_many, "too many files left in the sandbox to track; copy them another way"}})
-        if (count) say(fmt::format("zelk: {} not brought back: {}", files(count), why));
+        if (count) say(fmt::format("zelk: {} not brought back: {}", counted(count, "file"), why));
     if (counts.kept)
         say(fmt::format("zelk: kept your version of {} changed on this machine during the run",
-                        files(counts.kept)));
+                        counted(counts.kept, "file")));
     say_withheld(counts.withheld);
     say_named(counts.guarded, "stayed in the sandbox, as something here could run or trust {}", "it", "them");
     if (!order.isolated)
         say_named(counts.instructing, "came back that {} agents what to do", "tells", "tell");
     say_named(counts.gone, "deleted there {} still here", "is", "are");
     const std::string where = fmt::format("brantel:{}/{}", order.team_slug, order.project_name);
-    say(order.isolated
-            ? fmt::format("zelk: ran isolated on {}; {} saved in {}", where, files(counts.back), saved_in)
-            : fmt::format("zelk: ran on remote {}; {} back", where, files(counts.back)));
+    say(order.isolated ? fmt::format("zelk: ran isolated on {}; {} saved in {}", where,
+                                     counted(counts.back, "file"), saved_in)
+                       : fmt::format("zelk: ran on remote {}; {} back", where, counted(counts.back, "file")));
 }
 
 Outcome run_and_relay(Sandbox& sandbox, const RunnerOrder& order, const std::string& run_id,

@@ -11,6 +11,7 @@
 #include <tuple>
 
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
@@ -255,7 +256,7 @@ private:
                 last = std::max(last, section.number);
             }
             if (count == 0) continue;
-            line += fmt::format("{}{} {}{}", std::exchange(joint, ", "), count, noun, count == 1 ? "" : "s");
+            line.append(std::exchange(joint, ", ")).append(counted(count, noun));
             if (kind && count == 1) line += fmt::format(" ({}{})", kind, first);
             if (kind && count > 1) line += fmt::format(" (first {0}{1}, last {0}{2})", kind, first, last);
         }

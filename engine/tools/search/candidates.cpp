@@ -8,6 +8,7 @@
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
@@ -37,8 +38,8 @@ std::string candidate_notes(const git::WalkResult& candidates, uint64_t held_bac
     std::string notes;
     auto out = std::back_inserter(notes);
     if (held_back)
-        fmt::format_to(out, "... left out {} file{} that may not be read without permission\n", held_back,
-                       held_back == 1 ? "" : "s");
+        fmt::format_to(out, "... left out {} that may not be read without permission\n",
+                       counted(held_back, "file"));
     if (candidates.truncated)
         fmt::format_to(out,
                        "... candidate list may be incomplete; candidate cap {} reached before all files were "
@@ -50,13 +51,12 @@ std::string candidate_notes(const git::WalkResult& candidates, uint64_t held_bac
             names.push_back(printable(path));
         const size_t more = count - names.size();
         fmt::format_to(out, "... not in the list: {}{}; pass path to search one\n", join(names, ", "),
-                       more ? fmt::format(" and {} more folder{}", more, more == 1 ? "" : "s") : "");
+                       more ? fmt::format(" and {}", counted(more, "more folder")) : "");
     }
     if (candidates.incomplete && !candidates.truncated)
         notes += "... candidate list may be incomplete; some folders or git files could not be read\n";
     if (candidates.too_long)
-        fmt::format_to(out, "... skipped {} overlong candidate path{}\n", candidates.too_long,
-                       candidates.too_long == 1 ? "" : "s");
+        fmt::format_to(out, "... skipped {}\n", counted(candidates.too_long, "overlong candidate path"));
     if (!candidates.skipped.empty()) {
         std::vector<std::string> names;
         for (std::string_view path : candidates.skipped)

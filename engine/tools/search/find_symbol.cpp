@@ -4,6 +4,7 @@
 
 #include "base/contains.h"
 #include "base/text/ascii.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/literal.h"
@@ -81,9 +82,6 @@ void find_symbol_lines(std::string_view path, std::string_view text, const Liter
 std::string symbol_answer(const std::string& name, const LineSearch& search, const LineTotals& totals) {
     std::string text;
     auto out = std::back_inserter(text);
-    auto counted = [](uint64_t count, std::string_view noun) {
-        return fmt::format("{} {}{}", count, noun, count == 1 ? "" : "s");
-    };
     fmt::format_to(out, "[symbol] {}: {}, {} in {} ({} searched)\n", printable(name),
                    counted(totals.lines[definition], "definition"),
                    counted(totals.lines[reference], "other line"), counted(totals.files.size(), "file"),

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/resolve_path.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/pattern.h"
@@ -133,11 +134,9 @@ std::string regex_answer(const RegexRequest& request, const LineSearch& search, 
             fmt::format_to(out, " - {}\n", printable(shown_file(search.scope, totals.files[i])));
         if (end < all) fmt::format_to(out, "... more files available; use offset {} to continue\n", end);
     }
-    if (totals.large)
-        fmt::format_to(out, "... skipped {} file{} over 2 MiB\n", totals.large, totals.large == 1 ? "" : "s");
+    if (totals.large) fmt::format_to(out, "... skipped {} over 2 MiB\n", counted(totals.large, "file"));
     if (totals.binary)
-        fmt::format_to(out, "... skipped {} binary or non-UTF-8 file{}\n", totals.binary,
-                       totals.binary == 1 ? "" : "s");
+        fmt::format_to(out, "... skipped {}\n", counted(totals.binary, "binary or non-UTF-8 file"));
     return text + search_notes(totals);
 }
 

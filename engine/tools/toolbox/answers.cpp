@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/json/writer.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "engine/extensions/skills/skill_words.h"
 #include "engine/tools/wording/mcp_phrase.h"
@@ -171,10 +172,10 @@ ToolboxAnswer search_answer(const ToolboxFindings& findings, const config::Conte
         for (size_t i = tools.size(); i < before; ++i)
             names +=
                 (names.empty() ? "" : ", ") + mcp_phrase(found.tools[i]->server, found.tools[i]->entry.name);
-        answer.notice += fmt::format(
-            "{}MCP search left out {} tool{} ({}): the results are {} bytes, over {}",
-            answer.notice.empty() ? "" : "\n", before - tools.size(), before - tools.size() == 1 ? "" : "s",
-            names, observed, config::context_limit_notice(kName, whole, most));
+        answer.notice +=
+            fmt::format("{}MCP search left out {} ({}): the results are {} bytes, over {}",
+                        answer.notice.empty() ? "" : "\n", counted(before - tools.size(), "tool"), names,
+                        observed, config::context_limit_notice(kName, whole, most));
     }
     if (!found.unavailable.empty()) {
         out.key("mcp_unavailable").begin_array();

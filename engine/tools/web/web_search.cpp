@@ -6,6 +6,7 @@
 
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
@@ -107,7 +108,7 @@ Result<ToolOutput> run_search(const WebSearchQuery& query, const ToolContext& co
                                      .details = {{"error", std::string(report.error().name)}},
                                      .suggestion = {}}));
     const size_t found = report->found();
-    tell_search(context, fmt::format("Found {} result{} for", found, found == 1 ? "" : "s"), query.text);
+    tell_search(context, fmt::format("Found {} for", counted(found, "result")), query.text);
     ToolOutput output = answer(show_report(query.text, *report));
     json::Writer(output.result.web_search)
         .begin_object()

@@ -11,6 +11,7 @@
 
 #include "base/files/path.h"
 #include "base/text/code_language.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/letters.h"
@@ -431,11 +432,11 @@ private:
     // Of calls that all came to nothing.
     std::string nothing_done() const {
         if (held_) return "waiting for approval";
-        if (rejected_) return fmt::format("{} {} failed", rejected_, rejected_ == 1 ? "call" : "calls");
+        if (rejected_) return counted(rejected_, "call") + " failed";
         if (deferred_) return "Reading project instructions before continuing";
         std::vector<Sort> sorts = sorts_;
         std::ranges::stable_sort(sorts, std::greater(), &Sort::second);
-        std::string text = fmt::format("{} tool {}", all_, all_ == 1 ? "call" : "calls");
+        std::string text = counted(all_, "tool call");
         for (const auto& [word, count] : sorts) {
             const bool counts = word == "command" || word.ends_with(" call");
             text += fmt::format(" · {} {}{}", count, word, counts && count > 1 ? "s" : "");

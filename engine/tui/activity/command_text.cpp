@@ -6,6 +6,7 @@
 #include <functional>
 #include <utility>
 
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/text/width.h"
@@ -41,9 +42,7 @@ std::string with_tab_stops(std::string_view text, int column) {
     return out;
 }
 
-std::string more_lines(size_t count) {
-    return fmt::format("… {} {} more", count, count == 1 ? "line" : "lines");
-}
+std::string more_lines(size_t count) { return fmt::format("… {} more", counted(count, "line")); }
 
 }  // namespace
 

@@ -7,6 +7,7 @@
 
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 #include "base/upgrade/release.h"
@@ -147,7 +148,7 @@ void put_back(AgentTab& tab, const Undelivered& undelivered) {
     std::string text;
     auto add = [&](std::string_view sentence) { text.append(text.empty() ? "" : " ").append(sentence); };
     auto add_lost = [&](size_t count, std::string_view what) {
-        if (count) add(fmt::format("{} {}{} could not be restored.", count, what, count == 1 ? "" : "s"));
+        if (count) add(counted(count, what) + " could not be restored.");
     };
     if (const size_t count = undelivered.prompts.size())
         add(agent::undelivered_text(count) +

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text/counted.h"
 #include "base/trace/trace.h"
 #include "engine/config/active_settings.h"
 #include "engine/config/setting_sources.h"
@@ -42,9 +43,8 @@ Notice not_saved(const SettingChange& change, std::string_view error) {
 std::string recoveries(const config::SettingsWritten& written) {
     std::string text;
     if (const size_t values = written.removed_overrides)
-        text = fmt::format("; normalized {} legacy value{} across {} workspace{}", values,
-                           values == 1 ? "" : "s", written.touched_workspaces,
-                           written.touched_workspaces == 1 ? "" : "s");
+        text = fmt::format("; normalized {} across {}", counted(values, "legacy value"),
+                           counted(written.touched_workspaces, "workspace"));
     for (const std::string& path : written.snapshots) text += "; recovery=" + path;
     return text;
 }

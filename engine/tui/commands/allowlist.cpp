@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/error_words.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -114,8 +115,7 @@ Jobs::Done carry_out(const Order& order, config::ActiveSettings& settings, Agent
     if (action == Action::revoke_allowed) {
         const size_t removed =
             before ? allowed(before->settings, view).size() - allowed(after->settings, view).size() : 0;
-        text = fmt::format("reset {}: removed {} rule{} (scope={})", order.kind, removed,
-                           removed == 1 ? "" : "s", scope);
+        text = fmt::format("reset {}: removed {} (scope={})", order.kind, counted(removed, "rule"), scope);
         const auto stays = [&](const config::PermissionRule& rule) {
             return order.change.kind == Kind::all || kind_of(rule.tool) == order.change.kind;
         };

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/text/ascii.h"
+#include "base/text/counted.h"
 #include "engine/conversation/image.h"
 
 namespace zelk::tui {
@@ -16,7 +17,7 @@ constexpr size_t kMostEdits = 100, kMostEditBytes = 1 << 20;
 std::string paste_label(uint64_t number, std::string_view content) {
     size_t lines = std::ranges::count(content, '\n') + 1;
     if (lines > 1 && content.ends_with('\n')) lines--;
-    return fmt::format("[Pasted text #{}, {} {}]", number, lines, lines == 1 ? "line" : "lines");
+    return fmt::format("[Pasted text #{}, {}]", number, counted(lines, "line"));
 }
 
 // The bytes that a prompt has more than its text shows.

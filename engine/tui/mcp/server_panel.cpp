@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/json/json.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -254,7 +255,7 @@ private:
         std::string note =
             desk_.looking() ? std::string(pulse(monotonic_ms())) + "loading the changed config…" : "";
         if (const size_t count = note.empty() ? servers_->problems() : 0)
-            note = fmt::format("{} config note{}: /mcp list shows {}", count, count == 1 ? "" : "s",
+            note = fmt::format("{}: /mcp list shows {}", counted(count, "config note"),
                                count == 1 ? "it" : "them");
         if (items.empty() && note.empty())
             note = "add one with /mcp add NAME URL or /mcp add NAME -- COMMAND.";
@@ -309,9 +310,7 @@ private:
         const size_t hidden = rows.size() - most + 1;
         rows.resize(most - 1);
         rows.push_back(
-            {{fmt::format("  ⋯ {} line{} hidden · resize to review", hidden, hidden == 1 ? "" : "s"),
-              theme.warning,
-              {}}});
+            {{fmt::format("  ⋯ {} hidden · resize to review", counted(hidden, "line")), theme.warning, {}}});
         return false;
     }
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/sync/deadline.h"
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "engine/extensions/folder_trust.h"
 #include "engine/extensions/mcp/runtime/servers.h"
@@ -65,8 +66,7 @@ std::string server_news_line(const ServerNewsLine& line) {
     } else if (!wanting.empty()) {
         text = fmt::format("{} MCP need attention · /mcp", wanting.size());
     } else if (line.config_problems) {
-        text = fmt::format("MCP config has {} problem{} · /mcp list", line.config_problems,
-                           line.config_problems == 1 ? "" : "s");
+        text = fmt::format("MCP config has {} · /mcp list", counted(line.config_problems, "problem"));
     } else if (line.connecting) {
         text = fmt::format("MCP: connecting {}", line.connecting);
     }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/text/width.h"
 #include "engine/config/model_choice.h"
@@ -73,7 +74,7 @@ SessionMenu::Sessions SessionMenu::list(std::vector<sessions::CatalogEntry> entr
             const sessions::CatalogEntry& entry = sessions.entries[i];
             if (!everywhere && folder_of(entry) != workspace) continue;
             Columns columns{folder_name(folder_of(entry)), age(entry.updated_at_ms, now_ms),
-                            fmt::format("{} turn{}", entry.history_len, entry.history_len == 1 ? "" : "s")};
+                            counted(entry.history_len, "turn")};
             folders = std::max(folders, display_width(columns.folder));
             ages = std::max(ages, display_width(columns.age));
             rows.emplace_back(i, std::move(columns));

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "engine/tui/render/code_rows.h"
 #include "engine/tui/render/theme.h"
@@ -13,10 +14,6 @@
 
 namespace zelk::tui {
 namespace {
-
-std::string counted(size_t count, std::string_view one) {
-    return fmt::format("{} {}{}", count, one, count == 1 ? "" : "s");
-}
 
 std::string work_of(std::span<const ToolCard* const> calls) {
     std::set<std::string> changed, read;

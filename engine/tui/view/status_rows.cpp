@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "engine/agent/retry/status_line.h"
@@ -97,8 +98,8 @@ Line waiting_row(size_t subagents, int64_t since_ms, int64_t now_ms, std::string
                  const Theme& theme) {
     if (subagents == 0) return {};
     const auto seconds = static_cast<uint64_t>(std::max<int64_t>(now_ms - since_ms, 0)) / 1000;
-    return {{one_line(fmt::format("• waiting on {} subagent{} ({}) · {} to view.", subagents,
-                                  subagents == 1 ? "" : "s", agent::wait_duration(seconds), key),
+    return {{one_line(fmt::format("• waiting on {} ({}) · {} to view.", counted(subagents, "subagent"),
+                                  agent::wait_duration(seconds), key),
                       columns),
              theme.statusline,
              {}}};

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/text/counted.h"
 #include "base/text/enum_words.h"
 
 namespace zelk::extensions::mcp {
@@ -11,7 +12,7 @@ namespace {
 
 std::string count_phrase(const ServerStatus& status) {
     const size_t count = status.tools ? status.tools->tools.size() : 0;
-    return fmt::format(" · {} tool{}", count, count == 1 ? "" : "s");
+    return fmt::format(" · {}", counted(count, "tool"));
 }
 
 constexpr auto kLoginProblems =
@@ -110,8 +111,7 @@ LeftOut left_out(const ToolList& tools) {
 
 std::string left_out_phrase(const ToolList& tools) {
     const LeftOut all = left_out(tools);
-    return all.count ? fmt::format("{} tool{}: {}", all.count, all.count == 1 ? "" : "s", all.reason)
-                     : std::string();
+    return all.count ? fmt::format("{}: {}", counted(all.count, "tool"), all.reason) : std::string();
 }
 
 }  // namespace zelk::extensions::mcp
