@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/files/path.h"
+#include "base/net/url.h"
 #include "base/process/child.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
@@ -33,7 +34,9 @@ void when_nothing_opens(Told told) {
 bool open_with_system(const std::string& wanted) {
     // Some desktops start what such a file names, which may be anything of a stranger's: it shows in its
     // folder.
-    const bool starts = wanted.starts_with('/') && lower_ascii(file_ending(wanted)) == "desktop";
+    const bool is_file = wanted.starts_with('/') || wanted.starts_with("file:");
+    const std::string name = percent_decode(wanted).value_or(wanted);
+    const bool starts = is_file && lower_ascii(file_ending(name)) == "desktop";
     const std::string target = starts ? std::string(parent_path(wanted)) : wanted;
     // What it opens stays when we go, and nobody waits for it.
     using Stream = Command::Stream;

@@ -16,9 +16,14 @@ TEST(Opener, StartsNoProgramOfAStrangers) {
     const std::string path = folder.path() + ":/usr/bin:/bin";
     const test::TempEnvironment only("PATH", path.c_str());
     std::string all;
-    for (const char* target : {"/shop/Read me.Desktop", "/shop/notes.txt", "https://example.org/a.desktop"}) {
-        ASSERT_TRUE(open_with_system(target));
-        all += target == std::string_view("/shop/Read me.Desktop") ? "/shop\n" : std::string(target) + "\n";
+    struct Case {
+        const char *target, *opened;
+    };
+    for (const Case& c : {Case{"/shop/Read me.Desktop", "/shop"}, Case{"/shop/notes.txt", "/shop/notes.txt"},
+                          Case{"file:///shop/a%2edesktop", "file:///shop"},
+                          Case{"https://example.org/a.desktop", "https://example.org/a.desktop"}}) {
+        ASSERT_TRUE(open_with_system(c.target));
+        all += std::string(c.opened) + "\n";
         EXPECT_TRUE(test::until([&] { return folder.read("opened") == all; })) << folder.read("opened");
     }
 }
