@@ -9,6 +9,7 @@
 
 #include "base/crypto/random.h"
 #include "base/files/file.h"
+#include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
@@ -20,6 +21,7 @@ using Kind = CommitFailure::Kind;
 using Step = std::expected<void, Kind>;
 
 constexpr size_t kPiece = 64 << 10;
+constexpr int kPatience = 2000;
 
 class Commit {
 public:
@@ -36,13 +38,11 @@ public:
         TRY(check_target());
         TRY(stage());
         TRY(not_cancelled());
-        // Writing and syncing took their time: everything is looked at again, the way to the file last.
-        TRY(check_target());
-        TRY(check_staged_content());
-        TRY(walk());
-        if (!staged_name_is_ours()) return std::unexpected(Kind::staged_source_changed);
-        TRY(not_cancelled());
-        return put_in_place();
+        TRY(replace());
+        Fd synced(::openat(folder_.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!synced || ::fsync(synced.get()) != 0)
+            trace("tool", "file change: the folder could not be synced");
+        return {};
     }
 
     std::vector<CommitFailure::Residue> undo() {
@@ -189,6 +189,22 @@ private:
                identity_of(status) == staged_identity_ && status.st_nlink == 1;
     }
 
+    // Writing and syncing took their time: everything is looked at again, the way to the file last. One agent
+    // at a time, also of other processes: the disk is done with two files at once, and both would find the
+    // old one.
+    Step replace() {
+        const auto state = Folder::open(state_folder());
+        const auto turn = state ? FileLock::take(*state, "changes.lock", Deadline::in_ms(kPatience), cancel_)
+                                : std::unexpected(state.error());
+        if (!turn) trace("tool", "file change: without a lock: {}", turn.error().name);
+        TRY(check_target());
+        TRY(check_staged_content());
+        TRY(walk());
+        if (!staged_name_is_ours()) return std::unexpected(Kind::staged_source_changed);
+        TRY(not_cancelled());
+        return put_in_place();
+    }
+
     Step put_in_place() {
         int folder = folder_.get();
         // A file that appears at the last moment is not overwritten. Not every file system can promise that.
@@ -198,9 +214,6 @@ private:
             done = ::renameat(folder, staged_name_.c_str(), folder, name_.c_str());
         if (done != 0 && errno == EEXIST) return std::unexpected(Kind::stale_preimage);
         if (done != 0) return system_failure("putting the new file in place");
-        Fd synced(::openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!synced || ::fsync(synced.get()) != 0)
-            trace("tool", "file change: the folder could not be synced");
         return {};
     }
 

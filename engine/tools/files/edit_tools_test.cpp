@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "base/crypto/hash.h"
 #include "base/json/writer.h"
@@ -234,6 +235,26 @@ TEST(EditTools, RefuseInWordsThatHelp) {
     EXPECT_EQ(
         miss(R"("edits":[{"old_string":"secret","new_string":"b"},{"old_string":"x","new_string":"x"}])"),
         never);
+}
+
+// Of agents that edit one file at the same time, one is told to look again: none hears of a success that the
+// other has written over.
+TEST(EditTools, NoneIsLostBesideAnother) {
+    const test::TempFolder folder, state;
+    const test::TempEnvironment ours("ZELK_HOME", state.path().c_str());
+    for (int i = 0; i < 60; ++i) {
+        folder.write("a", "one two");
+        const auto edit = [&](const char* arguments) {
+            return Approved(folder, edit_file_tool(), arguments);
+        };
+        Approved first = edit(R"({"path":"a","old_string":"one","new_string":"1"})"),
+                 second = edit(R"({"path":"a","old_string":"two","new_string":"2"})");
+        std::string said;
+        std::thread beside([&] { said = second.run(); });
+        const bool is_first = first.run().starts_with("edited");
+        beside.join();
+        ASSERT_NE(is_first, said.starts_with("edited")) << folder.read("a");
+    }
 }
 
 TEST(EditTools, CanBeTakenBack) {
