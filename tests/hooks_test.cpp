@@ -221,17 +221,19 @@ TEST_F(Hooks, DecideWhatTheModelIsTold) {
 // Who stops a prompt while they run has it back: no session holds it.
 TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     write_hooks(hook("SessionStart", "", "touch begun; exec sleep 60"));
+    zelk.home.write("clone/shot.png", "\x89PNG\r\n\x1a\n");
     auto wait_for_hook = [&] {
         EXPECT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
         ::unlink((zelk.home / "clone/begun").c_str());
     };
     Terminal terminal(command({}), {});
     ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
-    terminal.type("a long thought\r");
+    terminal.type("a long thought on shot.png\r");
     wait_for_hook();
     terminal.type("\x03");
-    EXPECT_TRUE(terminal.wait_for([&] { return count(terminal.screen(), "┃ a long thought") == 2; }))
+    EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 2]"))  // and not only its name
         << "said, and to be sent again: " << terminal.screen();
+    EXPECT_TRUE(terminal.screen().contains("┃ a long thought on [Image 1]")) << terminal.screen();
 
     AcpClient client(command({"acp"}));
     const std::string session = client.open_session();

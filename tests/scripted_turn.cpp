@@ -91,11 +91,12 @@ void ScriptedHost::report(const agent::SessionEvent& event) {
         if (text->kind == Text::answer_withdrawn) answer += "<withdrawn>";
         if (text->kind == Text::answer_continued) answer += "<continued>";
         if (text->kind == Text::notice || text->kind == Text::aside || text->kind == Text::attention ||
-            text->kind == Text::error || text->kind == Text::returned_prompt)
+            text->kind == Text::error)
             heard.push_back(text->text);
     } else if (const auto* activity = std::get_if<agent::ToolActivity>(&event)) {
         activities.push_back(*activity);
-    } else if (std::holds_alternative<agent::TurnEnd>(event)) {
+    } else if (const auto* end = std::get_if<agent::TurnEnd>(&event)) {
+        if (end->unrecorded) heard.push_back(end->unrecorded->text);
         ++ends;
     }
 }

@@ -355,13 +355,14 @@ TEST_F(Window, APromptThatFailsBeforeItsTurnComesBack) {
     ASSERT_TRUE(until_ready()) << app->notice;
     ::unlink((home / ".zelk/api-key").c_str());
     submit_composer_message(*app, "a long thought");
+    submit_composer_message(*app, "another one");
     ASSERT_TRUE(until_idle());
     EXPECT_TRUE(transcript().starts_with("U:a long thought|E:")) << transcript();
-    EXPECT_EQ(app->composer.text, "a long thought");
+    EXPECT_EQ(app->composer.text, "a long thought\n\nanother one");
     close();
 
     open();
-    EXPECT_EQ(app->composer.text, "a long thought") << "where the next task begins";
+    EXPECT_EQ(app->composer.text, "a long thought\n\nanother one") << "where the next task begins";
     close();
 }
 

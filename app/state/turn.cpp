@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <deque>
 #include <utility>
 
 #include "app/state/backstage.h"
@@ -188,7 +189,11 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     // Stopped, or failed, before its turn began: no session has it.
     const bool is_lost = reply ? stopped && (!was_sent || about["recorded"].boolean() == false)
                                : reply.error() == "PromptNotRecorded";
-    const std::optional<QueuedPrompt> lost = is_lost ? thread.unheard : std::nullopt;
+    std::deque<QueuedPrompt> lost;
+    if (is_lost && thread.unheard) {  // what waits behind it was written to follow it
+        lost = std::exchange(thread.queued_prompts, {});
+        lost.push_front(*thread.unheard);
+    }
     thread.unrecorded =
         is_lost && (thread.unrecorded || count_user_messages(thread, thread.turn_start_index) == 0);
     if (reply || reply.error() != "EngineDisconnected") thread.unheard.reset();
@@ -213,7 +218,7 @@ void end_turn(App& app, ThreadState& thread, Result<json::Document> reply) {
     } else if (stopped) {
         add_item(thread, stopped_notice());
     }
-    if (lost) take_back(app, thread.id, {*lost});
+    if (!lost.empty()) take_back(app, thread.id, std::move(lost));
     tell_the_person(app, thread, completed, secs);
     if (thread.id == app.current_thread_id) refresh_folder(app);
 

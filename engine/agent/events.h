@@ -45,8 +45,7 @@ struct SessionText {
         notice,
         aside,  // a notice that the terminal shows only in the whole conversation
         attention,
-        error,
-        returned_prompt
+        error
     } kind{};
     std::string text, label, detail;
 };
@@ -89,6 +88,7 @@ struct TurnEnd {
     std::optional<providers::ModelFailure> model_failure;
     std::optional<Error> error, save_error;  // save_error: the turn is in memory only
     std::vector<sessions::Mail> unread;      // that was for this turn alone
+    std::optional<UserContent> unrecorded;   // its prompt, which nobody else has
 };
 struct AtRest {};      // the agent's worker has nothing left to do
 struct QuietCommand {  // it has printed nothing for long

@@ -320,8 +320,7 @@ void ClientHost::take(const SessionText& text) {
         case Kind::error: return words_->remark(text.text, true);
         case Kind::answer_continued:
         case Kind::answer_ended:
-        case Kind::user_feedback:
-        case Kind::returned_prompt: return;
+        case Kind::user_feedback: return;
     }
 }
 

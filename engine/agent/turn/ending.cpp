@@ -87,7 +87,7 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
     if (const UserContent& prompt = turn.order.prompt; !turn.order.begun && !turn.order.resumed &&
                                                        cut_short && prompt.by == UserContent::By::user &&
                                                        prompt.input_id == 0)
-        turn.host.report(SessionText{SessionText::Kind::returned_prompt, prompt.text, {}, {}});
+        end.unrecorded = prompt;
     trace("agent", "prompt_finish {} after {} steps", end.finish_reason, end.steps);
     end.unread = turn.session.inbox->end_turn();
     if (end.outcome == TurnEnd::Outcome::completed && end.turn)

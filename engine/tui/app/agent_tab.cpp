@@ -194,6 +194,11 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
         last_outcome_ = end->outcome;
         ++turns_;
+        if (end->unrecorded && prompt_.composer().empty()) {
+            prompt_.composer().put_back(*end->unrecorded);
+            prompt_.changed();
+            returned_ = prompt_.composer().text();
+        }
         if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
         if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)
             models_.ask();  // the login may have ended or come back meanwhile
@@ -213,10 +218,6 @@ void AgentTab::take(const agent::SessionEvent& event) {
         else if (!idles_)
             idle_.at(Deadline::in_ms(kIdleMs));
     }
-    // Its turn failed before it began.
-    if (auto* text = std::get_if<agent::SessionText>(&event);
-        text && text->kind == agent::SessionText::Kind::returned_prompt)
-        if (prompt_.composer().empty()) prompt_.set_text(returned_ = text->text);
     if (auto* update = std::get_if<agent::TokenUpdate>(&event)) {
         status_.input_tokens = update->tokens.input_tokens;
         status_.output_tokens = update->tokens.output_tokens;

@@ -249,8 +249,7 @@ void Transcript::State::take(const agent::SessionText& text) {
             error_told = true;
             break;
         case Kind::answer_continued:
-        case Kind::thought:
-        case Kind::returned_prompt: break;
+        case Kind::thought: break;
     }
 }
 
