@@ -905,6 +905,10 @@ TEST_F(Interactive, ACommandWaitsForTheSessionThatItIsMeantFor) {
     ASSERT_TRUE(zelk->shows("a new one begins")) << zelk->screen();
     const std::string screen = zelk->screen();
     EXPECT_LT(screen.find("a new one begins"), screen.find("renamed to")) << screen;
+    zelk->type("/quit\r");
+    ASSERT_EQ(zelk->wait_for_end(), 0);
+    zelk = start({"--resume", "last"}, "/rename Old air\r");  // typed ahead
+    EXPECT_TRUE(zelk->shows(R"(renamed to "Old air")")) << zelk->screen();
 }
 
 TEST_F(Interactive, AModelGoesToTheAgentThatItWasChosenFor) {

@@ -111,6 +111,8 @@ void not_opened(Face& face, const Opening& opening, const Error& error) {
         PromptArea& prompt = before->prompt();
         for (const UserContent& waiting : opening.tab->queue().take_held())
             prompt.composer().put_back(waiting);
+        for (std::string& command : opening.tab->queue().take_held_commands())
+            prompt.composer().put_back({.text = std::move(command), .work_id = {}, .images = {}});
         prompt.changed();
         gone.push_back(face.agents.set_next(opening.id, nullptr));
     }
@@ -231,6 +233,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     agent::PreparedSession& prepared = ready->session;
     const std::string trouble =
         !replaces && opening.wanted.replaces ? std::exchange(prepared.credential_trouble, {}) : "";
+    const std::vector<std::string> commands = tab.queue().take_held_commands();
     const bool has_prompt =
         !opening.wanted.prompt.empty() || !tab.queue().texts().empty();    // which says it, too
     const bool shows = !replaces || face.agents.shown_id() == opening.id;  // else another one does by now
@@ -244,8 +247,6 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     const Undelivered undelivered{.prompts = std::move(prepared.loaded.open_inputs),
                                   .lost = std::move(prepared.loaded.lost_inputs),
                                   .lost_images = ready->lost_images};
-    const std::vector<std::string> commands =
-        replaces ? tab.queue().take_held_commands() : std::vector<std::string>();
     tab.open(std::move(prepared), ready->shown.turns, ready->shown.begin);
     const LeftAgent* left = opening.wanted.left;  // by the program before an update
     if (left && left->shown && face.agents.shown_id() == opening.id) {
@@ -386,6 +387,8 @@ void open_agent(Face& face, AgentToOpen wanted) {
         } else if (auto other = face.agents.set_next(opening.id, std::move(tab))) {
             face.agents.find(opening.id)->make_way({});  // it waited for that
             for (UserContent& prompt : other->queue().take_held()) next->submit(std::move(prompt));
+            for (std::string& command : other->queue().take_held_commands())
+                next->queue().hold_command(std::move(command));
             std::vector<std::unique_ptr<AgentTab>> gone;
             gone.push_back(std::move(other));
             end_agents(face, std::move(gone));

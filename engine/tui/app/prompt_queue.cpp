@@ -6,19 +6,8 @@
 
 #include "base/trace/trace.h"
 #include "engine/sessions/open_session.h"
-#include "engine/tui/commands/command_table.h"
 
 namespace zelk::tui {
-
-std::vector<std::string> PromptQueue::take_held_commands() {
-    std::vector<std::string> lines;
-    std::erase_if(held_, [&](const UserContent& one) {
-        const bool command = one.images.empty() && parse_command(one.text);
-        if (command) lines.push_back(one.text);
-        return command;
-    });
-    return lines;
-}
 
 void PromptQueue::open(WorkingAgent* agent, std::shared_ptr<sessions::OpenSession> store) {
     agent_ = agent;
@@ -28,6 +17,7 @@ void PromptQueue::open(WorkingAgent* agent, std::shared_ptr<sessions::OpenSessio
 std::vector<std::string> PromptQueue::texts() const {
     std::vector<std::string> texts = agent_ ? agent_->unread() : Texts();
     for (const UserContent& prompt : held_) texts.push_back(prompt.text);
+    texts.insert(texts.end(), commands_.begin(), commands_.end());
     return texts;
 }
 

@@ -20,7 +20,9 @@ public:
     bool has_room() const { return agent_ || held_.size() <= kMost; }
     void hold(UserContent prompt) { held_.push_back(std::move(prompt)); }
     std::deque<UserContent> take_held() { return std::exchange(held_, {}); }
-    std::vector<std::string> take_held_commands();  // which no model reads
+    // Commands that wait for the session, too. No model reads them.
+    void hold_command(std::string line) { commands_.push_back(std::move(line)); }
+    std::vector<std::string> take_held_commands() { return std::exchange(commands_, {}); }
 
     void open(WorkingAgent* agent, std::shared_ptr<sessions::OpenSession> store);  // null: it has gone
     std::vector<std::string> texts() const;
@@ -41,6 +43,7 @@ private:
     WorkingAgent* agent_{};
     std::shared_ptr<sessions::OpenSession> store_;
     std::deque<UserContent> held_;
+    std::vector<std::string> commands_;
     std::vector<uint64_t> undelivered_;
     bool delivers_{};
 };

@@ -175,15 +175,15 @@ std::optional<CommandLine> parse_command(string_view line) {
 
 void run_command(Face& face, const CommandLine& line) {
     const Agents& agents = face.agents;
-    // While another session is on its way here, what is typed is meant for that one, but for what is about
-    // the screen, the draft, or which session it is to be.
+    // While a session is on its way here, what is typed is meant for that one, but for what is about the
+    // screen, the draft, or which session it is to be.
     AgentTab& next = agents.for_prompts();
-    if (&next != &agents.shown() && next.queue().has_room() &&
+    const bool waits = &next != &agents.shown() || (!next.is_open() && next.opening().running());
+    if (waits && next.queue().has_room() &&
         !is_one_of(line.command->name, {"/agents", "/clear", "/close", "/copy", "/help", "/image", "/images",
                                         "/launch", "/new", "/paste", "/quit", "/reset", "/resume"}))
-        return next.queue().hold({.text = std::string(line.command->name)
-                                              .append(line.argument.empty() ? "" : " ")
-                                              .append(line.argument)});
+        return next.queue().hold_command(
+            std::string(line.command->name).append(line.argument.empty() ? "" : " ").append(line.argument));
     AgentId top = agents.shown_id();
     while (const AgentId parent = agents.parent_of(top)) top = parent;
     const string_view name = line.command->name;
