@@ -9,6 +9,7 @@
 #include <cerrno>
 
 #include "base/crypto/random.h"
+#include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/files/user_file.h"
@@ -211,14 +212,24 @@ Result<void> replace_user_file(const std::string& path, std::string_view bytes,
     [[maybe_unused]] const int owned = is_there ? ::fchown(file.fd(), old.st_uid, old.st_gid) : 0;
     if (is_there && ::fchmod(file.fd(), mode) != 0) return fail_errno(errno);  // what the umask took
     TRY(sync_file(file.fd()));
-    if (options.still) TRY(options.still(target));
-    TRY(file.rename(target));
+    if (options.still) {
+        const auto turn = turn_to_replace();
+        TRY(options.still(target));
+        TRY(file.rename(target));
+    } else {
+        TRY(file.rename(target));
+    }
     // It stands; a folder that can't be synced is no reason to tell that it doesn't.
     const std::string folder(parent_path(target));
     if (const Fd opened(::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         opened)
         (void)sync_file(opened.get());
     return {};
+}
+
+Result<FileLock> turn_to_replace(const Cancel& cancel) {
+    const Folder state = TRY(Folder::open(state_folder()));
+    return FileLock::take(state, "changes.lock", Deadline::in_ms(2000), cancel);
 }
 
 Result<FileLock> FileLock::take(const Folder& folder, std::string_view name, Deadline deadline,

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/error.h"
+#include "base/files/file.h"
 
 namespace zelk {
 
@@ -16,5 +17,10 @@ struct UserFileOptions {
 // moment, and never more open to others than it was.
 Result<void> replace_user_file(const std::string& path, std::string_view bytes,
                                const UserFileOptions& options);
+
+// Who looks whether a file may be replaced, and then does it, has their turn among all of Zelk's processes:
+// the disk is often done with two new files at once, and both would find the old one. None when that takes
+// too long, or there is no state folder.
+Result<FileLock> turn_to_replace(const Cancel& cancel = Cancel::never());
 
 }  // namespace zelk

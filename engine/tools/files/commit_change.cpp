@@ -9,8 +9,8 @@
 
 #include "base/crypto/random.h"
 #include "base/files/file.h"
-#include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/files/user_file.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
 
@@ -21,7 +21,6 @@ using Kind = CommitFailure::Kind;
 using Step = std::expected<void, Kind>;
 
 constexpr size_t kPiece = 64 << 10;
-constexpr int kPatience = 2000;
 
 class Commit {
 public:
@@ -189,14 +188,9 @@ private:
                identity_of(status) == staged_identity_ && status.st_nlink == 1;
     }
 
-    // Writing and syncing took their time: everything is looked at again, the way to the file last. One agent
-    // at a time, also of other processes: the disk is done with two files at once, and both would find the
-    // old one.
+    // Writing and syncing took their time: everything is looked at again, the way to the file last.
     Step replace() {
-        const auto state = Folder::open(state_folder());
-        const auto turn = state ? FileLock::take(*state, "changes.lock", Deadline::in_ms(kPatience), cancel_)
-                                : std::unexpected(state.error());
-        if (!turn) trace("tool", "file change: without a lock: {}", turn.error().name);
+        const auto turn = turn_to_replace(cancel_);
         TRY(check_target());
         TRY(check_staged_content());
         TRY(walk());
