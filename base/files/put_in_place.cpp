@@ -40,7 +40,8 @@ Result<void> put_in_place(const Folder& folder, const std::string& fresh, const 
         return done;
     }
     const FileIdentity ours = identity_of(TRY(folder.status(fresh)));
-    const auto exchange = [&] { return rename_with(folder, fresh, name, RENAME_EXCHANGE); };
+    // In this order who watches the folder hears last that `name` came, not that it went.
+    const auto exchange = [&] { return rename_with(folder, name, fresh, RENAME_EXCHANGE); };
     if (auto done = exchange(); !done) {
         if (!is_unknown_way(done.error())) {
             (void)folder.remove_file(fresh);

@@ -1,6 +1,8 @@
 #include "base/files/put_in_place.h"
 
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 #include "tests/temp_folder.h"
 
@@ -51,6 +53,26 @@ TEST(PutInPlace, NeverLosesWhatSomebodyElseWrites) {
     place.write("file", "old");
     EXPECT_TRUE(take_away(folder, "file", "aside", is_old));
     EXPECT_FALSE(*folder.exists("file"));
+}
+
+// Editors hear of files by their names: the last word on this one must not be that it went away.
+TEST(PutInPlace, TellsWatchersThatTheFileIsThere) {
+    test::TempFolder place;
+    const Folder folder = *Folder::open(place.path());
+    place.write("file", "old");
+    place.write("fresh", "new");
+    const Fd events(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ASSERT_GE(::inotify_add_watch(events.get(), place.path().c_str(), IN_MOVE | IN_DELETE), 0);
+    ASSERT_TRUE(put_in_place(folder, "fresh", "file", [](const std::string&) { return true; }));
+    alignas(inotify_event) char buffer[4096];
+    const ssize_t size = ::read(events.get(), buffer, sizeof buffer);
+    uint32_t last = 0;
+    for (ssize_t at = 0; at < size;) {
+        const auto& event = *reinterpret_cast<const inotify_event*>(buffer + at);
+        if (event.name == std::string_view("file")) last = event.mask;
+        at += static_cast<ssize_t>(sizeof event + event.len);
+    }
+    EXPECT_EQ(last, uint32_t{IN_MOVED_TO});
 }
 
 }  // namespace
