@@ -177,7 +177,8 @@ Element task_row(const AttentionMemory& memory, Cx& cx, const AttentionTask& tas
                                   .fill_rest()
                                   .text_size(13.5f, 20)
                                   .colour(done ? theme.text_muted : theme.text)
-                                  .ellipsis()))
+                                  .ellipsis()
+                                  .tooltip(task.title)))
             .when(columns.topic_and_source,
                   [&] { return cell(topic.empty() ? "—" : std::string(topic), 130, theme.text_muted); })
             .when(columns.priority, [&] { return cell(priority_label(task.priority), 90, theme.text_muted); })

@@ -153,6 +153,7 @@ Element settings_view(MainWindow& window, Cx& cx) {
         shown = page.word;
         scroll = {};
         if (!settings.sought.empty()) scroll.to_element("pref/" + settings.sought);
+        window.memory.of<SettingsListMemory>().scroll.to_element("nav-s-" + std::string(page.word));
         window.memory.of<SidebarMemory>().panel.open(true);  // where the other pages are
         clear_outcome(window);
         if (page.entered) page.entered(window);
