@@ -13,6 +13,7 @@
 #include "base/files/path.h"
 #include "base/files/user_file.h"
 #include "base/text/interface_language.h"
+#include "engine/sessions/working_folders.h"
 #include "ui/state/cx.h"
 
 namespace zelk::app {
@@ -204,6 +205,8 @@ Result<std::optional<FileStamp>> DocumentFile::write(const std::string& path, co
         TRY(is_ours(path));
         options.still = is_ours;
     }
+    // The undo of a turn that runs there asks before it takes this back.
+    const sessions::BusyFolder busy(std::string(parent_path(path)), {});
     TRY(replace_user_file(path, bytes, options));
     last.digest = sha256(bytes);
     const auto stamp = document_stamp(path);

@@ -5,6 +5,7 @@
 
 #include <atomic>
 
+#include "engine/sessions/working_folders.h"
 #include "tests/temp_folder.h"
 #include "ui/application.h"
 #include "ui/state/loop.h"
@@ -47,6 +48,7 @@ protected:
     bool comes(const std::function<bool()>& condition) { return window->wait_for(condition); }
 
     test::TempFolder home;
+    test::TempEnvironment state{"ZELK_HOME", (home / ".zelk").c_str()};
     std::unique_ptr<ui::Application> application = *ui::Application::start({.headless = true});
     std::shared_ptr<ui::Window> window =
         application->open({}, [](const ui::Context&) { return ui::Element(); });
@@ -75,6 +77,17 @@ TEST_F(DocumentFileTest, SavesHalfASecondAfterTheLastEditAndFollowsOthers) {
     ASSERT_TRUE(comes([&] { return words == "theirs"; }));
     EXPECT_FALSE(file->state().unsaved());
     EXPECT_EQ(installs, 2);  // not for what was saved here
+}
+
+TEST_F(DocumentFileTest, ATurnDoesntPassWhatAPersonSavesForItsOwn) {
+    home.write("work/a", "one");
+    const sessions::BusyFolder turn(home / "work", "task");
+    const auto file = open("work/a");
+    ASSERT_TRUE(comes([&] { return words == "one"; }));
+    EXPECT_FALSE(turn.was_shared());
+    type(*file, "two");
+    ASSERT_TRUE(file->save_now());
+    EXPECT_TRUE(turn.was_shared());
 }
 
 TEST_F(DocumentFileTest, BothVersionsStandUntilOneIsChosen) {
