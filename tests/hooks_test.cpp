@@ -220,6 +220,7 @@ TEST_F(Hooks, DecideWhatTheModelIsTold) {
 
 // Who stops a prompt while they run has it back: no session holds it.
 TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
+    use_model(zelk.home, model.url("/v1"), R"("session_titles":true,"experimental":{"hooks":true},)");
     write_hooks(hook("SessionStart", "", "touch begun; exec sleep 60"));
     zelk.home.write("clone/shot.png", "\x89PNG\r\n\x1a\n");
     auto wait_for_hook = [&] {
@@ -244,6 +245,8 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     client.notify("session/cancel", R"({"sessionId":")" + session + R"("})");
     const std::string result(client.answer(prompt).result.raw());
     EXPECT_TRUE(result.contains("cancelled") && result.contains(R"("recorded":false)")) << result;
+    EXPECT_EQ(client.leave().value, 0);
+    EXPECT_TRUE(model.requests().empty()) << "a hook might have kept it from all models, for a title too";
 }
 
 // A guard reads what will run, however the model wrote it.

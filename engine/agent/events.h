@@ -31,7 +31,7 @@ struct PromptBegun {
     UserContent prompt;
     Texts skills;
     std::string ref{};  // of the mail that it was
-    bool refused{};     // by a hook: no model may read it
+    bool refused{};     // by a hook, or it was stopped before they let it pass: no model may read it
 };
 struct SessionText {
     enum class Kind {

@@ -312,7 +312,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
                               subagent_number(session.setup.session_id));
     meet_hooks(session, host, cancel);
     std::optional<Ending> refused = hear_prompt_hooks(turn, begun);
-    begun.refused = refused.has_value();
+    begun.refused = refused || cancel.requested();
     host.report(begun);
     host.hear({.kind = Moment::Kind::turn_begins,
                .text = begun.prompt.text,
