@@ -66,8 +66,12 @@ std::string disguise(std::string_view text) {
         marked.append(text.substr(done, at - done)).append(sign);
         done = at + size;
     };
-    for (size_t at = 0; (at = text.find_first_of("$\\", at)) != text.npos;) {
+    for (size_t at = 0; at < text.size();) {
         const bool is_dollar = text[at] == '$';
+        if (!is_dollar && text[at] != '\\') {
+            ++at;
+            continue;
+        }
         const auto formula = formula_at(text, at);
         if (!formula) {
             if (is_dollar) put(at, dollar.shown, 1);
