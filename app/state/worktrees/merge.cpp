@@ -15,6 +15,8 @@
 #include "base/files/file.h"
 #include "base/files/file_kind.h"
 #include "base/files/path.h"
+#include "base/sync/cancel.h"
+#include "base/sync/deadline.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/interface_language.h"
@@ -122,10 +124,15 @@ Result<void> remove_lock(const GitCaller& caller, const std::string& repo) {
     return {};
 }
 
-// Where another git holds the index, this one can't, but has noted that it merges: somebody's next commit
-// would pass for the merge, without what the task did.
+// Another git that holds the index is mostly done in a moment. Where it isn't, this one may only have noted
+// that it merges: somebody's next commit would pass for the merge, without what the task did.
 Result<GitOutput> abort_merge(const GitCaller& caller, const std::string& repo) {
+    const Deadline patience = Deadline::in_ms(1500);
     GitOutput abort = TRY(run_to_the_end(caller, repo, {"merge", "--abort"}));
+    while (abort.code != 0 && abort.err.contains("index.lock") && !patience.passed()) {
+        (void)wait_for_fd(-1, 0, Deadline::in_ms(20), caller.cancel);
+        abort = TRY(run_to_the_end(caller, repo, {"merge", "--abort"}));
+    }
     if (abort.code == 0) return abort;
     const Paths staged = TRY(staged_files(caller, repo));
     if (staged.empty()) TRY(run_to_the_end(caller, repo, {"merge", "--quit"}));

@@ -222,7 +222,10 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
     EXPECT_EQ(merge(record),
               "The main folder is in the middle of another merge or rebase. Finish that first.");
     fs::remove(project() + "/.git/rebase-merge");
-    home_.write("My Shop!/.git/hooks/pre-merge-commit", "#!/bin/sh\necho not today >&2\nexit 1\n");
+    home_.write("My Shop!/.git/hooks/pre-merge-commit",
+                "#!/bin/sh\necho not today >&2\n"
+                "touch .git/index.lock\n"  // another git looks at something, just now
+                "(sleep 0.2; rm .git/index.lock) >/dev/null 2>&1 &\nexit 1\n");
     ::chmod((project() + "/.git/hooks/pre-merge-commit").c_str(), 0700);
     git({"commit", "-q", "--allow-empty", "-m", "on"});
     EXPECT_EQ(merge(record), "not today");
