@@ -251,7 +251,12 @@ Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& re
     }
     const auto unmerged = TRY(unmerged_files(caller, record.repo));
     const GitOutput abort = TRY(abort_merge(caller, record.repo));
-    if (abort.code != 0) return git_failure(abort);
+    if (abort.code != 0) {
+        if (!unmerged.empty()) return git_failure(abort);
+        // Somebody wrote to a merged file meanwhile, which git would have to throw away.
+        TRY(run_to_the_end(caller, record.repo, {"merge", "--quit"}));
+        TRY(take_back(caller, record.repo, trial, kept));
+    }
     if (unmerged.empty()) {
         // A hook said no, and git in a last line that the merge can be completed: no more.
         merge.err = trim(merge.err);

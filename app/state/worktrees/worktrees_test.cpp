@@ -239,6 +239,22 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
               "The worktree is no longer on " + record.branch + ". Switch it back, then merge.");
 }
 
+TEST_F(WorktreesTest, TakesAMergeBackFromUnderWhoWritesMeanwhile) {
+    const WorktreeRecord record = made();
+    write(record, "a.txt", "task\n");
+    write(record, "sub/b.txt", "task\n");
+    git({"commit", "-q", "--allow-empty", "-m", "on"});
+    ::chmod(home_
+                .write("My Shop!/.git/hooks/pre-merge-commit",
+                       "#!/bin/sh\necho mine > a.txt\necho not today >&2\nexit 1\n")
+                .c_str(),
+            0700);
+    EXPECT_EQ(merge(record), "not today");
+    EXPECT_EQ(git({"status", "--porcelain"}), "M a.txt");
+    EXPECT_EQ(home_.read("My Shop!/a.txt"), "mine\n");
+    EXPECT_FALSE(is_there(project() + "/.git/MERGE_HEAD")) << "the next commit would pass for the merge";
+}
+
 TEST_F(WorktreesTest, CommitsNothingByHalves) {
     const WorktreeRecord record = made();
     const auto conflict = [&](const string& mine, const string& task) {
