@@ -252,7 +252,8 @@ Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& re
     const auto unmerged = TRY(unmerged_files(caller, record.repo));
     const GitOutput abort = TRY(abort_merge(caller, record.repo));
     if (abort.code != 0) {
-        if (!unmerged.empty()) return git_failure(abort);
+        const bool is_locked = TRY(git_path_exists(caller, record.repo, "index.lock"));
+        if (is_locked || !unmerged.empty()) return git_failure(abort);
         // Somebody wrote to a merged file meanwhile, which git would have to throw away.
         TRY(run_to_the_end(caller, record.repo, {"merge", "--quit"}));
         TRY(take_back(caller, record.repo, trial, kept));
