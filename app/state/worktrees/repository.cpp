@@ -109,6 +109,13 @@ std::string git_failure_message(const GitOutput& output, std::string_view otherw
         return translate(
             "Git doesn't know who you are yet. Set a name and an address with git config --global user.name "
             "and user.email.");
+    constexpr std::string_view kLocked = "index.lock': File exists";
+    if (const size_t at = all.find(kLocked); at != all.npos) {
+        const size_t name = all.rfind('\'', at) + 1, end = at + kLocked.find('\'');
+        return translate(
+            "Another Git is at work in this folder. Try again in a moment. If there is none, remove {file}.",
+            {{"file", all.substr(name, end - name)}});
+    }
     std::vector<std::string> lines;
     bool is_gits = false, is_list = false;
     for (std::string_view line : split_lines(all)) {

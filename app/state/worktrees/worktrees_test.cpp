@@ -231,7 +231,9 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
     EXPECT_EQ(merge(record), "not today");
     EXPECT_EQ(git({"status", "--porcelain"}), "") << "a merge that a hook stopped is taken back";
     home_.write("My Shop!/.git/index.lock", "");  // a git of somebody else's works there
-    EXPECT_TRUE(merge(record).contains("index.lock")) << merge(record);
+    EXPECT_EQ(merge(record),
+              "Another Git is at work in this folder. Try again in a moment. If there is none, remove " +
+                  *real_path(project()) + "/.git/index.lock.");
     EXPECT_FALSE(is_there(project() + "/.git/MERGE_HEAD")) << "their next commit would pass for the merge";
     fs::remove(project() + "/.git/index.lock");
     git({"checkout", "-q", "--detach"}, record.root);
