@@ -17,6 +17,8 @@ namespace {
 using background::CrewRelay, background::CrewTeammate, background::RelayLeg;
 using ui::Element, ui::Theme;
 
+constexpr float kRoomForWords = 104;  // under each name: else it stands alone
+
 struct Stage {
     const CrewMemory& crew;
     const CrewRelay* relay;
@@ -108,12 +110,14 @@ Element label(const Stage& stage, size_t place, Element name, std::string under,
         .width(stage.slot)
         .align(ui::Align::center)
         .child(std::move(name).max_width(stage.slot))
-        .child(ui::text(std::move(under))
-                   .max_width(stage.slot)
-                   .padding(4, 0)
-                   .text_size(11.5f, 16)
-                   .colour(theme.text_muted)
-                   .ellipsis());
+        .when(stage.slot >= kRoomForWords, [&] {
+            return ui::text(std::move(under))
+                .max_width(stage.slot)
+                .padding(4, 0)
+                .text_size(11.5f, 16)
+                .colour(theme.text_muted)
+                .ellipsis();
+        });
 }
 
 void add_teammate(Element& box, MainWindow& window, Cx& cx, const Stage& stage, size_t place) {
@@ -192,7 +196,7 @@ Element baton(const Stage& stage, const Theme& theme) {
 Element crew_stage(MainWindow& window, Cx& cx, CrewRoom room) {
     const Theme& theme = cx.theme();
     const Stage stage = measure(crew_of(window), cx, room);
-    const float labels = stage.slot >= 104 ? 54 : 38;
+    const float labels = stage.slot >= kRoomForWords ? 54 : 38;
     Element box =
         ui::row().size(static_cast<float>(stage.count + 1) * stage.slot, stage.track + labels).rigid();
     add_track(box, stage, theme);
