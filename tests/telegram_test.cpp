@@ -77,12 +77,12 @@ protected:
         lock.unlock();
         out.reply(200, {}, R"({"ok":true,"result":)" + result + "}");
     }
-    void text(std::string_view words, std::string_view more = "", int64_t from = 7) {
+    void text(std::string_view words, std::string_view more = "", int64_t from = 7, int64_t age = 0) {
         const std::lock_guard lock(mutex);
         updates.push_back(fmt::format(
             R"({{"update_id":{0},"message":{{"chat":{{"type":"private","id":{1}}},"from":{{"id":{1},"is_bot":false}},)"
             R"("date":{2},"text":"{3}"{4}}}}})",
-            ++number, from, wall_ms() / 1000, words, more));
+            ++number, from, wall_ms() / 1000 - age, words, more));
     }
     bool was_asked(std::string_view words) {
         std::unique_lock lock(mutex);
@@ -118,11 +118,13 @@ TEST_F(TelegramBotTest, TheOwnerAloneIsAnsweredAndFilesFollow) {
     model.add({.text = "Not ~/private/taxes.pdf, nor link.pdf. Here it is: chart.png."});
     text("steal", "", 8);
     text("forwarded", R"(,"forward_origin":{})");
+    text("yesterday's wish", "", 7, 86400);
     text("/status");
     text("draw it");
     Command command = zelk.command({"telegram"}, known);
     command.cwd = zelk.home / "work";
     Child bot = *Child::start(command);
+    EXPECT_TRUE(was_asked("You wrote while I was away"));
     EXPECT_TRUE(was_asked("On work using default (sensitive actions are blocked)."));
     EXPECT_TRUE(was_asked("Here it is: chart.png."));
     EXPECT_TRUE(was_asked("name=\"photo\"; filename=\"chart.png\""));
