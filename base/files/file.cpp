@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -208,9 +209,8 @@ Result<void> replace_user_file(const std::string& path, std::string_view bytes,
     if ((mode & 0222) == 0) return fail("AccessDenied");
     NewFile file = TRY(NewFile::make(AT_FDCWD, temporary_beside(target), mode, false));
     TRY(write_all(file.fd(), bytes));
-    // Whose it was it stays, as far as we have the right to say so.
-    [[maybe_unused]] const int owned = is_there ? ::fchown(file.fd(), old.st_uid, old.st_gid) : 0;
-    if (is_there && ::fchmod(file.fd(), mode) != 0) return fail_errno(errno);  // what the umask took
+    if (const Fd now(is_there ? ::open(target.c_str(), O_PATH | O_CLOEXEC) : -1); now)
+        TRY(take_rights(file.fd(), now.get()));
     TRY(sync_file(file.fd()));
     if (options.still) {
         const auto turn = turn_to_replace();
@@ -225,6 +225,22 @@ Result<void> replace_user_file(const std::string& path, std::string_view bytes,
         opened)
         (void)sync_file(opened.get());
     return {};
+}
+
+Result<void> take_rights(int fresh, int old) {
+    constexpr const char* kList = "system.posix_acl_access";
+    struct stat status;
+    if (::fstat(old, &status) != 0) return fail_errno(errno);
+    if (!S_ISREG(status.st_mode)) return fail("FileChanged");
+    [[maybe_unused]] const int owned = ::fchown(fresh, status.st_uid, status.st_gid);
+    std::string list(64 << 10, '\0');
+    const std::string place = "/proc/self/fd/" + std::to_string(old);
+    const ssize_t size = ::getxattr(place.c_str(), kList, list.data(), list.size());
+    if (size <= 0)
+        ::fremovexattr(fresh, kList);  // that of its folder for new files
+    else if (::fsetxattr(fresh, kList, list.data(), static_cast<size_t>(size), 0) != 0)
+        return fail_errno(errno);
+    return ::fchmod(fresh, status.st_mode & 0777) == 0 ? Result<void>() : fail_errno(errno);
 }
 
 Result<FileLock> turn_to_replace(const Cancel& cancel) {

@@ -3,8 +3,10 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <thread>
 
 #include "base/files/path.h"
@@ -61,6 +63,27 @@ TEST_F(FileTest, ReplacesTheUsersFilesAsTheyAre) {
     EXPECT_EQ(replace_user_file(at("new"), "").error(), "AccessDenied");
     EXPECT_EQ(folder.names()->size(), 2u);
     ::umask(mask);
+}
+
+// A web server, say, that may read a file beside its owner.
+TEST_F(FileTest, WhoeverMayReadAUsersFileStillMay) {
+    constexpr const char* kList = "system.posix_acl_access";
+    struct Entry {
+        uint16_t tag, rights;
+        uint32_t id;
+    };
+    constexpr uint32_t kNobody = UINT32_MAX;
+    const struct {
+        uint32_t version = 2;
+        Entry entries[5]{{1, 6, kNobody}, {2, 4, 33}, {4, 0, kNobody}, {16, 4, kNobody}, {32, 0, kNobody}};
+    } list;
+    ASSERT_TRUE(replace_user_file(at("site"), "old"));
+    if (::setxattr(at("site").c_str(), kList, &list, sizeof list, 0) != 0) GTEST_SKIP() << "no lists here";
+    ASSERT_TRUE(replace_user_file(at("site"), "new"));
+    std::string now(sizeof list, '\0');
+    ASSERT_EQ(::getxattr(at("site").c_str(), kList, now.data(), now.size()), ssize_t{sizeof list});
+    EXPECT_EQ(std::memcmp(now.data(), &list, sizeof list), 0);
+    EXPECT_EQ(mode_of("site"), 0640u);
 }
 
 TEST_F(FileTest, AUsersFileStaysPrivateBehindItsLinkWhileItIsReplaced) {

@@ -18,6 +18,10 @@ struct UserFileOptions {
 Result<void> replace_user_file(const std::string& path, std::string_view bytes,
                                const UserFileOptions& options);
 
+// Gives a new file the rights of the one that it will replace: owner and group as far as we have the right to
+// say so, the mode, and the list of who else may. Both are open, `old` perhaps as a mere place (O_PATH).
+Result<void> take_rights(int fresh, int old);
+
 // Who looks whether a file may be replaced, and then does it, has their turn among all of Zelk's processes:
 // the disk is often done with two new files at once, and both would find the old one. None when that takes
 // too long, or there is no state folder.

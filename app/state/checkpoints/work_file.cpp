@@ -11,6 +11,7 @@
 #include <climits>
 
 #include "base/files/file.h"
+#include "base/files/user_file.h"
 #include "base/git/object_id.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
@@ -87,10 +88,13 @@ Result<FreshFile> write_work_entry(const Folder& folder, const std::string& fres
     if (!made.file) made = {TRY(folder.file(fresh, O_WRONLY | O_CREAT | O_EXCL, 0666)), true};
     auto write = [&]() -> Result<void> {
         TRY(write_all(made.file.get(), bytes));
+        if (const auto old = folder.status(name); old && S_ISREG(old->st_mode)) {
+            const Fd now(::openat(folder.fd(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+            TRY(take_rights(made.file.get(), now.get()));
+        }
         struct stat status;
         if (::fstat(made.file.get(), &status) != 0) return fail_errno(errno);
-        mode_t rights = status.st_mode & 07777;
-        if (const auto old = folder.status(name); old && S_ISREG(old->st_mode)) rights = old->st_mode & 0777;
+        mode_t rights = status.st_mode & 0777;
         if (mode == kProgram)
             rights |= S_IXUSR | (rights & (S_IRGRP | S_IROTH)) >> 2;
         else

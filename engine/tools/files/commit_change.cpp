@@ -160,11 +160,9 @@ private:
         if (!staged_ || ::fstat(staged_.get(), &status) != 0) return system_failure("making the new file");
         staged_identity_ = identity_of(status);
         if (change_.before) {
-            // Who runs as root should not take the user's files away from them. Others
-            // may not give files away.
-            if (status.st_uid != old_.st_uid || status.st_gid != old_.st_gid)
-                (void)!::fchown(staged_.get(), old_.st_uid, old_.st_gid);
-            if (::fchmod(staged_.get(), mode) != 0) return system_failure("setting the new file's mode");
+            const Fd old(::openat(folder_.get(), name_.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+            if (auto taken = take_rights(staged_.get(), old.get()); !taken)
+                return failure("setting the new file's rights", taken.error().name);
         }
         for (std::string_view rest = change_.content; !rest.empty();
              rest.remove_prefix(std::min(kPiece, rest.size()))) {

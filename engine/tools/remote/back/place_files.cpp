@@ -14,6 +14,7 @@
 #include "base/files/path.h"
 #include "base/files/put_in_place.h"
 #include "base/files/resolve_path.h"
+#include "base/files/user_file.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 #include "engine/conversation/instruction_files.h"
@@ -289,7 +290,8 @@ Result<void> FilePlacer::place_new(const FileState& state) {
 Result<void> FilePlacer::replace(const FileState& state, const struct stat& old, const Digest& old_sha) {
     const bool may = TRY(may_place());
     if (!may) return {};
-    (void)!::fchown(file_.get(), old.st_uid, old.st_gid);  // where we may
+    const Fd now(::openat(folder_.fd(), name_.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (now) TRY(take_rights(file_.get(), now.get()));
     if (::fchmod(file_.get(), mode_like(old.st_mode, executable_)) != 0) return fail_errno(errno);
     struct stat status{};
     if (::fstat(file_.get(), &status) != 0) return fail_errno(errno);
