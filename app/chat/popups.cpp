@@ -138,14 +138,15 @@ std::optional<Element> composer_popup(MainWindow& window, Cx& cx) {
     Element popup = ui::popover_surface(theme).id(name).width(is_mention ? 440 : 460);
     if (has_parts) popup.add(part_tabs(window, cx));
     popup.add(std::move(list));
-    popup.add(
-        ui::row()
-            .margin(ui::Edges{0, 4, 0, 0})
-            .padding(ui::Edges{10, 6, 10, 2})
-            .text_size(11)
-            .colour(theme.text_faint)
-            .child(ui::text(as_written(has_parts ? "↑↓ Select   ←→ Categories   Enter / Tab Add   Esc Close"
-                                                 : "↑↓ Select   Enter / Tab Add   Esc Close"))));
+    std::string keys = "↑↓ " + translate("Select");
+    if (has_parts) keys += "   ←→ " + translate("Categories");
+    keys += "   Enter / Tab " + translate("Add") + "   Esc " + translate("Close");
+    popup.add(ui::row()
+                  .margin(ui::Edges{0, 4, 0, 0})
+                  .padding(ui::Edges{10, 6, 10, 2})
+                  .text_size(11)
+                  .colour(theme.text_faint)
+                  .child(ui::text(std::move(keys))));
     return ui::fade_in(std::move(popup).overlay(room.place), name + "-in", 8);
 }
 
