@@ -13,6 +13,7 @@
 #include "background/titles/message_title.h"
 #include "base/contains.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/files/folder.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
@@ -58,8 +59,7 @@ void for_each_line(const std::string& path, const Cancel& stop,
 uint64_t changed_ms(const std::string& path) {
     struct stat status{};
     if (::stat(path.c_str(), &status) != 0 || status.st_mtim.tv_sec < 0) return wall_ms();
-    return static_cast<uint64_t>(status.st_mtim.tv_sec) * 1000 +
-           static_cast<uint64_t>(status.st_mtim.tv_nsec) / 1'000'000;
+    return static_cast<uint64_t>(ns_of(status.st_mtim)) / 1'000'000;
 }
 
 struct FoundFile {

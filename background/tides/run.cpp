@@ -21,6 +21,7 @@
 #include "base/text/interface_language.h"
 #include "base/text/number.h"
 #include "base/text/redaction/secrets.h"
+#include "base/text/take_start.h"
 #include "base/version.h"
 #include "engine/config/language/language.h"
 #include "engine/config/settings.h"
@@ -337,7 +338,7 @@ Result<void> run_tide_in_child(const AppStore& store, const std::string& id, con
     if (run.end.ok() || by_person) return {};
     std::string_view words = trim(run.err);
     constexpr std::string_view kBefore = "zelk tides:";
-    while (words.starts_with(kBefore)) words = trim(words.substr(kBefore.size()));
+    while (take_start(words, kBefore)) words = trim(words);
     return fail("TideFailed", words.empty() ? translate("The Tide could not run") : std::string(words));
 }
 

@@ -11,6 +11,7 @@
 #include <span>
 
 #include "base/contains.h"
+#include "base/files/file_kind.h"
 #include "base/files/file_stamp.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -43,10 +44,8 @@ string_view installed_git() {
     static constexpr string_view kPlaces[]{kGit, "/bin/git", "/usr/local/bin/git",
                                            "/run/current-system/sw/bin/git"};
     static const string_view found = [] {
-        const auto place = std::ranges::find_if(kPlaces, [](string_view path) {
-            struct stat status;
-            return ::stat(string(path).c_str(), &status) == 0 && S_ISREG(status.st_mode);
-        });
+        const auto place =
+            std::ranges::find_if(kPlaces, [](string_view path) { return is_file(string(path)); });
         return place == std::end(kPlaces) ? kGit : *place;
     }();
     return found;

@@ -178,7 +178,6 @@ Result<void> ActiveSettings::reload(const Texts& keys) {
             // What is told of the files is what was found last.
             some.files.problems = std::move(fresh.files.problems);
             some.told.problems = std::move(fresh.told.problems);
-            some.files.user_file_usable = some.told.user_file_usable = fresh.files.user_file_usable;
             fresh = std::move(some);
         }
         fresh.changes = layers_.changes;

@@ -277,7 +277,6 @@ Result<void> apply_layer(const json::Value& object, Layer layer, LoadedSettings&
         loaded = std::move(next);
     }
     loaded.problems.push_back({problem_code(error), layer == Layer::project, {}});
-    if (error == "InvalidModelValue") loaded.user_file_usable = false;
     return {};
 }
 

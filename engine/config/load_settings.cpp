@@ -60,15 +60,16 @@ private:
     void read_user_file() {
         std::string home = state_folder();
         if (home.empty()) return;
-        bool narrowed = false;
+        bool narrowed = false, damaged = false;
         auto text = read_settings_file(home, &narrowed);
-        if (text && !*text) {
-            loaded_.user_file_usable = true;
-        } else if (text) {
+        if (!text) {
+            problem(code_of(text.error().name));
+            damaged = text.error() == "StreamTooLong";
+        } else if (*text) {
             // An address that prompts were to go to must not be forgotten with the rest.
             bool has_endpoint = (*text)->find("\"gateway_endpoint\"") != std::string::npos;
             auto parsed = parse_object(*std::move(*text));
-            loaded_.user_file_usable = parsed.has_value();
+            damaged = !parsed;
             if (parsed) {
                 user_ = *std::move(parsed);
             } else {
@@ -76,10 +77,7 @@ private:
                 if (has_endpoint)
                     loaded_.settings.gateway_endpoint = GatewayEndpoint{{}, {}, "GatewayEndpointInvalid"};
             }
-        } else {
-            problem(code_of(text.error().name));
         }
-        bool damaged = !loaded_.user_file_usable && (text || text.error() == "StreamTooLong");
         if (damaged)
             if (auto backup = find_settings_backup(home); backup && !backup->empty())
                 problem(Code::backup_available, false, *backup);

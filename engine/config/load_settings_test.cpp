@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include <algorithm>
-
 #include "engine/config/settings.h"
 #include "engine/config/words.h"
 #include "tests/temp_folder.h"
@@ -70,7 +68,6 @@ TEST_F(LoadSettings, WithoutFilesThereAreDefaultsAndNoComplaints) {
     auto loaded = load("");
     ASSERT_TRUE(loaded);
     EXPECT_TRUE(loaded->problems.empty());
-    EXPECT_TRUE(loaded->user_file_usable);
     EXPECT_EQ(loaded->settings.permission_mode, PermissionMode::auto_);
 }
 
@@ -82,7 +79,6 @@ TEST_F(LoadSettings, AFileThatCantBeReadIsToldAndTheRunGoesOn) {
          {std::string("{\"theme\": "), std::string("[]"), std::string(70'000, ' ')}) {
         auto loaded = load(text);
         ASSERT_TRUE(loaded);
-        EXPECT_FALSE(loaded->user_file_usable);
         EXPECT_EQ(loaded->settings.permission_mode,
                   PermissionMode::ask);  // it may have said so, or held rules
         Code first = text.size() > 65536 ? Code::file_too_large : Code::unusable_file;

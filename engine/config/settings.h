@@ -130,7 +130,6 @@ std::string user_settings_label();             // "~/.zelk/settings.json", as pe
 struct LoadedSettings {
     Settings settings;
     std::vector<SettingsProblem> problems;
-    bool user_file_usable{};  // it was read, or there is none
 
     struct KeySource {
         std::string key;

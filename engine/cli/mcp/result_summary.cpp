@@ -7,7 +7,7 @@
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
-#include "base/text/utf8.h"
+#include "base/text/cut.h"
 
 namespace zelk::cli::mcp {
 namespace {
@@ -87,8 +87,7 @@ std::string result_summary(std::string_view body) {
     }
     std::string shape;
     add_shape(shape, document->root(), 0, {});
-    if (shape.size() > kMostShapeBytes) shape = std::string(utf8_prefix(shape, kMostShapeBytes)) + "…";
-    return fmt::format("wrote {} bytes of JSON: {}", body.size(), shape);
+    return fmt::format("wrote {} bytes of JSON: {}", body.size(), cut_end(shape, kMostShapeBytes, "…"));
 }
 
 }  // namespace zelk::cli::mcp

@@ -13,6 +13,7 @@
 #include "engine/sessions/store/store.h"
 
 namespace zelk::sessions {
+
 bool is_digest(std::string_view text) {
     return text.size() == 64 &&
            std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });

@@ -9,6 +9,7 @@
 #include <bit>
 #include <cerrno>
 
+#include "base/files/file_stamp.h"
 #include "base/json/json.h"
 #include "base/sync/workers.h"
 #include "base/trace/trace.h"
@@ -84,8 +85,7 @@ std::vector<LogState> compare_with_logs(SessionStore& store, const std::vector<I
 }  // namespace
 
 uint64_t modified_ms(const struct stat& status) {
-    int64_t ms = static_cast<int64_t>(status.st_mtim.tv_sec) * 1000 + status.st_mtim.tv_nsec / 1'000'000;
-    return static_cast<uint64_t>(std::max<int64_t>(ms, 0));
+    return static_cast<uint64_t>(std::max<int64_t>(ns_of(status.st_mtim), 0)) / 1'000'000;
 }
 
 IndexEntry index_entry(const SessionCreated& origin, const SessionState& state) {

@@ -6,6 +6,7 @@
 #include "engine/tools/files/apply_edit.h"
 
 namespace zelk::tools {
+
 uint64_t quick_hash(std::string_view content) { return uint64_t{content.size()} << 32 | crc32c(content); }
 
 FileMark FileMark::of(const std::string& path, std::string_view content) {

@@ -4,6 +4,7 @@
 #include "engine/tools/files/prepare_change.h"
 
 namespace zelk::tools {
+
 void SeenFiles::read(const std::string& path, std::string_view content) {
     const FileMark mark = FileMark::of(path, content);
     std::lock_guard lock(mutex_);

@@ -21,6 +21,7 @@
 #include "base/process/environment.h"
 #include "base/sync/thread.h"
 #include "base/test_switches.h"
+#include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/number.h"
@@ -129,7 +130,7 @@ int64_t room_wait_ms() {
 }
 
 std::string time_words(int64_t ms) {
-    if (ms % 60'000 == 0) return fmt::format("{} minute{}", ms / 60'000, ms == 60'000 ? "" : "s");
+    if (ms % 60'000 == 0) return counted(static_cast<uint64_t>(ms / 60'000), "minute");
     return ms % 1000 ? fmt::format("{} ms", ms) : fmt::format("{} s", ms / 1000);
 }
 

@@ -86,9 +86,7 @@ std::string FolderServers::refresh() {
         set = load_servers(texts, of_client);
         if (!set) return notice;
     }
-    lock.lock();
     problems_ = set->problems.size();
-    lock.unlock();
     for (const conversation::Texts& names : narrowed_to_)
         std::erase_if(set->servers, [&](auto& server) { return !config::is_listed(names, server.name); });
     if (const std::string news = news_of_trusted(workspace_, texts, set->servers); !news.empty())
@@ -118,11 +116,6 @@ std::shared_ptr<Catalog> FolderServers::catalog() const {
 ServerStates FolderServers::states() const {
     const auto all = catalog();
     return all ? all->servers().states() : ServerStates();
-}
-
-size_t FolderServers::problems() const {
-    std::lock_guard lock(mutex_);
-    return problems_;
 }
 
 void FolderServers::Watches::tell() {

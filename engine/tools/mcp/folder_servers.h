@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <functional>
 #include <list>
 #include <memory>
@@ -35,7 +36,8 @@ public:
 
     std::shared_ptr<extensions::mcp::Catalog> catalog() const;  // null: nothing is configured
     extensions::mcp::ServerStates states() const;               // of all that are configured
-    size_t problems() const;  // that the files had, but for those that keep zelk from reading them
+    // That the files had, but for those that keep zelk from reading them.
+    size_t problems() const { return problems_; }
 
     // Runs after each change of a state, on any thread, as long as the answer lives. It must not wait.
     std::shared_ptr<void> watch(std::function<void()> changed);
@@ -49,6 +51,7 @@ private:
     const std::string workspace_;
     std::vector<conversation::Texts> narrowed_to_;  // each of them names all that there are
     const std::shared_ptr<Watches> watches_ = std::make_shared<Watches>();
+    std::atomic<size_t> problems_ = 0;
 
     std::mutex refreshing_;  // held for a whole refresh(), of the next two; taken before `mutex_`
     uint64_t mods_seen_ = 0;
@@ -58,7 +61,6 @@ private:
     std::optional<EditorsServers> of_editor_;
     std::shared_ptr<extensions::mcp::Catalog> catalog_;
     std::optional<uint64_t> seen_;  // how the files were
-    size_t problems_ = 0;
 };
 
 }  // namespace zelk::tools

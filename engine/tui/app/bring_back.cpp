@@ -12,6 +12,7 @@
 #include "engine/tui/control/host_note.h"
 
 namespace zelk::tui {
+
 void bring_back_others(Face& face, const sessions::SessionsBeside& beside) {
     if (!beside.host.empty()) face.kept<HostNote>().go_on(beside.host);
     for (const sessions::NotedSession& other : beside.others) {

@@ -14,9 +14,9 @@
 #include "base/files/file_stamp.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
-#include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
+#include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 
 namespace zelk::tui {
@@ -41,11 +41,7 @@ constexpr auto kDecisions =
 constexpr auto kStatus = enum_words<Status>(
     {{Status::applied, "applied"}, {Status::rejected, "rejected"}, {Status::busy, "busy"}});
 
-bool is_name(std::string_view text) {
-    return !text.empty() && text.size() <= 128 && text != "." && text != ".." &&
-           std::ranges::all_of(
-               text, [](char c) { return is_letter_or_digit(c) || c == '-' || c == '_' || c == '.'; });
-}
+bool is_name(std::string_view text) { return is_plain_name(text, 128, "-.") && text != "." && text != ".."; }
 
 bool is_blank(std::string_view text) { return trim(text).empty(); }
 

@@ -10,6 +10,7 @@
 #include "engine/tui/render/wrap.h"
 
 namespace zelk::tui {
+
 bool edit_filter(const Key& key, std::string& typed) {
     using Kind = Key::Kind;
     constexpr size_t kMost = 1000;  // a long paste may come key by key

@@ -397,9 +397,8 @@ void Screen::set_title(std::string_view title) {
         if (step.valid && !control) shown += title.substr(at, step.size);
         at += step.size;
     }
-    if (shown.size() > 128) shown = std::string(utf8_prefix(shown, 125)) + "...";
     TakenTerminal::set_titled();
-    state_->send("\x1b]0;" + shown + "\x1b\\");
+    state_->send("\x1b]0;" + cut_end(shown, 128) + "\x1b\\");
 }
 
 void Screen::tell(std::string_view sequence) {

@@ -7,6 +7,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
+#include "base/files/file_stamp.h"
 #include "base/text/cut.h"
 #include "base/trace/trace.h"
 
@@ -36,8 +37,6 @@ uint64_t sum(uint64_t a, uint64_t b) { return a + b < a ? UINT64_MAX : a + b; }
 uint64_t size_on_disk(const struct stat& status) {
     return (static_cast<uint64_t>(status.st_size) + kBlock - 1) / kBlock * kBlock;
 }
-
-int64_t ms_of(const timespec& time) { return int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1'000'000; }
 
 // Of all that lies in it; nothing when the time runs out or a folder can't be read.
 std::optional<uint64_t> measure_tree(const Folder& folder, Deadline deadline) {
@@ -69,15 +68,15 @@ uint64_t fingerprint_of(const Folder& store) {
     auto stamp = [](const struct stat& of) {
         return string(reinterpret_cast<const char*>(&of.st_mtim), sizeof of.st_mtim);
     };
-    int64_t newest = ms_of(status.st_mtim);
+    int64_t newest_ns = ns_of(status.st_mtim);
     uint64_t fingerprint = stable_hash(stamp(status));
     for (const string& name : *names) {
         if (::fstatat(objects->fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return 0;
         if (!S_ISDIR(status.st_mode)) continue;
         fingerprint += stable_hash(name + stamp(status));
-        newest = std::max(newest, ms_of(status.st_mtim));
+        newest_ns = std::max(newest_ns, ns_of(status.st_mtim));
     }
-    if (wall_ms() - newest <= kStillChanging) return 0;
+    if (wall_ms() - newest_ns / 1'000'000 <= kStillChanging) return 0;
     return std::max<uint64_t>(fingerprint, 1);
 }
 
