@@ -8,6 +8,7 @@
 #include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/hex.h"
 
 namespace zelk::app {
 namespace {
@@ -48,9 +49,7 @@ std::string file_of(std::string_view address) {
     std::string written;
     for (size_t i = std::min(address.find('/'), address.size()); i < address.size(); ++i) {
         const std::string_view code = address.substr(i + 1, 2);
-        const bool is_code =
-            code.size() == 2 && code.find_first_not_of("0123456789abcdefABCDEF") == code.npos;
-        written.append(address[i] == '%' && !is_code ? "%25" : address.substr(i, 1));
+        written.append(address[i] == '%' && !is_any_hex(code, 2, 2) ? "%25" : address.substr(i, 1));
     }
     const auto path = percent_decode(written);
     return path ? normal_path("/", *path) : "";

@@ -9,6 +9,7 @@
 #include "base/crypto/random.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/hex.h"
 #include "base/text/interface_language.h"
 
 namespace zelk::app {
@@ -23,9 +24,7 @@ Value read_word(const std::string_view (&words)[N], json::Value text, Value othe
     return found == std::end(words) ? otherwise : static_cast<Value>(found - std::begin(words));
 }
 
-bool is_pet_id(std::string_view id) {
-    return id.size() == 16 && id.find_first_not_of("0123456789abcdefABCDEF") == id.npos;
-}
+bool is_pet_id(std::string_view id) { return is_any_hex(id, 16, 16); }
 
 std::optional<PetSpot> read_spot(json::Value spot) {
     const auto x = spot[size_t(0)].number(), y = spot[size_t(1)].number();

@@ -12,6 +12,7 @@
 #include "base/net/url.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/hex.h"
 #include "base/text/take_start.h"
 #include "base/trace/trace.h"
 #include "engine/config/agent_bridge.h"
@@ -25,12 +26,7 @@ constexpr CliKind kKinds[] = {CliKind::claude_code, CliKind::antigravity};
 constexpr size_t kLongestBody = 48 << 20, kConnections = 64;
 constexpr std::string_view kService = "zelk-cli-bridge";
 
-bool is_secret(std::string_view text) {
-    return text.size() >= 32 && std::ranges::all_of(text, [](char c) {
-               return is_digit(static_cast<unsigned char>(c)) || (c >= 'a' && c <= 'f') ||
-                      (c >= 'A' && c <= 'F');
-           });
-}
+bool is_secret(std::string_view text) { return is_any_hex(text, 32, text.npos); }
 
 // The one that other windows have, or a new one for all.
 Result<std::string> shared_secret() {

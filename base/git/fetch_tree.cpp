@@ -1,21 +1,17 @@
 #include "base/git/fetch_tree.h"
 
-#include <algorithm>
-
 #include "base/files/file.h"
 #include "base/files/folder.h"
 #include "base/files/path.h"
 #include "base/git/run.h"
 #include "base/text/cut.h"
+#include "base/text/hex.h"
 #include "base/text/number.h"
 
 namespace zelk::git {
 namespace {
 
-bool is_commit(std::string_view text) {
-    return text.size() == 40 &&
-           std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
-}
+bool is_commit(std::string_view text) { return is_hex(text, 40); }
 
 // Of what is written out: git keeps a thousand times the same file or folder once, so that a few kilobytes
 // could fill the disk, and the memory before it.

@@ -17,6 +17,7 @@
 #include "base/git/work_tree_files.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/hex.h"
 #include "base/text/plain_name.h"
 #include "base/trace/trace.h"
 
@@ -39,10 +40,7 @@ constexpr string_view kStoreSettings[]{
     // An object that is empty after a power failure would never be written again.
     "core.fsync=default,loose-object", "core.fsyncMethod=batch"};
 
-bool is_id(string_view text) {
-    return (text.size() == 40 || text.size() == 64) &&
-           std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
-}
+bool is_id(string_view text) { return is_hex(text, 40) || is_hex(text, 64); }
 
 bool is_ref_name(string_view name) {
     constexpr size_t kLongestPart = 128;

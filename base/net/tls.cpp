@@ -14,6 +14,7 @@
 
 #include "base/files/file_kind.h"
 #include "base/free_with.h"
+#include "base/text/hex.h"
 #include "base/trace/trace.h"
 
 namespace zelk {
@@ -65,9 +66,7 @@ bool has_hashed_names(const std::string& folder) {
     std::unique_ptr<DIR, FreeWith<closedir>> open(opendir(folder.c_str()));
     while (const dirent* entry = open ? readdir(open.get()) : nullptr) {
         std::string_view name = entry->d_name;
-        if (name.size() == 10 && name.ends_with(".0") &&
-            name.find_first_not_of("0123456789abcdef") == name.size() - 2)
-            return true;
+        if (name.ends_with(".0") && is_hex(name.substr(0, name.size() - 2), 8)) return true;
     }
     return false;
 }

@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <limits>
-#include <optional>
 
 #include "base/files/fd.h"
+#include "base/text/hex.h"
 #include "base/text/number.h"
 
 namespace zelk {
@@ -29,9 +29,7 @@ bool is_canonical(std::string_view digits) {
     return read_number<uint64_t>(digits) && (digits.size() == 1 || digits[0] != '0');
 }
 
-bool is_boot_id(std::string_view text) {
-    return text.size() == 32 && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
-}
+bool is_boot_id(std::string_view text) { return is_hex(text, 32); }
 
 std::chrono::nanoseconds to_time(uint64_t ticks) {
     static const long system_rate = sysconf(_SC_CLK_TCK);

@@ -10,6 +10,8 @@
 #include "base/json/json.h"
 #include "base/net/url.h"
 #include "base/text/cut.h"
+#include "base/text/hex.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "base/upgrade/fetch.h"
 #include "base/version.h"
@@ -33,13 +35,9 @@ std::array<uint32_t, 3> numbers(std::string_view version) {
     return parts;
 }
 
-bool is_commit(std::string_view text) {
-    return text.size() >= 7 && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-               return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'f');
-           });
-}
-
 }  // namespace
+
+bool is_commit(std::string_view text) { return is_any_hex(text, 7, 64); }
 
 bool Source::is_own() const {
     const auto url = Url::parse(address);  // "http://127.0.0.1:80@elsewhere" isn't
@@ -53,11 +51,8 @@ Build this_build() {
 bool is_release_version(std::string_view text) {
     const auto parts = split(text, '.');
     return !text.empty() && text.size() <= 32 && parts.size() == 3 &&
-           std::ranges::all_of(parts, [](std::string_view part) {
-               uint32_t number = 0;
-               const auto [end, error] = std::from_chars(part.data(), part.data() + part.size(), number);
-               return !part.empty() && error == std::errc() && end == part.data() + part.size();
-           });
+           std::ranges::all_of(parts,
+                               [](std::string_view part) { return read_number<uint32_t>(part).has_value(); });
 }
 
 std::string release_label(const Build& build) {
@@ -119,9 +114,7 @@ std::string release_notes(const Source& source, const Release& release, const Ca
 
 std::string version_label(const Build& build) {
     if (!build.dev) return build.version;
-    const bool known = build.commit.size() >= 7 && build.commit.size() <= 64 &&
-                       build.commit.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
-    return build.version + (known ? "-" + build.commit.substr(0, 7) : "") + " (dev)";
+    return build.version + (is_commit(build.commit) ? "-" + build.commit.substr(0, 7) : "") + " (dev)";
 }
 
 }  // namespace zelk::upgrade

@@ -40,6 +40,7 @@ std::string release_notes(const Source& source, const Release& release, const Ca
 
 bool is_newer(const Build& build, const Build& than);  // one of the other channel always is
 bool is_release_version(std::string_view text);        // three numbers
+bool is_commit(std::string_view text);                 // its whole id, or how that begins
 std::string release_label(const Build& build);         // "0.0.21", "dev 08b7dd1b3939"
 std::string release_name(const Build& build);          // "v0.0.21", "dev 08b7dd1b3939 (v0.0.21)"
 std::string version_label(const Build& build);         // as it runs: "0.0.21-08b7dd1 (dev)"

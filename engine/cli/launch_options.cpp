@@ -3,14 +3,13 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <climits>
-#include <cstdlib>
 
 #include "base/error_words.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/upgrade/release.h"
 #include "engine/cli/help.h"
 #include "engine/cli/launch_flags.h"
 #include "engine/cli/sessions/arguments.h"
@@ -125,11 +124,7 @@ const RemovedForm* removed_form(std::string_view name) {
 // The program that was replaced starts its successor with `resume ID --upgrade-relaunch [BUILD]`.
 Result<void> read_relaunch(std::span<const std::string> words, config::LaunchOptions& launch) {
     if (words.size() < 2 || words[1] != "--upgrade-relaunch") return fail("RemovedResumeCommand");
-    auto is_build_id = [](std::string_view text) {
-        return text.size() >= 7 && text.size() <= 64 &&
-               text.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
-    };
-    if (words.size() > 3 || (words.size() == 3 && !is_build_id(words[2])))
+    if (words.size() > 3 || (words.size() == 3 && !upgrade::is_commit(words[2])))
         return fail("InvalidResumeArgs", usage_line(*find_command("resume")));
     launch.upgrade_relaunch = true;
     launch.resume = TRY(resume_value(words[0]));

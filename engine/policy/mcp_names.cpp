@@ -1,8 +1,7 @@
 #include "engine/policy/mcp_names.h"
 
-#include <algorithm>
-
 #include "base/text/glob.h"
+#include "base/text/hex.h"
 #include "engine/policy/rules.h"
 #include "engine/policy/target.h"
 
@@ -15,9 +14,7 @@ constexpr size_t kLongestName = 64;  // that providers take
 // Cut with a hash behind it, which stands for nothing but itself.
 bool is_hashed_mcp_name(std::string_view name) {
     if (name.size() < 21 || name.size() > kLongestName || !name.starts_with("mcp_")) return false;
-    std::string_view hash = name.substr(name.size() - 16);
-    return name[name.size() - 17] == '_' &&
-           hash.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+    return name[name.size() - 17] == '_' && is_hex(name.substr(name.size() - 16), 16);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/hex.h"
 #include "engine/cli/console.h"
 #include "engine/cli/mcp/context.h"
 #include "engine/cli/mcp/result_summary.h"
@@ -92,9 +93,7 @@ Result<int> run_call(const Words& words) {
 
     const std::string socket(environment_variable("ZELK_MCP_CALL_SOCKET")),
         token(environment_variable("ZELK_MCP_CALL_TOKEN"));
-    constexpr size_t kTokenDigits = 64;
-    if (socket.empty() || token.size() != kTokenDigits ||
-        token.find_first_not_of("0123456789abcdefABCDEF") != token.npos)
+    if (socket.empty() || !is_any_hex(token, 64, 64))
         return say(
             3,
             "no running zelk shell command to reach. It works only in a command that zelk's shell tool runs, "

@@ -13,8 +13,7 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
-#include "base/text/ascii.h"
-#include "base/text/cut.h"
+#include "base/text/hex.h"
 #include "base/trace/trace.h"
 #include "engine/config/early_settings.h"
 
@@ -108,10 +107,7 @@ Result<Folder> open_pins(const Folder& mods) {
 std::optional<std::string> version_of_link(std::string_view text, std::string_view name) {
     constexpr size_t kDigits = 16;
     const std::string start = std::string(kStore) + "/" + std::string(name) + "-";
-    if (!text.starts_with(start) || text.size() != start.size() + kDigits) return {};
-    if (!std::ranges::all_of(text.substr(start.size()),
-                             [](char c) { return is_digit(c) || (c >= 'a' && c <= 'f'); }))
-        return {};
+    if (!text.starts_with(start) || !is_hex(text.substr(start.size()), kDigits)) return {};
     return std::string(text.substr(kStore.size() + 1));
 }
 

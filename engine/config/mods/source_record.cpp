@@ -6,6 +6,7 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/ascii.h"
+#include "base/text/hex.h"
 
 namespace zelk::config::mods {
 namespace {
@@ -20,10 +21,7 @@ bool is_ref(std::string_view text) {
            std::ranges::all_of(
                text, [](char c) { return is_letter_or_digit(c) || std::string_view("+-./_").contains(c); });
 }
-bool is_commit_id(std::string_view text) {
-    return text.size() == 40 &&
-           std::ranges::all_of(text, [](char c) { return is_digit(c) || (c >= 'a' && c <= 'f'); });
-}
+bool is_commit_id(std::string_view text) { return is_hex(text, 40); }
 
 }  // namespace
 

@@ -8,6 +8,7 @@
 #include "base/files/file.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/hex.h"
 #include "base/trace/trace.h"
 #include "engine/config/words.h"
 #include "engine/sessions/legacy/lines.h"
@@ -21,10 +22,7 @@ namespace {
 constexpr size_t kMaxSmall = 16 << 10, kChunk = 4 << 20;
 constexpr std::string_view kFormat = "event_log_v1";
 
-bool is_id(std::string_view text) {
-    return text.size() == 32 &&
-           std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
-}
+bool is_id(std::string_view text) { return is_hex(text, 32); }
 
 struct Marker {
     std::string generation, last_event;

@@ -6,6 +6,7 @@
 #include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/enum_words.h"
+#include "base/text/hex.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 
@@ -91,10 +92,7 @@ Result<ChildSpawn> read_child_spawn(std::string_view json, std::string* agent) {
                      .purpose = std::string(root["purpose"].text())};
     spawn.replaces = root["replaces"].text();
     if (agent && is_word(spawn.agent, true)) *agent = spawn.agent;
-    const bool is_digest =
-        spawn.fingerprint.size() == 64 &&
-        std::ranges::all_of(spawn.fingerprint, [](unsigned char c) { return std::isxdigit(c) != 0; });
-    if (!is_digest || !is_word(spawn.agent, true) ||
+    if (!is_any_hex(spawn.fingerprint, 64, 64) || !is_word(spawn.agent, true) ||
         (!spawn.profile.empty() && !is_word(spawn.profile, false)))
         return fail("InvalidState");
     // One that says nothing of reports wants none.

@@ -3,21 +3,18 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 
 #include "base/crypto/hash.h"
 #include "base/crypto/random.h"
 #include "base/files/file.h"
+#include "base/text/hex.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/store/store.h"
 
 namespace zelk::sessions {
 
-bool is_digest(std::string_view text) {
-    return text.size() == 64 &&
-           std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
-}
+bool is_digest(std::string_view text) { return is_hex(text, 64); }
 
 Result<WrittenBlob> write_blob(const Folder& blobs, std::string_view bytes) {
     if (bytes.size() > kMaxBlobBytes) return fail("TooLarge");

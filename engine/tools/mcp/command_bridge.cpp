@@ -24,7 +24,9 @@
 #include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/hex.h"
 #include "base/text/number.h"
+#include "base/text/take_start.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/mcp/calls/call_result.h"
 #include "engine/extensions/mcp/catalog/tool_search.h"
@@ -103,9 +105,8 @@ std::string temporary_folder() {
 }
 
 bool is_left_folder(const Folder& temporary, const std::string& name) {
-    const bool ours = name.size() == kFolder.size() + 16 && name.starts_with(kFolder) &&
-                      name.find_first_not_of("0123456789abcdef", kFolder.size()) == std::string::npos;
-    if (!ours) return false;
+    std::string_view digits = name;
+    if (!take_start(digits, kFolder) || !is_hex(digits, 16)) return false;
     const auto status = temporary.status(name);
     if (!status || status->st_uid != ::geteuid() || (status->st_mode & 077)) return false;
     const auto folder = temporary.folder(name);

@@ -6,6 +6,7 @@
 #include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/flags.h"
+#include "base/text/hex.h"
 #include "base/text/number.h"
 #include "engine/tools/remote/platform/api.h"
 #include "engine/tools/remote/there/manifest.h"
@@ -131,7 +132,7 @@ private:
             *into = value(name);
             if (!into->starts_with('/')) return fail(std::string(name) + " is not an absolute path");
         }
-        if (!is_lower_hex(std::string_view(order_.state).substr(order_.state.rfind('/') + 1), 16))
+        if (!is_hex(std::string_view(order_.state).substr(order_.state.rfind('/') + 1), 16))
             return fail("the state folder name is not a 16-digit lowercase hex repo key");
         for (const auto& [name, into] : {std::pair{"--team", &order_.team_id},
                                          {"--project", &order_.project_id},
@@ -142,8 +143,7 @@ private:
             if (into->empty() || into->size() > 256) return fail(std::string(name) + " is empty or too long");
         }
         order_.token_sha256 = value("--token-sha256");
-        if (!is_lower_hex(order_.token_sha256, 64))
-            return fail("--token-sha256 is not 64 lowercase hex digits");
+        if (!is_hex(order_.token_sha256, 64)) return fail("--token-sha256 is not 64 lowercase hex digits");
         const auto grace = read_number<uint64_t>(value("--grace-ms"));
         if (!grace) return fail("--grace-ms is not a whole number of milliseconds");
         order_.grace_ms = *grace;

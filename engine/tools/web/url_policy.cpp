@@ -12,6 +12,7 @@
 #include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/hex.h"
 
 namespace zelk::tools {
 namespace {
@@ -149,11 +150,8 @@ Result<Url> read_public_url(string_view text) {
     if (text.empty()) return fail("EmptyUrl");
     if (text.size() > kLongestUrl) return fail("UrlTooLong");
     if (std::ranges::any_of(text, is_control)) return fail("ControlByte");
-    const auto is_hex = [&](size_t at) {
-        return at < text.size() && (is_digit(text[at]) || (is_letter(text[at]) && (text[at] | 0x20) <= 'f'));
-    };
     for (size_t at = 0; (at = text.find('%', at)) != text.npos; ++at)
-        if (!is_hex(at + 1) || !is_hex(at + 2)) return fail("MalformedPercentEncoding");
+        if (!is_any_hex(text.substr(at + 1, 2), 2, 2)) return fail("MalformedPercentEncoding");
     if (text.starts_with(' ') || text.ends_with(' ')) return fail("RequestTargetWhitespace");
 
     const string_view scheme = web_scheme(text);

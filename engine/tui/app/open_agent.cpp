@@ -498,9 +498,7 @@ void start_again_updated(Face& face, std::string_view commit) {
     std::vector<std::string> words = face.launch.flags.forwarded;
     std::ranges::copy(config::run_flag_words(overrides_now(face)), std::back_inserter(words));
     words.insert(words.end(), {"resume", face.agents.all().front().tab->session_id(), "--upgrade-relaunch"});
-    const bool is_id = commit.size() >= 7 && commit.size() <= 64 &&
-                       commit.find_first_not_of("0123456789abcdefABCDEF") == std::string_view::npos;
-    if (is_id) words.emplace_back(commit);
+    if (upgrade::is_commit(commit)) words.emplace_back(commit);
     face.exit = Face::Exit{.restart = std::move(words), .folder = face.workspace, .updated = true};
 }
 

@@ -9,6 +9,7 @@
 #include "base/files/file.h"
 #include "base/files/file_stamp.h"
 #include "base/text/cut.h"
+#include "base/text/hex.h"
 #include "base/trace/trace.h"
 
 namespace zelk::workspace {
@@ -20,11 +21,6 @@ constexpr string_view kFile = "usage";
 constexpr size_t kMostBytes = 1 << 20, kIdDigits = 32, kFingerprintDigits = 16;
 constexpr uint64_t kBlock = 4096;
 constexpr int64_t kDay = 86'400'000, kTrusted = 600'000, kStillChanging = 2'000;
-
-bool is_hex(string_view text, size_t digits) {
-    return text.size() == digits &&
-           std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
-}
 
 template <typename T>
 bool read_number(string_view text, T& number, int base = 10) {

@@ -4,6 +4,7 @@
 
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
+#include "base/text/hex.h"
 
 namespace zelk::extensions::mcp {
 namespace {
@@ -28,9 +29,8 @@ bool is_hashed(std::string_view name) {
     if (!name.starts_with(kStart) || name.size() > kMostToolNameBytes ||
         name.size() < kStart.size() + 1 + kHashDigits)
         return false;
-    const std::string_view digits = name.substr(name.size() - kHashDigits);
     return name[name.size() - kHashDigits - 1] == '_' &&
-           digits.find_first_not_of("0123456789abcdef") == digits.npos;
+           is_hex(name.substr(name.size() - kHashDigits), kHashDigits);
 }
 
 // Whether "mcp_ONE_tool" could be read as a tool of the other.

@@ -5,6 +5,7 @@
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/hex.h"
 #include "engine/tools/remote/there/manifest.h"
 
 namespace zelk::tools::remote {
@@ -43,7 +44,7 @@ std::optional<PendingRun> read(const std::string& id, const std::string& text) {
 }  // namespace
 
 Result<void> write_pending_run(const Folder& state, const PendingRun& run, bool safe) {
-    if (!is_lower_hex(run.id, 16)) return fail("RunIdInvalid");
+    if (!is_hex(run.id, 16)) return fail("RunIdInvalid");
     std::string text;
     json::Writer out(text);
     out.begin_object()
@@ -76,7 +77,7 @@ Result<std::vector<PendingRun>> load_pending_runs(const Folder& state) {
     if (!folder) return runs;
     const std::vector<std::string> names = TRY(folder->names());
     for (const std::string& name : names) {
-        if (!is_lower_hex(name, 16)) continue;
+        if (!is_hex(name, 16)) continue;
         const auto text = TRY(read_state_file(*folder, name, kMostRecord));
         if (!text) continue;
         if (auto run = read(name, *text)) runs.push_back(*std::move(run));
@@ -98,7 +99,7 @@ Result<uint64_t> drop_pending_runs(const Folder& state) {
     const std::vector<std::string> names = TRY(folder->names());
     TRY(state.remove_tree(kFolder));
     return static_cast<uint64_t>(
-        std::ranges::count_if(names, [](const std::string& name) { return is_lower_hex(name, 16); }));
+        std::ranges::count_if(names, [](const std::string& name) { return is_hex(name, 16); }));
 }
 
 }  // namespace zelk::tools::remote

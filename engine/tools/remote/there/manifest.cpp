@@ -6,6 +6,7 @@
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
+#include "base/text/hex.h"
 #include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
@@ -168,14 +169,10 @@ Result<void> save_manifest(const Folder& state, const Manifest& manifest) {
     return replace_file(state, kManifestName, manifest_text(manifest));
 }
 
-bool is_lower_hex(std::string_view text, size_t digits) {
-    return text.size() == digits && text.find_first_not_of("0123456789abcdef") == text.npos;
-}
-
 std::string stamp_name(std::string_view run_id) { return std::string(kStamp).append(run_id); }
 
 bool is_stamp_name(std::string_view name) {
-    return name.starts_with(kStamp) && is_lower_hex(name.substr(kStamp.size()), 16);
+    return name.starts_with(kStamp) && is_hex(name.substr(kStamp.size()), 16);
 }
 
 std::string path_as_text(std::string_view path) {

@@ -71,7 +71,6 @@ inline constexpr size_t kMostFiles = 100'000, kMostManifest = 64 << 20, kMostPat
 // Which of our commands' starts a file in the sandbox marks: "zelk-stamp-" and 16 hexadecimal digits.
 std::string stamp_name(std::string_view run_id);
 bool is_stamp_name(std::string_view name);
-bool is_lower_hex(std::string_view text, size_t digits);
 
 // A file of our state, whole; nothing where it is missing.
 Result<std::optional<std::string>> read_state_file(const Folder& state, std::string_view name, size_t most);

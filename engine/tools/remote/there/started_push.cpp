@@ -2,6 +2,7 @@
 
 #include "base/files/file.h"
 #include "base/text/cut.h"
+#include "base/text/hex.h"
 
 namespace zelk::tools::remote {
 namespace {
@@ -24,7 +25,7 @@ std::optional<StartedPush> load_started_push(const Folder& state) {
         else if (!part.empty())
             push.paths.emplace_back(part);
     }
-    if (!is_lower_hex(push.generation, 32)) return std::nullopt;
+    if (!is_hex(push.generation, 32)) return std::nullopt;
     return push;
 }
 
