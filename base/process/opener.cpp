@@ -1,5 +1,6 @@
 #include "base/process/opener.h"
 
+#include <cstdlib>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -56,6 +57,10 @@ bool open_with_system(const std::string& wanted) {
         }))
         waits->detach();
     return true;
+}
+
+bool open_page(const std::string& address) {
+    return !address.empty() && !std::getenv("ZELK_NO_OPEN_BROWSER") && open_with_system(address);
 }
 
 void reveal_in_folder(const std::string& path) {

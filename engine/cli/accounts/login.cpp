@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "background/providers/connect.h"
 #include "background/sign_ins/sign_in.h"
@@ -179,8 +178,8 @@ Result<int> log_in_openrouter(const Cancel& cancel) {
             step.address));
         if (!shown)
             stop.request();
-        else if (!std::getenv("ZELK_NO_OPEN_BROWSER"))
-            open_with_system(step.address);
+        else
+            open_page(step.address);
     };
     const auto signed_in = background::sign_in("openrouter", show, stop);
     TRY(shown);

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdlib>
 
 #include "base/process/opener.h"
 #include "base/text/cut.h"
@@ -49,7 +48,7 @@ Result<void> show_address(Account account, const SignIn::State& state) {
                                      printable(state.code)));
     TRY(write_out(fmt::format("{}{}\n\nWaiting for browser authorization...\n{}", kFlows[account].opening,
                               address, kFlows[account].pasting)));
-    if (!std::getenv("ZELK_NO_OPEN_BROWSER")) open_with_system(state.address);
+    open_page(state.address);
     return {};
 }
 

@@ -209,7 +209,7 @@ Brought read_form(std::string_view form, const Secret& state) {
 
 Result<void> show_page(const std::string& address) {
     TRY(write_err("Authorize the workspace installation in your browser. Keep zelk running.\n"));
-    if (!std::getenv("ZELK_NO_OPEN_BROWSER") && open_with_system(address)) return {};
+    if (open_page(address)) return {};
     return write_err("Open on this computer: " + address + "\n");
 }
 

@@ -3,11 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/crypto/secret.h"
 #include "base/process/opener.h"
-#include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "engine/tui/accounts/secret_text.h"
@@ -49,10 +47,6 @@ constexpr auto kStages = enum_words<Stage>({{Stage::preparing, "Preparing sign-i
 bool can_link(std::string_view address) {
     return !address.empty() && address.size() <= 4096 &&
            std::ranges::all_of(address, [](char c) { return c > 0x20 && c < 0x7f; });
-}
-
-void open_page(const std::string& address) {
-    if (!address.empty() && !std::getenv("ZELK_NO_OPEN_BROWSER")) open_with_system(address);
 }
 
 // The page to open, once it is known.

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <cstdlib>
-
 #include "base/error_words.h"
 #include "base/process/crash_record.h"
 #include "base/process/opener.h"
@@ -74,7 +72,7 @@ void run_stats(Face& face, std::string_view) {
 
 void run_feedback(Face& face, std::string_view) {
     const std::string page = std::string(config::kHomePage) + "/feedback";
-    const bool opened = !std::getenv("ZELK_NO_OPEN_BROWSER") && open_with_system(page);
+    const bool opened = open_page(page);
     say(face.agents.shown(), opened ? Tone::info : Tone::error, {},
         opened ? "Opened " + page + "." : "Could not open " + page + ". Open it manually.");
 }
