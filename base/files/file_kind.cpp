@@ -1,6 +1,7 @@
 #include "base/files/file_kind.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace zelk {
 namespace {
@@ -20,9 +21,6 @@ bool is_there(const std::string& path) {
 bool exists(const std::string& path) { return mode_of(path) != 0; }
 bool is_file(const std::string& path) { return S_ISREG(mode_of(path)); }
 
-bool is_program(const std::string& path) {
-    const mode_t mode = mode_of(path);
-    return S_ISREG(mode) && (mode & 0111) != 0;
-}
+bool is_program(const std::string& path) { return is_file(path) && ::access(path.c_str(), X_OK) == 0; }
 
 }  // namespace zelk

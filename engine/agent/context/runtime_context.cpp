@@ -3,13 +3,12 @@
 #include <fmt/format.h>
 #include <sys/utsname.h>
 
-#include <algorithm>
-#include <cstdlib>
 #include <ranges>
 
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/git/facts.h"
+#include "base/process/environment.h"
 #include "base/sync/date.h"
 #include "base/sync/deadline.h"
 #include "base/text/display.h"
@@ -61,8 +60,7 @@ std::string operating_system() {
 // The one that commands run in, which isn't always the login shell.
 std::string users_shell() {
     if (auto shell = tools::shell::command_shell(tools::shell::login_shell())) return *shell;
-    const char* shell = std::getenv("SHELL");
-    return shell ? shell : "";
+    return std::string(environment_variable("SHELL"));
 }
 
 // What models get wrong where they write as for bash.

@@ -1,13 +1,12 @@
 #include <fmt/format.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "base/contains.h"
 #include "base/error_words.h"
+#include "base/files/file_kind.h"
 #include "base/files/path.h"
+#include "base/process/program_on_path.h"
 #include "base/text/counted.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -38,18 +37,8 @@ std::string fix_for(ProviderKind kind) {
 
 // Where the program is that a connection gets its token from: as it would be started. Empty: nowhere.
 std::string find_helper(const std::string& program) {
-    auto runs = [](const std::string& path) {
-        struct stat status{};
-        return ::stat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-               ::access(path.c_str(), X_OK) == 0;
-    };
-    if (program.starts_with('/')) return runs(program) ? program : "";
-    const char* path = std::getenv("PATH");
-    if (program.empty() || !path) return {};
-    for (std::string_view folder : split(path, ':'))
-        if (std::string found = join_path(folder, program); folder.starts_with('/') && runs(found))
-            return found;
-    return {};
+    if (program.starts_with('/')) return is_program(program) ? program : "";
+    return program.empty() ? "" : program_on_path(program);
 }
 
 void check_connection(const DoctorRun& run, const config::Connection& connection, DoctorFindings& findings) {

@@ -1,7 +1,5 @@
 #include <fmt/format.h>
 
-#include <cstdlib>
-
 #include "base/contains.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
@@ -23,9 +21,8 @@ void check_install(const DoctorRun& run, DoctorFindings& findings) {
     findings.ok("install", fmt::format("zelk {} at {} ({} channel)", ZELK_VERSION, program,
                                        upgrade::this_build().dev ? "dev" : "stable"));
 
-    const char* path = std::getenv("PATH");
     std::vector<std::string> known{real_path(program).value_or(program)};
-    for (std::string_view folder : split(path ? path : "", ':')) {
+    for (std::string_view folder : split(environment_variable("PATH"), ':')) {
         if (folder.empty() || run.time_is_up()) continue;
         const std::string other = join_path(folder, "zelk");
         const auto real = real_path(other);

@@ -1,13 +1,12 @@
 #include "engine/tools/shell/invocation.h"
 
 #include <pwd.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
+#include "base/files/file_kind.h"
 #include "base/text/cut.h"
 
 namespace zelk::tools::shell {
@@ -80,10 +79,8 @@ Result<std::string> command_shell(std::string_view login_shell) {
     if (login_shell.empty()) return fail("MissingLoginShell");
     if (!login_shell.starts_with('/')) return fail("RelativeShellPath");
     if (shell_kind(login_shell)) return std::string(login_shell);
-    for (const char* path : {"/bin/bash", "/usr/bin/bash", "/run/current-system/sw/bin/bash"}) {
-        struct stat status{};
-        if (stat(path, &status) == 0 && S_ISREG(status.st_mode) && access(path, X_OK) == 0) return path;
-    }
+    for (const char* path : {"/bin/bash", "/usr/bin/bash", "/run/current-system/sw/bin/bash"})
+        if (is_program(path)) return path;
     return "/bin/bash";
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/files/file_kind.h"
 #include "base/process/child.h"
 #include "base/text/cut.h"
 #include "engine/config/active_settings.h"
@@ -72,7 +73,7 @@ private:
         if (cue == Cue::attention) face_.screen.ask("\a");  // also marks the terminal's tab
         const std::string file = std::string(kFolder) + std::string(kFiles[static_cast<size_t>(cue)]);
         const auto* player = std::ranges::find_if(
-            kPlayers, [](std::string_view path) { return ::access(std::string(path).c_str(), X_OK) == 0; });
+            kPlayers, [](std::string_view path) { return is_program(std::string(path)); });
         if (!by_player || player == std::end(kPlayers) || ::access(file.c_str(), R_OK) != 0)
             return cue >= Cue::attention ? void() : face_.screen.ask("\a");
         (void)jobs_.start(
