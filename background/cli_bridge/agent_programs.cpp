@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -19,6 +18,7 @@
 #include "base/process/program_on_path.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 
 namespace zelk::background {
@@ -84,9 +84,7 @@ std::vector<uint32_t> version_key_of_name(std::string_view path) {
     std::vector<uint32_t> key;
     for (std::string_view piece : split(name, '.')) {
         if (piece.starts_with('+')) piece.remove_prefix(1);
-        uint32_t number = 0;
-        const auto [end, error] = std::from_chars(piece.data(), piece.data() + piece.size(), number);
-        key.push_back(error == std::errc() && end == piece.data() + piece.size() ? number : 0);
+        key.push_back(read_number<uint32_t>(piece).value_or(0));
     }
     return key;
 }

@@ -1,7 +1,6 @@
 #include "background/remote/remote_settings.h"
 
 #include <algorithm>
-#include <charconv>
 #include <functional>
 
 #include "base/crypto/hash.h"
@@ -16,6 +15,7 @@
 #include "base/json/writer.h"
 #include "base/text/base64.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 
 namespace zelk::background {
 namespace {
@@ -188,9 +188,8 @@ Result<std::string> issue_session_token(int64_t now_s) {
 bool is_session_token(std::string_view text, int64_t now_s) {
     const size_t first = text.find('.'), second = text.find('.', first + 1);
     if (first == text.npos || second == text.npos || text.find('.', second + 1) != text.npos) return false;
-    int64_t expiry = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + first, expiry);
-    if (error != std::errc() || end != text.data() + first || now_s >= expiry) return false;
+    const auto expiry = read_number<int64_t>(text.substr(0, first));
+    if (!expiry || now_s >= *expiry) return false;
     const auto signature = from_base64url(text.substr(second + 1));
     const auto secret = key_of(read_settings()["session_secret"], kKeyBytes);
     return signature && secret &&

@@ -1,12 +1,11 @@
 #include "background/telegram/bot_settings.h"
 
-#include <charconv>
-
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/letters.h"
+#include "base/text/number.h"
 
 namespace zelk::background {
 namespace {
@@ -22,9 +21,7 @@ std::string text_or_number(json::Value value) {
 
 int64_t telegram_owner(std::string_view text) {
     if (text.starts_with('+')) text.remove_prefix(1);
-    int64_t number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size() && number > 0 ? number : 0;
+    return std::max<int64_t>(read_number<int64_t>(text).value_or(0), 0);
 }
 
 Result<TelegramSettings> read_telegram_settings() {

@@ -1,7 +1,8 @@
 #include "base/net/event_stream.h"
 
 #include <algorithm>
-#include <charconv>
+
+#include "base/text/number.h"
 
 namespace zelk {
 
@@ -62,9 +63,7 @@ Result<void> EventStreamReader::line(std::string_view line, const Sink& sink) {
     } else if (name == "id") {
         if (value.find('\0') == value.npos) id_ = value;
     } else if (name == "retry") {
-        int64_t ms = 0;
-        auto [stop, error] = std::from_chars(value.data(), value.data() + value.size(), ms);
-        if (error == std::errc() && stop == value.data() + value.size() && ms >= 0) retry_ms_ = ms;
+        if (const auto ms = read_number<int64_t>(value); ms && *ms >= 0) retry_ms_ = *ms;
     }
     return {};
 }

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -16,6 +15,7 @@
 #include "base/crypto/secret.h"
 #include "base/net/socket.h"
 #include "base/sync/thread.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk::http {
@@ -109,10 +109,7 @@ Result<Connection> Listener::accept(Deadline deadline, const Cancel& cancel) con
 namespace {
 
 uint64_t announced_bytes(const Head& head) {
-    const std::string_view text = head.header("Content-Length");
-    uint64_t bytes = 0;
-    std::from_chars(text.data(), text.data() + text.size(), bytes);
-    return bytes;
+    return read_number<uint64_t>(head.header("Content-Length")).value_or(0);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "base/text/number.h"
 #include "base/text/pattern_syntax.h"
 #include "base/text/utf8.h"
 
@@ -238,14 +239,11 @@ private:
 
     Result<char32_t> hexadecimal(size_t digits) {
         std::string_view text = pattern_.substr(at_, digits);
-        uint32_t value = 0;
-        auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, 16);
-        if (text.size() < digits || end != text.data() + digits || value > 0x10ffff ||
-            (value >= 0xd800 && value < 0xe000)) {
+        const auto value = read_number<uint32_t>(text, 16);
+        if (text.size() < digits || !value || *value > 0x10ffff || (*value >= 0xd800 && *value < 0xe000))
             return std::unexpected(invalid());
-        }
         at_ += digits;
-        return static_cast<char32_t>(value);
+        return static_cast<char32_t>(*value);
     }
 
     Result<Piece> set() {

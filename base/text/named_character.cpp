@@ -1,9 +1,9 @@
 #include "base/text/named_character.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 
 namespace zelk {
@@ -29,11 +29,9 @@ std::string character_reference(std::string_view name) {
     }
     constexpr size_t kLongestNumber = 8;
     const bool hex = name.size() > 1 && (name[1] | 0x20) == 'x';
-    const char *start = name.data() + (hex ? 2 : 1), *end = name.data() + name.size();
-    uint32_t value = 0;
-    auto [stop, error] = std::from_chars(start, end, value, hex ? 16 : 10);
-    if (start == end || error != std::errc() || stop != end || name.size() > kLongestNumber) return {};
-    if (value == 0 || (value >= 0xd800 && value <= 0xdfff)) value = 0xfffd;
+    const auto number = read_number<uint32_t>(name.substr(hex ? 2 : 1), hex ? 16 : 10);
+    if (!number || name.size() > kLongestNumber) return {};
+    const uint32_t value = *number == 0 || (*number >= 0xd800 && *number <= 0xdfff) ? 0xfffd : *number;
     if (value < 32 || (value >= 127 && value <= 159) || value >= 0x110000) return {};
     std::string text;
     append_utf8(text, value);

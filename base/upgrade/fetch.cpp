@@ -1,9 +1,8 @@
 #include "base/upgrade/fetch.h"
 
-#include <charconv>
-
 #include "base/net/http_client.h"
 #include "base/net/redirect.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk::upgrade {
@@ -35,13 +34,6 @@ std::expected<http::Response, Error> get(const std::string& address, size_t most
     return std::unexpected(answer.error().error);
 }
 
-uint64_t announced(const http::Response& head) {
-    const std::string_view text = head.header("Content-Length");
-    uint64_t size = 0;
-    std::from_chars(text.data(), text.data() + text.size(), size);
-    return size;
-}
-
 }  // namespace
 
 Result<std::string> fetch_small(const std::string& address, size_t most, const Cancel& cancel) {
@@ -58,7 +50,7 @@ Result<void> fetch_large(const std::string& address,
     Result<void> taken;
     const http::BodySink sink{.head =
                                   [&](const http::Response& head) {
-                                      size = announced(head);
+                                      size = read_number<uint64_t>(head.header("Content-Length")).value_or(0);
                                       return head.status == 200;
                                   },
                               .data =

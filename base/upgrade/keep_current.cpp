@@ -1,13 +1,13 @@
 #include "base/upgrade/keep_current.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/files/file.h"
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/test_switches.h"
 #include "base/text/enum_words.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 
 namespace zelk::upgrade {
@@ -26,9 +26,7 @@ struct Record {
 };
 
 int64_t interval() {
-    const std::string_view text = test_switch(TestSwitch::release_interval_ms);
-    uint32_t wish = 0;
-    std::from_chars(text.data(), text.data() + text.size(), wish);
+    const auto wish = read_number<uint32_t>(test_switch(TestSwitch::release_interval_ms)).value_or(0);
     return wish ? wish : kInterval;
 }
 

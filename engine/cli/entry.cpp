@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <optional>
 #include <string>
@@ -24,6 +23,7 @@
 #include "base/process/parent.h"
 #include "base/sync/thread.h"
 #include "base/text/display.h"
+#include "base/text/number.h"
 #include "base/text/plain_name.h"
 #include "base/text/take_start.h"
 #include "base/text/utf8.h"
@@ -66,9 +66,7 @@ void end_with_parent() {
     std::string text = wish;
     unsetenv("ZELK_PARENT_PID");
     if (text.starts_with('+')) text.erase(0, 1);
-    pid_t parent = 0;
-    auto [rest, error] = std::from_chars(text.data(), text.data() + text.size(), parent);
-    if (error == std::errc() && rest == text.data() + text.size() && parent > 1) end_with(parent);
+    if (const auto parent = read_number<pid_t>(text); parent && *parent > 1) end_with(*parent);
 }
 
 void harden(int argc, char** argv) {

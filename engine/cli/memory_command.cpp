@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
-#include <charconv>
 #include <span>
 
 #include "background/notes/memory_tool.h"
@@ -15,6 +14,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "engine/cli/console.h"
 #include "engine/cli/usage_error.h"
@@ -26,9 +26,7 @@ using Words = std::vector<std::string>;
 
 int64_t read_id(std::string_view word) {  // 0: none
     if (word.starts_with('+')) word.remove_prefix(1);
-    int64_t id = 0;
-    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), id);
-    return error == std::errc() && end == word.data() + word.size() ? id : 0;
+    return read_number<int64_t>(word).value_or(0);
 }
 
 // What the tool is asked; empty where the words say nothing that it knows.

@@ -1,11 +1,11 @@
 #include "engine/config/words.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "engine/config/connection_checks.h"
 #include "engine/conversation/tool_facts.h"
@@ -113,10 +113,7 @@ std::optional<uint64_t> parse_count(std::string_view text) {
         else if (c != '_')
             return std::nullopt;
     }
-    uint64_t count = 0;
-    if (std::from_chars(digits.data(), digits.data() + digits.size(), count).ec != std::errc())
-        return std::nullopt;
-    return count;
+    return read_number<uint64_t>(digits);
 }
 
 std::optional<int> parse_auto_compact_percent(std::string_view text) {

@@ -1,11 +1,12 @@
 #include "engine/conversation/image.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/crypto/hash.h"
 #include "base/files/file.h"
 #include "base/files/image_type.h"
+#include "base/text/number.h"
+#include "base/text/take_start.h"
 
 namespace zelk::conversation {
 
@@ -33,14 +34,11 @@ Result<LoadedImage> load_image(const ImageAttachment& image) {
 std::string image_label(uint64_t id) { return "[Image #" + std::to_string(id) + "]"; }
 
 ImageLabel read_image_label(std::string_view text) {
-    constexpr std::string_view kStart = "[Image #";
-    if (!text.starts_with(kStart)) return {};
-    ImageLabel label;
-    const char* last = text.data() + text.size();
-    auto [end, error] = std::from_chars(text.data() + kStart.size(), last, label.id);
-    if (error != std::errc() || end == last || *end != ']') return {};
-    label.size = static_cast<size_t>(end + 1 - text.data());
-    return label;
+    std::string_view rest = text;
+    if (!take_start(rest, "[Image #")) return {};
+    const auto id = take_number<uint64_t>(rest);
+    if (!id || !take_start(rest, "]")) return {};
+    return {.id = *id, .size = text.size() - rest.size()};
 }
 
 std::vector<uint64_t> labelled_images(std::string_view text) {

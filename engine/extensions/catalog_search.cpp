@@ -4,13 +4,12 @@
 
 #include <algorithm>
 #include <bit>
-#include <charconv>
 #include <cmath>
-#include <optional>
 
 #include "base/crypto/hash.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 
 namespace zelk::extensions {
 namespace {
@@ -97,16 +96,11 @@ bool comes_first(std::string_view a, std::string_view b) {
 
 Result<size_t> read_cursor(std::string_view cursor, const SearchPage& page) {
     const std::vector<std::string_view> parts = split(cursor, ':');
-    auto number = [&](size_t i, int base) -> std::optional<uint64_t> {
-        uint64_t value = 0;
-        const char* end = parts[i].data() + parts[i].size();
-        const auto read = std::from_chars(parts[i].data(), end, value, base);
-        return read.ec == std::errc() && read.ptr == end ? std::optional(value) : std::nullopt;
-    };
     if (cursor.size() > kMostCursorBytes || parts.size() != 5 || parts[0] != "c1" ||
         parts[1] != std::string_view(&page.kind, 1))
         return fail("InvalidCursor");
-    const auto candidates = number(2, 16), words = number(3, 16), offset = number(4, 10);
+    const auto candidates = read_number<uint64_t>(parts[2], 16), words = read_number<uint64_t>(parts[3], 16),
+               offset = read_number<uint64_t>(parts[4]);
     if (!candidates || !offset || words != page.of_words) return fail("InvalidCursor");
     if (candidates != page.of_candidates) return fail("StaleCursor");
     return *offset;

@@ -1,7 +1,6 @@
 #include "engine/providers/errors.h"
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
 
 #include "base/json/values.h"
@@ -9,6 +8,7 @@
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
+#include "base/text/number.h"
 #include "base/text/redaction/secrets.h"
 #include "base/text/take_start.h"
 #include "engine/providers/account/credits.h"
@@ -143,9 +143,7 @@ ModelFailure::Transport transport_failure(std::string_view error_name) {
 std::optional<uint32_t> retry_after_seconds(std::string_view header) {
     header = trim(header);
     if (header.empty() || header.find_first_not_of("0123456789") != std::string_view::npos) return {};
-    uint32_t seconds{};
-    auto [stop, error] = std::from_chars(header.data(), header.data() + header.size(), seconds);
-    return error == std::errc() ? seconds : std::numeric_limits<uint32_t>::max();
+    return read_number<uint32_t>(header).value_or(std::numeric_limits<uint32_t>::max());
 }
 
 namespace {

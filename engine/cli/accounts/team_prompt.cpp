@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <string>
 #include <vector>
 
@@ -12,6 +11,7 @@
 #include "base/text/display.h"
 #include "engine/cli/accounts/row_menu.h"
 #include "engine/cli/console.h"
+#include "engine/config/words.h"
 
 namespace zelk::cli {
 namespace {
@@ -39,17 +39,6 @@ Result<size_t> ask_by_menu(std::span<const Team> teams, std::optional<size_t> cu
     return chosen || chosen.error() != "NothingChosen" ? chosen : fail("InvalidTeamSelection");
 }
 
-// Digits, which may be grouped with "_", from 1 to the count.
-std::optional<size_t> read_number(std::string_view text, size_t count) {
-    if (text.empty() || text.front() == '_' || text.back() == '_') return std::nullopt;
-    std::string digits;
-    std::ranges::copy_if(text, std::back_inserter(digits), [](char c) { return c != '_'; });
-    size_t number = 0;
-    const auto [rest, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    const bool good = error == std::errc() && rest == digits.data() + digits.size();
-    return good && number >= 1 && number <= count ? std::optional(number - 1) : std::nullopt;
-}
-
 Result<size_t> ask_by_line(std::span<const Team> teams, size_t offered, const Cancel& cancel) {
     std::string text(kQuestion);
     for (size_t i = 0; i < teams.size(); ++i) {
@@ -65,7 +54,9 @@ Result<size_t> ask_by_line(std::span<const Team> teams, size_t offered, const Ca
         if (!line && (line.error() == "TerminalHungUp" || line.error() == "Cancelled"))
             return std::unexpected(line.error());
         if (!line || trim(*line).empty()) return offered;
-        if (auto number = read_number(trim(*line), teams.size())) return *number;
+        if (const auto number = config::parse_count(trim(*line));
+            number && *number >= 1 && *number <= teams.size())
+            return *number - 1;
         TRY(write_out("Enter a team number from the list.\n"));
     }
 }

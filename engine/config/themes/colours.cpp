@@ -1,10 +1,11 @@
 #include "engine/config/themes/colours.h"
 
 #include <algorithm>
-#include <charconv>
 #include <iterator>
 
 #include "base/text/cut.h"
+#include "base/text/number.h"
+#include "base/text/take_start.h"
 
 namespace zelk::config::themes {
 namespace {
@@ -187,10 +188,8 @@ constexpr auto kAllSlots = [] {
 }();
 
 Paint read_paint(std::string_view word) {
-    unsigned number = 0;
-    const bool exact = word.starts_with('#');
-    if (exact) word.remove_prefix(1);
-    std::from_chars(word.data(), word.data() + word.size(), number, exact ? 16 : 10);
+    const bool exact = take_start(word, "#");
+    const unsigned number = read_number<unsigned>(word, exact ? 16 : 10).value_or(0);
     auto byte = [&](int shift) { return static_cast<uint8_t>(number >> shift); };
     if (exact) return {.kind = Paint::Kind::exact, .r = byte(16), .g = byte(8), .b = byte(0)};
     return {.kind = Paint::Kind::palette, .r = byte(0)};

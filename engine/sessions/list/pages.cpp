@@ -5,13 +5,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <deque>
 #include <set>
 
 #include "base/error_words.h"
 #include "base/json/json.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/sessions/legacy/old_list.h"
@@ -186,7 +186,7 @@ Result<SessionListCursor> decode_list_cursor(std::string_view text) {
     if (text.size() > kMaxCursor || parts.size() != 3 || parts[0] != "v1" || !is_session_id(parts[2]))
         return fail("InvalidListCursor");
     SessionListCursor cursor{.id = std::string(parts[2])};
-    std::from_chars(parts[1].data(), parts[1].data() + parts[1].size(), cursor.updated_at_ms);
+    cursor.updated_at_ms = read_number<uint64_t>(parts[1]).value_or(0);
     if (encode_list_cursor(cursor) != text || equal_ignoring_case(cursor.id, "v2"))
         return fail("InvalidListCursor");
     return cursor;
@@ -262,9 +262,7 @@ Result<LiveProbe> probe_live_session(SessionStore& store, std::string_view id) {
     char text[32];
     ssize_t length = ::pread(lock->get(), text, sizeof text, 0);
     std::string_view pid = trim(std::string_view(text, static_cast<size_t>(std::max<ssize_t>(length, 0))));
-    int64_t number = 0;
-    auto [end, error] = std::from_chars(pid.data(), pid.data() + pid.size(), number);
-    if (error == std::errc() && end == pid.data() + pid.size() && number > 0) probe.pid = number;
+    if (const auto number = read_number<int64_t>(pid); number && *number > 0) probe.pid = *number;
     return probe;
 }
 

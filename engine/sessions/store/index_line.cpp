@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
 
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/sync/workers.h"
 #include "base/text/cut.h"
+#include "base/text/number.h"
 #include "engine/sessions/log/fields.h"
 #include "engine/sessions/log/line.h"
 #include "engine/sessions/log/words.h"
@@ -29,8 +29,9 @@ Result<std::array<uint64_t, 5>> read_opened(const Fields& fields) {
     for (std::string_view time : split(list.substr(1, list.size() - 2), ',')) {
         time = trim(time);
         if (host == opened.size()) return fail("BadBody");
-        auto [end, error] = std::from_chars(time.begin(), time.end(), opened[host++]);
-        if (error != std::errc() || end != time.end()) return fail("BadBody");
+        const auto ms = read_number<uint64_t>(time);
+        if (!ms) return fail("BadBody");
+        opened[host++] = *ms;
     }
     return host == opened.size() ? Result<std::array<uint64_t, 5>>(opened) : fail("BadBody");
 }

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <span>
 #include <string_view>
@@ -16,6 +15,7 @@
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
 #include "engine/tools/shell/invocation.h"
@@ -78,22 +78,14 @@ std::optional<Request::Shell> shell_of(Value value) {
 std::optional<uint64_t> whole_number(Value value, uint64_t most) {
     std::string text(value.is(Kind::number) ? value.raw() : value.text());
     if (text.starts_with('+')) text.erase(0, 1);
-    if (text == "-0") text = "0";
     if (text.empty() || text.front() == '_' || text.back() == '_') return std::nullopt;
     std::erase(text, '_');
-    const char* end = text.data() + text.size();
-    uint64_t number = 0;
-    auto [rest, error] = std::from_chars(text.data(), end, number);
-    if (error != std::errc()) return std::nullopt;
-    if (rest != end) {
-        double real = 0;
-        auto [real_rest, real_error] = std::from_chars(text.data(), end, real);
-        if (real_error != std::errc() || real_rest != end || real != std::floor(real) || real < 0 ||
-            real >= 0x1p64)
-            return std::nullopt;
-        number = static_cast<uint64_t>(real);
-    }
-    return number <= most ? std::optional(number) : std::nullopt;
+    auto number = read_number<uint64_t>(text);
+    if (!number)
+        if (const auto real = read_number<double>(text);
+            real && *real == std::floor(*real) && *real >= 0 && *real < 0x1p64)
+            number = static_cast<uint64_t>(*real);
+    return number && *number <= most ? number : std::nullopt;
 }
 
 // One shape that another tool has, put into ours. Whether there was one.

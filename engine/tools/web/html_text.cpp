@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cstdint>
 #include <optional>
 #include <utility>
@@ -10,6 +9,7 @@
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/named_character.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 
 namespace zelk::tools {
@@ -30,13 +30,9 @@ string decode_reference(string_view reference) {
     name.remove_prefix(1);
     const bool hexadecimal = name.starts_with('x') || name.starts_with('X');
     if (hexadecimal) name.remove_prefix(1);
-    uint32_t code = 0;
-    const char* end = name.data() + name.size();
-    const auto read = std::from_chars(name.data(), end, code, hexadecimal ? 16 : 10);
-    const bool is_character = read.ec == std::errc() && read.ptr == end && code > 0 && code <= 0x10ffff &&
-                              (code < 0xd800 || code > 0xdfff);
+    const uint32_t code = read_number<uint32_t>(name, hexadecimal ? 16 : 10).value_or(0);
     string text;
-    if (!is_character) return string(reference);
+    if (code == 0 || code > 0x10ffff || (code >= 0xd800 && code <= 0xdfff)) return string(reference);
     append_utf8(text, code);
     return text;
 }

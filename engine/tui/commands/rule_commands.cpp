@@ -1,12 +1,12 @@
 #include "engine/tui/commands/rule_commands.h"
 
 #include <algorithm>
-#include <charconv>
 #include <functional>
 #include <utility>
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/number.h"
 #include "base/trace/trace.h"
 #include "engine/policy/approval.h"
 #include "engine/policy/remembered.h"
@@ -110,21 +110,20 @@ std::unique_ptr<Layer> remember(std::string_view rest, Face& face) {
 
 std::unique_ptr<Layer> revoke(std::string_view rest, Face& face) {
     AgentTab& tab = face.agents.shown();
-    uint64_t id = 0;
-    const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), id);
-    if (rest.empty() || error != std::errc() || end != rest.data() + rest.size()) {
+    const auto id = read_number<uint64_t>(rest);
+    if (!id) {
         say(tab, Tone::error, {}, kUsage);
         return nullptr;
     }
     const RememberedDecisions decisions = decisions_of(tab);
-    auto rule = std::ranges::find(decisions.entries(), id, &RememberedDecisions::Entry::id);
+    auto rule = std::ranges::find(decisions.entries(), *id, &RememberedDecisions::Entry::id);
     if (rule == decisions.entries().end()) {
         say(tab, Tone::warning, "permissions", "saved-session permission rule not found");
         return nullptr;
     }
     return question(face, "Revoke this saved-session permission rule?", rule->label,
                     "Confirm revocation of this stored rule. No current action will be prepared or run.",
-                    [id](AgentTab& its) {
+                    [id = *id](AgentTab& its) {
                         RememberedDecisions left = decisions_of(its);
                         if (!left.forget(id))
                             return say(its, Tone::warning, "permissions",

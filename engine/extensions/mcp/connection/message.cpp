@@ -1,9 +1,9 @@
 #include "engine/extensions/mcp/connection/message.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/net/json_rpc.h"
+#include "base/text/number.h"
 #include "base/text/utf8.h"
 #include "base/version.h"
 
@@ -13,12 +13,8 @@ namespace {
 constexpr std::string_view kMeta = "io.modelcontextprotocol/";
 constexpr std::string_view kNoMessage = "it isn't valid JSON-RPC";
 
-std::optional<uint64_t> read_number(std::string_view text) {
-    if (text.empty() || (text[0] == '0' && text.size() > 1)) return std::nullopt;
-    uint64_t number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return number;
+std::optional<uint64_t> id_number(std::string_view text) {
+    return text.size() > 1 && text[0] == '0' ? std::nullopt : read_number<uint64_t>(text);
 }
 
 std::string on_one_line(std::string_view json) {
@@ -30,7 +26,7 @@ std::string on_one_line(std::string_view json) {
 }  // namespace
 
 std::optional<uint64_t> read_id(json::Value id) {
-    return read_number(id.string() ? id.text() : id.is(json::Kind::number) ? id.raw() : std::string_view());
+    return id_number(id.string() ? id.text() : id.is(json::Kind::number) ? id.raw() : std::string_view());
 }
 
 std::expected<Message, std::string_view> read_message(json::Document&& document) {
@@ -83,7 +79,7 @@ std::optional<uint64_t> answered_by(std::string_view broken) {
     const rpc::Salvaged salvaged = rpc::salvage(broken);
     if (salvaged.asks) return std::nullopt;
     const rpc::Id& id = salvaged.id;
-    return read_number(id.kind == rpc::Id::Kind::integer ? std::to_string(id.number) : id.text);
+    return id_number(id.kind == rpc::Id::Kind::integer ? std::to_string(id.number) : id.text);
 }
 
 std::string excerpt(std::string_view text, size_t bytes) {
