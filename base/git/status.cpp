@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/git/config.h"
 #include "base/git/stamped_index.h"
@@ -16,8 +17,7 @@ void leave_out_untouched(std::vector<StatusEntry>& entries, const Repository& re
     const auto is_modified = [](const StatusEntry& entry) { return entry.letters == " M"; };
     if (std::ranges::none_of(entries, is_modified)) return;
     const GitConfig config = read_git_config(repository);
-    const bool filters = std::ranges::any_of(
-        config.entries, [](const GitConfigEntry& entry) { return entry.section == "filter"; });
+    const bool filters = contains(config.entries, "filter", &GitConfigEntry::section);
     if (!filters) return;
     const auto index =
         read_stamped_index(repository.git_dir + "/index", file_settings(config, repository).sha256_objects);

@@ -16,6 +16,7 @@
 #include "engine/policy/approval.h"
 #include "engine/policy/asked_parts.h"
 #include "engine/policy/each_time.h"
+#include "engine/server/initialize.h"
 #include "engine/server/plain_text.h"
 #include "engine/tools/mcp/command_bridge.h"
 #include "engine/tools/wording/titles.h"
@@ -150,7 +151,7 @@ std::optional<std::string> chosen_option(const rpc::Frame& answer) {
 
 // A client with nobody in front of it says that the no is its own.
 bool is_by_policy(const rpc::Frame& answer) {
-    return answer.result["_meta"]["zelk"]["byPolicy"].boolean().value_or(false);
+    return zelk_meta(answer.result, "byPolicy").boolean().value_or(false);
 }
 
 // Whatever isn't a clear yes is a no.

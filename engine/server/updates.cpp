@@ -224,8 +224,7 @@ std::string file_change(std::string_view id, const CommittedFilePresentation& fi
         add_stretches(out, "newLines", both.after);
         out.end_object().end_object().end_object().end_array();
         out.key("locations").begin_array().begin_object().member("path", path);
-        auto changed = std::ranges::find_if(
-            file.lines, [](const DiffLine& line) { return line.kind == DiffLine::Kind::addition; });
+        auto changed = std::ranges::find(file.lines, DiffLine::Kind::addition, &DiffLine::kind);
         if (changed != file.lines.end() && changed->new_line) out.member("line", *changed->new_line);
         out.end_object().end_array();
     });

@@ -140,7 +140,7 @@ std::string evidence_json(const std::vector<ImageEvidence>& evidence) {
 
 std::string_view failure_summary(const std::vector<ImageEvidence>& evidence) {
     const Outcome first = evidence.empty() ? Outcome::seen : evidence.front().outcome;
-    if (std::ranges::any_of(evidence, [](auto& each) { return each.outcome == Outcome::seen; })) return {};
+    if (contains(evidence, Outcome::seen, &ImageEvidence::outcome)) return {};
     const bool alike = std::ranges::all_of(evidence, [&](auto& each) { return each.outcome == first; });
     return alike ? words_of(first).summary
                  : "some images were unavailable and the remaining Vision requests failed";

@@ -180,8 +180,7 @@ void Accounts::offer_teams(Teams teams, std::optional<size_t> current, const Sec
         take_team(all, place, current, token);
         if (all[place].access == Team::Access::refused) offer_teams(all, current, token);  // it stays open
     };
-    const bool known =
-        std::ranges::none_of(teams, [](const Team& team) { return team.access == Team::Access::unchecked; });
+    const bool known = !contains(teams, Team::Access::unchecked, &Team::access);
     auto menu = std::make_unique<TeamMenu>(face_.loop, std::move(teams), current, chosen);
     if (!known && !face_.settings->now()->settings.gateway_endpoint)
         menu->check(token, [*this](const Teams& all) {

@@ -158,8 +158,7 @@ std::vector<std::unique_ptr<AgentTab>> Agents::take_next(AgentId id) {
     std::vector<std::unique_ptr<AgentTab>> old = take_below(id);
     Entry& entry = *find_entry(id);
     old.push_back(std::exchange(entry.tab, std::move(entry.next)));
-    if (std::ranges::none_of(all_, [&](const Entry& each) { return each.id == shown_; }) || shown_ == id)
-        shown_ = last_ + 1;
+    if (!find_entry(shown_) || shown_ == id) shown_ = last_ + 1;
     entry.before = std::exchange(entry.id, ++last_);
     return old;
 }

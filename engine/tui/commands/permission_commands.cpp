@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <memory>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "base/contains.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
 #include "engine/config/words.h"
@@ -29,7 +29,7 @@ void open_rules(Face& face, const AgentTab& tab) {
     const auto now = tab.access()->now();
     std::vector<Detail> rules{{"Mode", std::string(config::permission_mode_label(now->mode))}};
     auto add = [&](std::string_view from, const std::string& rule) {
-        const bool first = std::ranges::none_of(rules, [&](const Detail& one) { return one.label == from; });
+        const bool first = !contains(rules, from, &Detail::label);
         rules.push_back({first ? std::string(from) : "", printable(rule), true});
     };
     for (const policy::PermissionRule& rule : now->rules)

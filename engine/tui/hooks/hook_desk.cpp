@@ -37,18 +37,15 @@ std::vector<GuardedChange> changes_of(const SettingChange& change, const AgentTa
         const PermissionMode now = tab.access()->now()->mode;
         if (now != *change.mode) changes.push_back(agent::mode_change(now, *change.mode));
     }
-    const auto value_of = [&](std::string_view key) {
-        const auto& values = change.values.values;
-        const auto found =
-            std::ranges::find_if(values, [&](const auto& value) { return value.first == key; });
-        return found != values.end() && found->second == "true";
+    const auto is_on = [&](const std::string& key) {
+        return contains(change.values.values, std::pair(key, std::string("true")));
     };
     if (change.about == "sound")
         changes.push_back({GuardedChange::Kind::setting, "settings", "sound_level",
                            std::string(sound_level(face)),
-                           value_of("sound.max")        ? "max"
-                           : value_of("sound.turn_end") ? "on"
-                                                        : "off"});
+                           is_on("sound.max")        ? "max"
+                           : is_on("sound.turn_end") ? "on"
+                                                     : "off"});
     for (const auto& [key, json] : change.values.values) {
         const auto rows = setting_rows();
         const auto row = std::ranges::find(rows, key, &SettingRow::key);

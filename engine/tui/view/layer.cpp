@@ -5,6 +5,7 @@
 #include <ranges>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/sync/deadline.h"
 
 namespace zelk::tui {
@@ -94,9 +95,7 @@ bool Layers::draw(Picture& picture, Layer& composer, Size terminal, const Theme&
         picture.request = views.back().request;
         return false;
     }
-    const bool ends = !covered && std::ranges::none_of(views, [](const Layer::View& view) {
-        return view.place == Place::below;
-    });
+    const bool ends = !covered && !contains(views, Place::below, &Layer::View::place);
     if (!covered) views.push_back(look_at(composer, ends ? room - kUnderComposer : room));
 
     const auto writes =
