@@ -14,8 +14,9 @@ FileMark FileMark::of(const std::string& path, std::string_view content) {
 }
 
 bool FileMark::untouched(const std::string& path) const {
-    if (!content || !stamp || stamp_of(path) != stamp) return false;
-    if (stamp->is_settled(made_at_ms)) return true;
+    const auto now = stamp_of(path);
+    if (!content || !stamp || !now || now->size != stamp->size) return false;
+    if (now == stamp && stamp->is_settled(made_at_ms)) return true;
     const auto text = read_file(path, kMaxFileSize);
     return text && quick_hash(*text) == content;
 }

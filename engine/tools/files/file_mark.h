@@ -12,7 +12,7 @@ namespace zelk::tools {
 // many times as long, and nobody gains by fooling this one.
 uint64_t quick_hash(std::string_view content);
 
-// What a file held at a moment, and how to tell at little cost whether somebody has touched it since.
+// What a file held at a moment, and how to tell at little cost whether it still does.
 struct FileMark {
     std::optional<uint64_t> content{};  // its quick hash; none: nobody looked
     std::optional<FileStamp> stamp{};
