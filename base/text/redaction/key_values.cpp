@@ -1,6 +1,9 @@
 #include "base/text/redaction/key_values.h"
 
+#include <string.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <optional>
 
 #include "base/json/json.h"
@@ -35,6 +38,31 @@ size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     for (; at < text.size() && text[at] != quote[0] && text[at] != '\n'; ++at)
         if (text[at] == '\\') ++at;
     return std::min(at, text.size());
+}
+
+// What everyday output has behind such a name: no value or that of a variable ("${TOKEN}"), a place in a file
+// ("token.cpp:12:5"), and what is said of a file ("cat: secret: Permission denied").
+bool is_everyday(std::string_view separator, std::string_view rest, std::string_view value) {
+    if (is_one_of(value, {"null", "nil", "None", "undefined", "true", "false", "${{"})) return true;
+    if (value.starts_with("${") && std::ranges::all_of(value.substr(2), is_word_byte) &&
+        token_end(rest, value.size() + 1) == value.size() + 1)
+        return true;
+    if (!separator.starts_with(':')) return false;
+    const size_t number = std::min(rest.find_first_not_of("0123456789"), rest.size());
+    if (separator == ":" && number > 0 && rest.substr(number).starts_with(':')) return true;
+    if (rest.starts_with("command not found") || rest.starts_with("not found")) return true;
+    for (int code = EPERM; code <= ELOOP; ++code)
+        if (rest.starts_with(::strerrordesc_np(code))) return true;
+    return false;
+}
+
+// "unexpected token: foo" is about a program's text: within a sentence, and nothing that was drawn.
+bool is_plain_token(std::string_view before, std::string_view key, std::string_view value) {
+    const size_t last = before.find_last_not_of(' ');
+    return last != before.npos &&
+           (is_word_byte(before[last]) || before[last] == ':' || before[last] == '/') &&
+           equal_ignoring_case(key, "token: ") &&
+           (value.size() < 4 || (value.size() < 24 && value.find_first_of("0123456789") == value.npos));
 }
 
 std::string displayed_string(std::string_view text) {
@@ -84,9 +112,9 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     std::string_view key = text.substr(start, end - start);
     if (key.empty() || key.size() > kMostKeyBytes) return std::nullopt;
     if (!key_quote.empty() && quote_at(text, end) != key_quote) return std::nullopt;
-    end = text.find_first_not_of(" \t", end + key_quote.size());
-    if (end == text.npos || (text[end] != '=' && text[end] != ':')) return std::nullopt;
-    end = text.find_first_not_of(" \t", end + 1);
+    const size_t mark = text.find_first_not_of(" \t", end + key_quote.size());
+    if (mark == text.npos || (text[mark] != '=' && text[mark] != ':')) return std::nullopt;
+    end = text.find_first_not_of(" \t", mark + 1);
     if (end == text.npos || !is_sensitive_key(key)) return std::nullopt;
 
     std::string_view quote = quote_at(text, end);
@@ -97,6 +125,9 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
                     value.find_first_not_of("0123456789") == value.npos;
     if (value.empty() || is_count || equal_ignoring_case(text.substr(span.start, kMask.size()), kMask))
         return std::nullopt;
+    if (quote.empty() && is_everyday(text.substr(mark, end - mark), text.substr(end), value))
+        return std::nullopt;
+    if (is_plain_token(text.substr(0, at), text.substr(at, end - at), value)) return std::nullopt;
     return span;
 }
 

@@ -193,15 +193,6 @@ std::optional<SecretSpan> netrc_at(std::string_view text, size_t at) {
     return span(at + kName.size(), token_end(text, at + kName.size()), "netrc_password");
 }
 
-std::optional<SecretSpan> assignment_at(std::string_view text, size_t at) {
-    auto value = sensitive_value_at(text, at);
-    if (!value) return std::nullopt;
-    // "unexpected token: x" is about a program's text.
-    std::string_view key = text.substr(at, value->start - at);
-    if (starts_ignoring_case(key, "token: ")) return std::nullopt;
-    return span(value->start, value->end, "assignment");
-}
-
 std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
     char c = text[at];
     if (c == ':') return text.substr(at).starts_with("://") ? url_user_at(text, at) : std::nullopt;
@@ -218,7 +209,8 @@ std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
         if (auto header = header_at(text, at)) return header;
         if (auto password = netrc_at(text, at)) return password;
     }
-    return assignment_at(text, at);
+    const auto value = sensitive_value_at(text, at);
+    return value ? span(value->start, value->end, "assignment") : std::nullopt;
 }
 
 }  // namespace

@@ -36,13 +36,18 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"mysql -u root -phunter2 db", "mysql -u root -p[redacted] db"},
              Case{"tool --api-key \"a b\" --password hunter2",
                   "tool --api-key \"[redacted]\" --password [redacted]"},
+             Case{"token: Zq8hT3vLw9", "token: [redacted]"},
+             Case{"the token: Zq8hT3vLw9", "the token: [redacted]"},
+             Case{"TOKEN=${TOKEN:-hunter2}", "TOKEN=[redacted]}"},
              Case{"machine h login me password hunter2", "machine h login me password [redacted]"},
          })
         EXPECT_EQ(redact_secrets(c.text), c.shown);
     for (std::string_view text :
          {"", "git clone ssh://git@host/x", "unexpected token: foo", "max_tokens=4096 --max-tokens 100",
           "task-list", "the password is wrong", "mkdir -p a", "a\xff", "password=[redacted]", "risk-sk-free",
-          "bearer of news"})
+          "bearer of news", "cat: secret: No such file or directory", "bash: token: command not found",
+          "src/token.cpp:12:5: error", "  TOKEN: ${{ secrets.TOKEN }}", "password: ${DB_PASSWORD}",
+          "secret=null"})
         EXPECT_EQ(redact_secrets(text), text);
 }
 
