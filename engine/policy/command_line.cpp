@@ -81,11 +81,7 @@ private:
     // Commands up to a closing bracket, which is left standing, or to the end.
     void read_list(bool nested) {
         Command command;
-        if (++depth_ > kDeepest) {
-            out_.simple = false;
-            sign(unsupported_shell);
-            at_ = text_.size();
-        }
+        go_deeper();
         while (at_ < text_.size() && text_[at_] != ')') read_next(command, text_[at_]);
         if (at_ < text_.size() && !nested) {
             out_.simple = false;
@@ -118,10 +114,7 @@ private:
             case '<':
             case '>':
                 if (peek(1) != '(') return read_redirection(command, {});
-                out_.simple = false;
-                sign(c == '<' ? dynamic_shell : filesystem_write);
-                ++at_;
-                return read_nested();
+                break;
             case '(':  // a group, or what stands between a function's name and its body
                 out_.simple = false;
                 sign(unsupported_shell);
@@ -263,6 +256,11 @@ private:
             sign(dynamic_shell);
             ++at_;
             if (peek() == '\'') read_escapes(command.word);
+        } else if ((c == '<' || c == '>') && peek(1) == '(') {
+            out_.simple = false;
+            sign(c == '<' ? dynamic_shell : filesystem_write);
+            ++at_;
+            read_nested();
         } else {
             if (std::string_view("*?[~").contains(c)) sign(dynamic_shell);
             read_expandable(command.word, c, false);
@@ -312,11 +310,51 @@ private:
     }
 
     void read_expandable(std::string& word, char c, bool quoted) {
-        word += c;
-        if (c == '$' || c == '`') out_.simple = false, sign(dynamic_shell);
         ++at_;
-        if (c == '`') return read_backquoted(quoted);
-        if (c == '$' && peek() == '(') read_nested();
+        if (c != '$' && c != '`') return void(word += c);
+        out_.simple = false;
+        sign(dynamic_shell);
+        word += '$';
+        if (c == '$' && peek() == '{') return read_parameter(word, quoted);
+        if (c == '$' && peek() != '(') return read_name(word);
+        word += "{}";
+        c == '$' ? read_nested() : read_backquoted(quoted);
+    }
+
+    void read_name(std::string& word) {
+        const size_t start = at_;
+        if (std::string_view("0123456789@*#?$!-").contains(peek()))
+            ++at_;
+        else
+            while (is_word_byte(peek())) ++at_;
+        if (at_ > start) word.append("{").append(text_.substr(start, at_ - start)).append("}");
+    }
+
+    // ${…} belongs to its word, whatever stands in it.
+    void read_parameter(std::string& word, bool quoted) {
+        // Before a pattern; there quotes are quotes also between double quotes.
+        const size_t mark = text_.find_first_of("-=+?#%/^,}", at_ + 2);
+        if (mark != text_.npos && std::string_view("#%/^,").contains(text_[mark])) quoted = false;
+        Command inner;
+        go_deeper();
+        while (at_ < text_.size() && text_[at_] != '}') {
+            if (!quoted && text_[at_] == '\n')
+                inner.word += ' ', ++at_;  // it parts words, as blanks do
+            else if (quoted && text_[at_] != '"')
+                read_quoted(inner.word);
+            else
+                read_word_part(inner, text_[at_]);
+        }
+        --depth_;
+        word += inner.word;
+        if (at_ < text_.size()) word += text_[at_++];
+    }
+
+    void go_deeper() {
+        if (++depth_ <= kDeepest) return;
+        out_.simple = false;
+        sign(unsupported_shell);
+        at_ = text_.size();
     }
 
     // A backslash there keeps what stands behind it from the shell that reads the line, not from the one that
@@ -343,84 +381,51 @@ private:
     std::vector<Document> documents_;  // that the next line begins
 };
 
-// What stands for another text may stand for none, or brings one along: "$a rm x", "$()rm x", "${a}rm x" and
-// "${a:-rm} x" start rm.
-enum class Left : uint8_t { no_name, no_mark, its_default };  // "$a": nothing, or the "a" of "$()a"
-
-std::string without_expansion(std::string_view word, Left what) {
+// What stands for another text may stand for none, or bring one along: "$a rm x", "$()rm x" and "${a:-rm} x"
+// start rm. `parted`: so does "rm${IFS}x".
+std::string without_expansion(std::string_view word, bool parted = false) {
     std::string left;
-    size_t end = 0;
     for (size_t i = 0; i < word.size(); ++i) {
         if (word.substr(i).starts_with("${")) {
-            if (end <= i) end = std::min(word.find('}', i), word.size());
-            const size_t text = word.substr(i, end - i).find_first_of("-=+");
-            i = what == Left::its_default && text != word.npos ? i + text : end;
-        } else if (word[i] == '$' && what == Left::no_name) {
-            while (i + 1 < word.size() && is_word_byte(word[i + 1])) ++i;
-        } else if (!std::string_view("$`").contains(word[i]) &&
-                   !(what == Left::its_default && word[i] == '}')) {
+            for (++i; i + 1 < word.size() && is_word_byte(word[i + 1]);) ++i;
+            while (i + 1 < word.size() && std::string_view("@*!:-=+?/#%^,").contains(word[i + 1])) ++i;
+            if (parted) left += ' ';
+        } else if (word[i] != '}') {
             left += word[i];
         }
     }
     return left;
 }
 
-Texts without_expansion(std::span<const std::string> words, Left what) {
-    Texts without;
-    bool goes_on = false;  // "${a:-sudo }rm" has two words
-    for (const std::string& word : words) {
-        std::string left = word;
-        if (goes_on) {
-            const size_t end = std::min(word.find('}'), word.size());
-            goes_on = end == word.size();
-            left =
-                (what == Left::its_default ? word.substr(0, end) : "") + word.substr(goes_on ? end : end + 1);
-        }
-        if (without.empty()) {
-            const size_t start = left.rfind("${");
-            goes_on |= start != left.npos && left.find('}', start) == left.npos;
-            left = without_expansion(left, what);
-        }
-        if (!left.empty() && !(without.empty() && is_assignment(left))) without.push_back(std::move(left));
-    }
-    return without;
-}
-
 // What the words may start where the first one stands for another text.
 std::vector<Texts> without_expansion(std::span<const std::string> words) {
-    if (words[0].find_first_of("$`") == std::string::npos) return {};
     std::vector<Texts> ways;
-    for (const Left what : {Left::no_name, Left::no_mark, Left::its_default})
-        if (Texts way = without_expansion(words, what); !way.empty() && !contains(ways, way))
-            ways.push_back(std::move(way));
+    if (!words[0].contains("${")) return ways;
+    for (const bool parted : {false, true}) {
+        Texts way;
+        for (const std::string& word : words) {
+            if (!way.empty()) {
+                way.push_back(word);
+                continue;
+            }
+            const std::string left = without_expansion(word, parted);
+            std::string_view rest = left;
+            for (auto one = take_word(rest); !one.empty(); one = take_word(rest))
+                if (!way.empty() || !is_assignment(one)) way.emplace_back(one);
+        }
+        if (!way.empty() && !contains(ways, way)) ways.push_back(std::move(way));
+    }
     return ways;
 }
 
-// "{rm,-f,x}" starts rm, and so does "r{m,} x". One pair of braces of the first word.
-bool open_braces(Texts& words) {
-    constexpr size_t kLongestName = 512;
-    if (words.empty() || words[0].size() > kLongestName) return false;
-    const std::string word = words[0];
-    for (size_t end = word.find('}'); end != word.npos; end = word.find('}', end + 1)) {
-        const size_t start = word.rfind('{', end);
-        if (start == word.npos || word.find(',', start) > end) continue;
-        Texts opened;
-        for (std::string_view one : split(std::string_view(word).substr(start + 1, end - start - 1), ',')) {
-            std::string whole = word.substr(0, start).append(one).append(word, end + 1);
-            if (!whole.empty()) opened.push_back(std::move(whole));
-        }
-        words.erase(words.begin());
-        words.insert(words.begin(), opened.begin(), opened.end());
-        return true;
-    }
-    return false;
-}
-
+// "{rm,-f,x}" starts rm, and so does "r{m,} x".
 std::optional<Texts> with_open_braces(std::span<const std::string> words) {
-    constexpr int kMostPairs = 16;
-    if (!words[0].contains('{') || !words[0].contains(',')) return std::nullopt;
-    Texts opened(words.begin(), words.end());
-    for (int i = 0; i < kMostPairs && open_braces(opened); ++i) {}
+    constexpr size_t kLongestName = 512;
+    if (words[0].size() > kLongestName || !words[0].contains('{') || !words[0].contains(','))
+        return std::nullopt;
+    Texts opened = written_out(words[0]);
+    std::erase(opened, "");
+    opened.insert(opened.end(), words.begin() + 1, words.end());
     return opened;
 }
 
@@ -429,25 +434,30 @@ void add_started(std::span<const std::string> words, std::vector<Texts>& out, in
     while (!words.empty() && is_assignment(words[0])) words = words.subspan(1);
     if (words.empty()) return;
     out.emplace_back(words.begin(), words.end());
-    for (const Texts& without : without_expansion(words)) add_started(without, out, depth);
-    if (const auto opened = with_open_braces(words); opened && depth > 0)
-        add_started(*opened, out, depth - 1);
+    if (depth > 0) {
+        for (const Texts& without : without_expansion(words)) add_started(without, out, depth - 1);
+        if (const auto opened = with_open_braces(words)) add_started(*opened, out, depth - 1);
+    }
     if (!(find_program(program_name(words[0])).is & Program::starts)) return;
+    const auto add_line = [&](const std::string& line) {
+        for (const std::string& text : {line, line.contains("${") ? without_expansion(line) : ""})
+            for (const ShellReading::Command& inner : read_shell(text).commands)
+                add_started(inner.words, out, depth - 1);
+    };
+    bool reads_more = false;  // words that the program gets behind these
     for (size_t i = 1; i < std::min(words.size(), kMostStarts); ++i) {
         const auto rest = words.subspan(i);
         out.emplace_back(rest.begin(), rest.end());
+        reads_more |= program_name(words[i - 1]) == "xargs";
+        if (reads_more) out.emplace_back(rest.begin(), rest.end()).emplace_back();
         std::ranges::move(without_expansion(rest), std::back_inserter(out));
         if (auto opened = with_open_braces(rest); opened && !opened->empty())
             out.push_back(*std::move(opened));
         // An argument may be a whole command line: sh -c "rm x".
-        if (depth == 0 || words[i].find_first_of(" \t\n;'\"\\") == std::string::npos) continue;
-        for (const ShellReading::Command& inner : read_shell(words[i]).commands)
-            add_started(inner.words, out, depth - 1);
+        if (depth > 0 && words[i].find_first_of(" \t\n;'\"\\") != std::string::npos) add_line(words[i]);
     }
-    if (depth == 0 || words[0] != "eval") return;  // it reads all its words as one line
-    for (const ShellReading::Command& inner :
-         read_shell(join(Texts(words.begin() + 1, words.end()), " ")).commands)
-        add_started(inner.words, out, depth - 1);
+    if (depth > 0 && words[0] == "eval")  // it reads all its words as one line
+        add_line(join(Texts(words.begin() + 1, words.end()), " "));
 }
 
 void add_files(std::string_view text, const ShellReading& reading, Texts& out, int depth) {
@@ -508,6 +518,27 @@ CommandLine::CommandLine(std::string text) {
     add_files(read->text, read->reading, read->files, kDeepestText);
     read->plain = is_plain_command(read->text);
     read_ = std::move(read);
+}
+
+Texts written_out(std::string word) {
+    constexpr size_t kMost = 64;
+    Texts all{std::move(word)};
+    for (size_t i = 0; i < all.size();) {
+        const std::string text = all[i];
+        const size_t end = text.find('}', std::min(text.find('{'), text.size())), open = text.rfind('{', end);
+        if (end == text.npos) {
+            ++i;
+            continue;
+        }
+        auto names = split(std::string_view(text).substr(open + 1, end - open - 1), ',');
+        if (names.size() < 2 || all.size() + names.size() > kMost) names = {"*"};
+        Texts opened;
+        for (std::string_view name : names)
+            opened.push_back(text.substr(0, open) + std::string(name) + text.substr(end + 1));
+        all.erase(all.begin() + static_cast<ptrdiff_t>(i));
+        all.insert(all.begin() + static_cast<ptrdiff_t>(i), opened.begin(), opened.end());
+    }
+    return all;
 }
 
 bool is_plain_command(std::string_view text, bool is_pattern) {

@@ -32,7 +32,9 @@ std::string_view risk_class_word(RiskClass risk);
 // What a shell would start for a text, as far as that can be told without being one.
 struct ShellReading {
     struct Command {
-        Texts words;  // as its program gets them, without redirections; variables and patterns as written
+        // As its program gets them, without redirections; patterns as written, variables as ${NAME}, and what
+        // a command prints as ${}.
+        Texts words;
         enum class Joined : uint8_t { otherwise, by_pipe, by_and } joined{};  // to the one before
         enum class Role : uint8_t { runs, case_pattern, function_name } role{};
     };
@@ -83,6 +85,11 @@ private:
 // Whether a shell can make nothing else of the text than one program with these words. In patterns `*` and
 // `?` are fine too.
 bool is_plain_command(std::string_view text, bool is_pattern = false);
+
+// What a shell makes of the braces of a word: of "a{b,c}" it is "ab" and "ac". What else they may stand for
+// is a
+// "*".
+Texts written_out(std::string word);
 
 std::string_view program_name(std::string_view word);  // "rm" of "/bin/rm"
 bool is_assignment(std::string_view word);             // NAME=value

@@ -1,7 +1,5 @@
 #include "engine/policy/each_time.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -64,13 +62,10 @@ bool widens_trust(const CommandLine& command) {
 // With the variables that lead to Zelk's files, as a shell reads them.
 std::string with_home(std::string_view word) {
     std::string text(word);
-    for (const char* name : {"HOME", "ZELK_HOME"}) {
-        const char* value = std::getenv(name);
-        if (!value) continue;
-        for (const std::string& form : {fmt::format("${{{}}}", name), fmt::format("${}/", name)})
-            if (const size_t at = text.find(form); at != text.npos)
-                text.replace(at, form.size(), form.ends_with('/') ? std::string(value) + "/" : value);
-    }
+    for (const std::string name : {"HOME", "ZELK_HOME"})
+        if (const char* value = std::getenv(name.c_str()))
+            if (const size_t at = text.find("${" + name + "}"); at != text.npos)
+                text.replace(at, name.size() + 3, value);
     return text;
 }
 
@@ -84,28 +79,6 @@ Texts folders_of(const CommandAction& run) {
         if (folder && !contains(folders, *folder)) folders.push_back(*std::move(folder));
     }
     return folders;
-}
-
-// As a shell writes it out: "a{b,c}" is ab and ac. What else braces may stand for is a "*".
-Texts written_out(std::string word) {
-    constexpr size_t kMost = 64;
-    Texts all{std::move(word)};
-    for (size_t i = 0; i < all.size();) {
-        const std::string text = all[i];
-        size_t end = text.find('}'), open = text.rfind('{', end);
-        while (end != text.npos && open == text.npos)
-            end = text.find('}', end + 1), open = text.rfind('{', end);
-        if (end == text.npos) {
-            ++i;
-            continue;
-        }
-        auto names = split(std::string_view(text).substr(open + 1, end - open - 1), ',');
-        if (names.size() < 2 || all.size() + names.size() > kMost) names = {"*"};
-        all.erase(all.begin() + static_cast<ptrdiff_t>(i));
-        for (std::string_view name : names)
-            all.push_back(text.substr(0, open) + std::string(name) + text.substr(end + 1));
-    }
-    return all;
 }
 
 std::string pattern_of(std::string_view folder, const std::string& text) {

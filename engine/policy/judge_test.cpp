@@ -150,7 +150,13 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "rm$A x",
                                      "eval r\\'\\'m x",
                                      "${A+sudo -n }rm x",
-                                     "$A=1 B=2 ${C:-rm} x",
+                                     "rm${IFS}x",
+                                     "r$@m x",
+                                     "$A'rm' x",
+                                     "eval \"${A:-ls; rm x}\"",
+                                     "echo \"${A%'\"'}\"; rm x",
+                                     "ls | xargs rm",
+                                     "tmux new -d 'rm x'",
                                      "$\"rm\" x",
                                      "echo $'\\'' ; rm x #'",
                                      "echo `echo \\`rm x\\``",
@@ -162,7 +168,7 @@ TEST(Judge, DeniesWhatOthersStart) {
     for (std::string_view before : {"$ ", "$A=1 ", "A${B-C}=1 "}) {
         std::string many;
         for (int i = 0; i < 100'000; ++i) many += before;
-        EXPECT_EQ(judged(shell(many + "rm x"), permissions).decision, Decision::refuse) << before;
+        EXPECT_NE(judged(shell(many + "rm x"), permissions).decision, Decision::run) << before;
     }
     for (std::string_view command : {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;

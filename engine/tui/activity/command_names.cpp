@@ -67,7 +67,10 @@ private:
             }
         }
         if (at >= words.size()) return;
-        const auto value = words[at].starts_with('$') ? values_.find(words[at].substr(1)) : values_.end();
+        const std::string_view variable = words[at];
+        const auto value = variable.starts_with("${")
+                               ? values_.find(std::string(variable.substr(2, variable.find('}') - 2)))
+                               : values_.end();
         const std::string command =
             value == values_.end() || value->second.empty() ? words[at] : value->second;
         ++at;
