@@ -5,11 +5,10 @@
 #include <utility>
 
 #include "base/contains.h"
-#include "base/files/home.h"
+#include "base/files/path.h"
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "engine/policy/direct_plan.h"
-#include "engine/policy/places.h"
 #include "engine/policy/rules.h"
 
 namespace zelk::policy {
@@ -69,26 +68,30 @@ std::string with_home(std::string_view word) {
     return text;
 }
 
+// Where a path leads that a program opens: "link/.." is above what the link names.
+Result<std::string> place_of(std::string_view folder, std::string_view path) {
+    const std::string expanded = TRY(expand_home(path));
+    const std::string whole = expanded.starts_with('/') ? expanded : join_path(folder, expanded);
+    auto real = real_path(whole);
+    return real ? real : resolve_path("/", whole, {.may_be_missing = true});
+}
+
 // Where the command may be when it names a file: a script goes to other folders first.
 Texts folders_of(const CommandAction& run) {
     Texts folders{run.cwd};
     for (const Texts& words : run.command.started()) {
         if (words[0] != "cd" && words[0] != "pushd") continue;
         const std::string_view to = words.size() > 1 ? std::string_view(words.back()) : "~";
-        auto folder = resolve_path(folders.back(), with_home(to), {.reach = Reach::by_name});
+        // For `cd`, "link/.." is where the link lies.
+        auto folder =
+            place_of("/", normal_path(folders.back(), expand_home(with_home(to)).value_or(std::string())));
         if (folder && !contains(folders, *folder)) folders.push_back(*std::move(folder));
     }
     return folders;
 }
 
-std::string pattern_of(std::string_view folder, const std::string& text) {
-    if (text.starts_with("~/")) return real_path(home_folder()).value_or("") + text.substr(1);
-    return text.starts_with('/') ? text : normal_path(folder, text);
-}
-
-bool names_secret(const CommandAction& run) {
+bool names_secret(const CommandAction& run, const Places& places) {
     constexpr size_t kMostWords = 4096, kMostFolders = 32;  // who hides a name behind more is asked about
-    const Places places{Texts()};
     const Texts folders = folders_of(run);
     if (folders.size() > kMostFolders) return true;
     size_t looked_at = 0;
@@ -97,9 +100,12 @@ bool names_secret(const CommandAction& run) {
         if (word.empty() || word.size() > 4096) return false;
         const Texts texts = written_out(with_home(word));
         auto leads_there = [&](const std::string& folder, const std::string& text) {
-            if (text.find_first_of("*?[") != text.npos && places.may_be_own(pattern_of(folder, text)))
-                return true;
-            auto path = resolve_path(folder, text, {.reach = Reach::by_name, .may_be_missing = true});
+            if (const size_t pattern = text.find_first_of("*?["); pattern != text.npos) {
+                const size_t name = text.rfind('/', pattern) + 1;
+                const auto before = place_of(folder, text.substr(0, name));
+                if (before && places.may_be_own(normal_path(*before, text.substr(name)))) return true;
+            }
+            const auto path = place_of(folder, text);
             return path && (places.to_read(*path) == Guard::person || places.is_own_folder(*path));
         };
         return std::ranges::any_of(folders, [&](const std::string& folder) {
@@ -126,13 +132,13 @@ bool names_secret(const CommandAction& run) {
 // A shell may take it for a command.
 CommandAction command_of(const TypedInput& typed) { return {.command = typed.text, .cwd = typed.cwd}; }
 
-bool reaches(const CommandAction& run) {
+bool reaches(const CommandAction& run, const Places& places) {
     // Most programs that run without a shell show only names.
     const bool only_lists =
         run.plan && run.plan->reads.empty() &&
         std::ranges::none_of(run.plan->stages, [](const auto& stage) { return stage.git; });
     return prints_key(run.command) || (!run.plan && widens_trust(run.command)) ||
-           (!only_lists && names_secret(run));
+           (!only_lists && names_secret(run, places));
 }
 
 // The path among the action's that leads to Zelk's own files.
@@ -148,10 +154,9 @@ std::string_view own_path(const Action& action, const Places& places) {
 
 }  // namespace
 
-bool reaches_own_files(const Action& action, const Permissions& permissions) {
-    if (auto* run = std::get_if<CommandAction>(&action.detail)) return reaches(*run);
-    if (auto* typed = std::get_if<TypedInput>(&action.detail)) return reaches(command_of(*typed));
-    const Places places(permissions);
+bool reaches_own_files(const Action& action, const Permissions& permissions, const Places& places) {
+    if (auto* run = std::get_if<CommandAction>(&action.detail)) return reaches(*run, places);
+    if (auto* typed = std::get_if<TypedInput>(&action.detail)) return reaches(command_of(*typed), places);
     const std::string_view path = own_path(action, places);
     if (path.empty()) return false;
     const RuleContext context{
@@ -173,11 +178,11 @@ bool is_guarded(const Action& action, const Permissions& permissions) {
 }
 
 bool needs_each_yes(const Action& action) {
-    if (auto* run = std::get_if<CommandAction>(&action.detail)) return run->reload || reaches(*run);
-    if (auto* typed = std::get_if<TypedInput>(&action.detail)) return reaches(command_of(*typed));
-    if (auto* change = std::get_if<FileMutation>(&action.detail))
-        return Places({change->workspace_root}).to_write(change->path) != Guard::none;
-    return !own_path(action, Places{Texts()}).empty();
+    auto* change = std::get_if<FileMutation>(&action.detail);
+    const Places places(change ? Texts{change->workspace_root} : Texts());
+    if (change) return places.to_write(change->path) != Guard::none;
+    auto* run = std::get_if<CommandAction>(&action.detail);
+    return (run && run->reload) || reaches_own_files(action, {}, places);
 }
 
 }  // namespace zelk::policy

@@ -50,16 +50,22 @@ Verdict undecided(PermissionMode mode) {
 
 class Judge {
 public:
-    Judge(const Action& action, const Permissions& permissions, const Cancel& cancel)
-        : action_(action), permissions_(permissions), mode_(permissions.mode), cancel_(cancel) {
+    Judge(const Action& action, const Permissions& permissions, const Places& places, const Cancel& cancel)
+        : action_(action),
+          permissions_(permissions),
+          places_(places),
+          mode_(permissions.mode),
+          cancel_(cancel) {
         if (!permissions.folders.empty()) workspace_ = permissions.folders[0];
     }
 
-    Result<Verdict> decide() const {
+    Result<Verdict> decide(Hearing::Hook said) const {
         Verdict verdict = TRY(decide_by_rules());
-        if (verdict.decision != Verdict::Decision::run || !reaches_own_files(action_, permissions_))
-            return verdict;
-        return undecided(mode_);
+        if (verdict.decision == Verdict::Decision::refuse || verdict.asked_by_rule) return verdict;
+        // What a person must see each time is no rule's, hook's or reviewer's to allow.
+        if (reaches_own_files(action_, permissions_, places_)) return ask();
+        const bool open = verdict.decision == Verdict::Decision::ask;
+        return open && said == Hearing::Hook::allow ? policy::run(hook) : verdict;
     }
 
 private:
@@ -108,16 +114,9 @@ private:
         // That yes was to another script.
         if (command && !command->unseen.empty() && mode_ == PermissionMode::auto_) return false;
         // A yes for a folder wasn't one for the keys in it.
-        const bool is_key = action.read_only && target.starts_with('/') && to_read(target) != Guard::none;
+        const bool is_key =
+            action.read_only && target.starts_with('/') && places_.to_read(target) != Guard::none;
         return is_granted(permissions_.grants, action, target, is_key ? GrantScope::itself : GrantScope::any);
-    }
-
-    Guard to_read(std::string_view path) const { return places().to_read(path); }
-
-    // Most actions don't need them.
-    const Places& places() const {
-        if (!places_) places_.emplace(permissions_);
-        return *places_;
     }
 
     std::optional<Verdict> remembered() const {
@@ -139,7 +138,7 @@ private:
         return !action_.targets.empty() &&
                std::ranges::all_of(action_.targets, [&](const std::string& target) {
                    return !target.starts_with('/') ||
-                          (is_in_folders(target) && (only_names || to_read(target) == Guard::none));
+                          (is_in_folders(target) && (only_names || places_.to_read(target) == Guard::none));
                });
     }
 
@@ -165,7 +164,9 @@ private:
     // history of the repository around them are no secret from who works in it; what lies beside them is.
     bool may_show(const DirectPlan& plan, const std::string& folder) const {
         auto fits = [&](const std::string& path) { return is_in_folders(path) && may_read_file(path); };
-        auto may_see = [&](const std::string& path) { return fits(path) && to_read(path) == Guard::none; };
+        auto may_see = [&](const std::string& path) {
+            return fits(path) && places_.to_read(path) == Guard::none;
+        };
         if (!std::ranges::all_of(plan.shows, fits)) return false;
         if (!plan.repository.empty() && !may_read_file(plan.repository)) return false;
         if (!std::ranges::all_of(plan.reads, may_see, &DirectPlan::Read::real)) return false;
@@ -207,9 +208,9 @@ private:
         const auto rule = rule_decision(permissions_.rules, action_, change.path,
                                         {.workspace = workspace_, .folders = folders});
         const bool is_protected =
-            places().to_write(change.path) != Guard::none ||
+            places_.to_write(change.path) != Guard::none ||
             std::ranges::any_of(action_.targets, [&](const std::string& target) {
-                return target.starts_with('/') && places().to_write(target) != Guard::none;
+                return target.starts_with('/') && places_.to_write(target) != Guard::none;
             });
         const bool granted = !is_protected && is_granted_now(action_, change.path);
         if (rule == Rule::deny) return refuse(PermissionOutcome::policy_denied);
@@ -222,7 +223,7 @@ private:
         const Verdict open = change.unchanged ? ask() : undecided(mode_);
         if (must_ask_to_read) return open;
         const bool is_near = is_in_folders(change.path);
-        const bool tells_nothing = change.unchanged && is_near && to_read(change.path) == Guard::none;
+        const bool tells_nothing = change.unchanged && is_near && places_.to_read(change.path) == Guard::none;
         if (rule == Rule::allow || tells_nothing) return run(configured_rule);
         if (granted) return run(session_grant);
         if (mode_ == PermissionMode::auto_ && is_near && !is_protected) return run(auto_mode);
@@ -237,10 +238,10 @@ private:
 
     const Action& action_;
     const Permissions& permissions_;
+    const Places& places_;
     PermissionMode mode_;
     const Cancel& cancel_;
     std::string_view workspace_;
-    mutable std::optional<Places> places_;
 };
 
 }  // namespace
@@ -264,12 +265,9 @@ Result<Verdict> judge(const Action& action, const Permissions& permissions, cons
                       const Cancel& cancel) {
     using Hook = Hearing::Hook;
     if (permissions.mode == PermissionMode::full_access) return hearing.hook == Hook::ask ? ask() : run(yolo);
-    auto decide = [&](const Action& part) -> Result<Verdict> {
-        Verdict found = TRY(Judge(part, permissions, cancel).decide());
-        const bool open = found.decision == Verdict::Decision::ask && !found.asked_by_rule;
-        // What a person must see each time is no hook's to allow.
-        if (open && hearing.hook == Hook::allow && !reaches_own_files(part, permissions)) return run(hook);
-        return found;
+    const Places places(permissions);
+    auto decide = [&](const Action& part) {
+        return Judge(part, permissions, places, cancel).decide(hearing.hook);
     };
     Verdict verdict = TRY(decide(action));
     // The strictest word on any part of the call is the word on the call.
@@ -282,12 +280,7 @@ Result<Verdict> judge(const Action& action, const Permissions& permissions, cons
         if (weight(other) > weight(verdict)) verdict = std::move(other);
     }
     if (hearing.hook == Hook::ask && weight(verdict) < 2) return ask();
-    if (weight(verdict) == 1) {
-        // Nor is it a reviewer's.
-        const auto is_own = [&](const Action& part) { return reaches_own_files(part, permissions); };
-        if (is_own(action) || std::ranges::any_of(action.more, is_own)) return ask();
-        return hearing.rules_only ? verdict : review(action, hearing, cancel);
-    }
+    if (weight(verdict) == 1) return hearing.rules_only ? verdict : review(action, hearing, cancel);
     if (verdict.decision == Verdict::Decision::run)
         trace("permission", "{} {} runs: {}", action.tool, action.call_id, source_word(verdict.source));
     return verdict;

@@ -527,6 +527,13 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
         expect_question(command(text), text);
     }
     expect_question(command("cat keys.json", "/.zelk"), "from inside");
+    home_.write("src/a/b", "");
+    ASSERT_EQ(::symlink("../src/a", (home_ / "src/link").c_str()), 0);
+    ASSERT_EQ(::symlink("..", (home_ / "src/out").c_str()), 0);
+    for (const char* text :
+         {"cat out/.zelk/keys.json", "cd out; cat .zelk/keys.json", "cat out/.z*/keys.json",
+          "cat link/../../.zelk/keys.json", "cd link/../..; cat .zelk/keys.json"})
+        expect_question(command(text, "/src"), text);
     for (const char* text : {"zelk session current", "ls -a", "python3 .zelk/skills/a/run.py",
                              "zelk mcp list", "zelk mcp call search approve"})
         EXPECT_EQ(judged(command(text), permissions_).decision, Decision::run) << text;

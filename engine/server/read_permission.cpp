@@ -22,7 +22,7 @@ Answer read_permission(ServerState& server, RequestQueue::Incoming& request) {
     if (!verdict) return refuse(errors::request_cancelled);
     using Decision = policy::Verdict::Decision;
     const bool open = verdict->decision == Decision::ask && !verdict->asked_by_rule &&
-                      !policy::reaches_own_files(reading, *permissions);
+                      !policy::reaches_own_files(reading, *permissions, policy::Places(*permissions));
     std::string_view decision = open ? "ask" : "deny";
     if (verdict->decision == Decision::run) decision = "allow";
     return Reply{.result = R"({"decision":")" + std::string(decision) + R"("})"};

@@ -133,10 +133,10 @@ std::optional<policy::Verdict> leave_by_hooks(const RunningTurn& turn, const pol
             .message =
                 (said.by_changed_hook() ? "Request stopped: " : "A hook denied this request: ") + reason};
     }
+    if (said.decision != HookRunResult::Decision::allow) return std::nullopt;
     // What a person must see each time is no hook's to allow.
-    if (said.decision != HookRunResult::Decision::allow ||
-        policy::reaches_own_files(action, *turn.session.access->now()))
-        return std::nullopt;
+    const auto permissions = turn.session.access->now();
+    if (policy::reaches_own_files(action, *permissions, policy::Places(*permissions))) return std::nullopt;
     turn.host.report(
         SessionText{SessionText::Kind::notice, told(said, "allowed " + printable(action.tool)), "hooks", {}});
     return Verdict{.decision = Verdict::Decision::run, .source = policy::PermissionSource::hook};

@@ -13,6 +13,7 @@
 #include "engine/cli/ask/prompts.h"
 #include "engine/cli/console.h"
 #include "engine/conversation/usage.h"
+#include "engine/policy/each_time.h"
 
 namespace zelk::cli {
 namespace {
@@ -142,6 +143,7 @@ Result<policy::ApprovalAnswer> AskHost::approve(const policy::ApprovalRequest& r
 }
 
 void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_view title) {
+    const auto permissions = session_.access->now();
     std::string_view why = "this action needs your approval, and zelk ask can't ask you";
     std::string_view help =
         "rerun with --auto to let the safety review check this exact action, or approve it in an interactive "
@@ -151,11 +153,13 @@ void AskHost::tell_blocked(const policy::ApprovalRequest& request, std::string_v
         help =
             "to allow it, approve it in an interactive zelk session, or add a narrow permission rule that "
             "allows it";
-    } else if (session_.access->now()->mode == PermissionMode::auto_) {
+    } else if (permissions->mode == PermissionMode::auto_) {
         help =
             "the safety review needs a person to approve this action; approve it in an interactive zelk "
             "session, or add a narrow permission rule that allows it";
     }
+    if (policy::reaches_own_files(request.action, *permissions, policy::Places(*permissions)))
+        help = "only you can allow it, each time; approve it in an interactive zelk session";
     const std::string action = printable(redact_secrets(title));
     output_.line(fmt::format("zelk ask: {}", why));
     output_.line("zelk ask: blocked action: " + action);
