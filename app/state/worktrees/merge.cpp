@@ -11,6 +11,7 @@
 
 #include "app/state/checkpoints/work_file.h"
 #include "app/state/thread_title.h"
+#include "app/state/worktrees/submodules.h"
 #include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/file_kind.h"
@@ -210,25 +211,6 @@ Result<void> take_back(const GitCaller& caller, const std::string& repo, const T
     return {};
 }
 
-// Git merges the name of their commit alone: the next commit in the main folder would take that back, and the
-// commit itself may be nowhere but with the worktree.
-void move_submodules(const GitCaller& caller, const WorktreeRecord& record, const Paths& merged) {
-    const auto all = list_submodules(caller, record.repo);
-    if (!all) return;
-    for (const Submodule& one : *all) {
-        const std::string here = join_path(record.repo, one.path), there = join_path(record.root, one.path);
-        if (!contains(merged, one.path) || !is_there(join_path(here, ".git"))) continue;
-        if (is_there(join_path(there, ".git")))
-            (void)run_to_the_end(caller, here, {"fetch", "--quiet", "--no-tags", there, one.commit});
-        const bool is_on_branch = !current_branch(caller, here).empty();  // where somebody works
-        const auto moved =
-            run_to_the_end(caller, here,
-                           is_on_branch ? GitWords{"merge", "--quiet", "--ff-only", one.commit}
-                                        : GitWords{"checkout", "--quiet", "--detach", one.commit});
-        if (!moved || moved->code != 0) trace("worktree", "submodule {} stays where it was", one.path);
-    }
-}
-
 Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& record, const Trial& trial) {
     const KeptChanges kept = trial.is_forward ? KeptChanges() : TRY(keep_changes(caller, record.repo));
     GitOutput merge = TRY(run_to_the_end(caller, record.repo,
@@ -238,7 +220,8 @@ Result<MergeOutcome> merge_now(const GitCaller& caller, const WorktreeRecord& re
         const bool has_arrived =
             TRY(is_ancestor(caller, record.repo, "refs/heads/" + record.branch, "refs/heads/" + record.base));
         if (!has_arrived) TRY(check_main_folder(caller, record));  // somebody switched it at this moment
-        move_submodules(caller, record, trial.outcome.files);
+        if (const auto moved = move_merged_submodules(caller, record.repo, record.root); !moved)
+            trace("worktree", "a submodule stays where it was: {}", moved.error().text);
         return MergeOutcome{MergeOutcome::Kind::merged};
     }
     const bool has_begun = TRY(git_path_exists(caller, record.repo, "MERGE_HEAD"));
@@ -313,6 +296,9 @@ Result<MergeOutcome> merge_task_worktree(const GitCaller& caller, const Worktree
     if (current_branch(caller, record.root) != record.branch)
         return refuse(translate("The worktree is no longer on {branch}. Switch it back, then merge.",
                                 {{"branch", record.branch}}));
+    // The task may have merged the base: that is not to be taken back, but by a later choice.
+    TRY(move_merged_submodules(caller, record.root, record.repo));
+    TRY(worktree_git_stdout(caller, record.root, {"update-ref", "ORIG_HEAD", "HEAD"}));
     TRY(commit_worktree_changes(caller, record.root, title));
 
     const std::string base = "refs/heads/" + record.base, branch = "refs/heads/" + record.branch;
@@ -419,6 +405,7 @@ Result<bool> settle_merge(const GitCaller& caller, const WorktreeRecord& record,
         if (!is_touched) TRY(abort_merge(caller, record.repo));
     }
     const bool is_merged = TRY(is_ancestor(caller, record.repo, branch, base));
+    if (is_merged) (void)move_merged_submodules(caller, record.repo, record.root);
     if (!is_locked_by_dead || is_merged || merging || current_branch(caller, record.repo) != record.base)
         return is_merged;
     Trial trial = TRY(try_merge(caller, record.repo, base, branch));

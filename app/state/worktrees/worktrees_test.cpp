@@ -349,6 +349,50 @@ TEST_F(WorktreesTest, RemovesOnlyWhatThePersonAgreedTo) {
     EXPECT_EQ(remove(record), "removed with its branch") << "whatever the main folder shows by now";
 }
 
+// Git merges the names of their commits alone: the next commit would take them back.
+TEST_F(WorktreesTest, SubmodulesFollowAMerge) {
+    git({"config", "--global", "protocol.file.allow", "always"});
+    for (const char* name : {"inner", "lib"}) {
+        home_.write(string(name) + "/a.c", "1\n");
+        git({"init", "-q"}, home_ / name);
+        git({"add", "-A"}, home_ / name);
+        git({"commit", "-qm", "one"}, home_ / name);
+    }
+    git({"submodule", "--quiet", "add", home_ / "inner", "inner"}, home_ / "lib");
+    git({"commit", "-qm", "two"}, home_ / "lib");
+    git({"submodule", "--quiet", "add", home_ / "lib", "lib"});
+    git({"commit", "-qm", "lib"});
+    const std::vector<string> update{"submodule", "--quiet", "update", "--init", "--recursive"};
+    git(update);
+    const WorktreeRecord record = made();
+    git(update, record.root);
+    const string lib = record.root + "/lib";
+
+    write(record, "lib/inner/a.c", "2\n");
+    git({"commit", "-qam", "task"}, lib + "/inner");
+    git({"commit", "-qam", "task"}, lib);
+    EXPECT_EQ(merge(record), "merged");
+    EXPECT_EQ(git({"status", "--porcelain"}), "");
+    EXPECT_EQ(home_.read("My Shop!/lib/inner/a.c"), "2\n");
+    EXPECT_EQ(git({"branch", "--show-current"}, project() + "/lib"), "main") << "where somebody works";
+
+    // The task has merged what the person did, and its own submodule stands where it was.
+    home_.write("My Shop!/lib/a.c", "mine\n");
+    git({"commit", "-qam", "mine"}, project() + "/lib");
+    git({"commit", "-qam", "mine"});
+    write(record, "a.txt", "task\n");
+    git({"commit", "-qam", "task"}, record.root);
+    git({"merge", "-q", "main"}, record.root);
+    EXPECT_EQ(merge(record), "merged");
+    EXPECT_EQ(git({"status", "--porcelain"}), "");
+    EXPECT_EQ(home_.read("My Shop!/lib/a.c"), "mine\n");
+
+    git({"checkout", "-q", "HEAD~1"}, lib);  // on purpose
+    EXPECT_EQ(merge(record), "merged");
+    EXPECT_EQ(git({"status", "--porcelain"}), "");
+    EXPECT_EQ(home_.read("My Shop!/lib/a.c"), "1\n");
+}
+
 // A merge takes the name of their commit, and git keeps what it names with the worktree.
 TEST_F(WorktreesTest, NamesSubmodulesWithWorkOfTheirOwn) {
     home_.write("lib/a.c", "1\n");
@@ -371,8 +415,6 @@ TEST_F(WorktreesTest, NamesSubmodulesWithWorkOfTheirOwn) {
     EXPECT_TRUE(removal_report(person_, record)->has_unique_work());
     git({"commit", "-qam", "better"}, record.root + "/lib");
     EXPECT_EQ(merge(record), "merged");
-    EXPECT_EQ(git({"status", "--porcelain"}), "") << "the next commit would take it back";
-    EXPECT_EQ(home_.read("My Shop!/lib/a.c"), "2\n");
     const auto report = removal_report(person_, record);
     EXPECT_EQ(shown(*report), "changed: lib/, ignored: , unique 0, detached 0, submodules");
     EXPECT_EQ(remove(record, *report), "removed with its branch");
