@@ -37,9 +37,11 @@ void Screen::State::clear_from(int row, RowWriter& writer, std::string& frame) {
         rows[i].clear();
         places[i] = {};
     }
-    // kitty remembers which of them it had broken, and would join what comes there in a wider window.
+    // Terminals remember which of them they had broken, and would join what comes there in a wider window.
+    // GNU screen forgets it only with the row, and adds what leaves the first one to the scrollback.
+    writer.move(0, replies.gnu_screen ? std::max(row, 1) : row);
+    frame += replies.gnu_screen ? fmt::format("\x1b[{}M", size.rows) : "\x1b[J";
     writer.move(0, row);
-    frame += "\x1b[J";
     cursor = {.column = 0, .row = row};
     cleared = true;
 }
