@@ -87,7 +87,8 @@ Element suggestion_card(Cx& cx, const StarterIdea& idea, size_t i) {
     const Theme& theme = cx.theme();
     return ui::column()
         .id("greet-sugg", i)
-        .fill_rest()
+        .basis(150)  // narrower ones would break words
+        .grow(1)
         .height(80)
         .padding(14, 12)
         .radius(16)
@@ -197,7 +198,7 @@ Element home_page(MainWindow& window, Cx& cx) {
                                          "Start from an empty folder"_t, ask_for_new_project)));
     } else if (window.store && !folder.empty()) {
         const std::vector<StarterIdea> ideas = ideas_to_show(window, folder);
-        Element cards = ui::row().gap(10);
+        Element cards = ui::row().wrap().gap(10);
         for (size_t i = 0; i < ideas.size(); ++i) cards.add(suggestion_card(cx, ideas[i], i));
         page.add(std::move(cards));
         page.add(ui::row()
