@@ -206,7 +206,7 @@ Element welcome(MainWindow& window, Cx& cx, CrewRoom room) {
     const Theme& theme = cx.theme();
     const CrewMemory& crew = crew_of(window);
     const bool compact = room.height < 560 || room.width < 620;
-    const float figure = compact ? 64 : std::clamp((room.width - 60) / 6, 76.f, 118.f);
+    const float figure = std::clamp((room.width - 60) / 6, compact ? 0.f : 76.f, compact ? 64.f : 118.f);
     Element figures = ui::row();
     for (size_t i = 0; i < std::min(crew.files.roster.size(), kMostFigures); ++i)
         figures.add(teammate_figure(window, cx, crew.files.roster[i], FigurePose::portrait, {}, figure));
@@ -222,6 +222,7 @@ Element welcome(MainWindow& window, Cx& cx, CrewRoom room) {
         .id("crew-welcome")
         .fill_rest()
         .centred()
+        .padding(20, 0)
         .gap(6)
         .child(std::move(figures))
         .child(ui::text(translate("Say hello to your crew"))

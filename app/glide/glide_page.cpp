@@ -26,6 +26,7 @@ Element card(float x, float y, float corner, const Theme& theme) {
         .width(ui::percent(100))
         .padding(x, y)
         .gap(12)
+        .wrap()
         .radius(corner)
         .fill(theme.surface)
         .align(ui::Align::center);

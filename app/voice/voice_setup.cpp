@@ -52,6 +52,7 @@ std::optional<Element> voice_setup_card(Cx& cx) {
     return ui::row()
         .padding(16)
         .gap(12)
+        .wrap()
         .radius(14)
         .width(ui::percent(100))
         .fill(theme.surface)

@@ -91,6 +91,7 @@ Element round_button(std::string id, float size, Element shown, bool active, con
 Element title_with_words(std::string title, std::string words, const Theme& theme) {
     return column()
         .fill_rest()
+        .basis(200)  // in a row that wraps, what stands beside it goes below sooner than it gets narrower
         .gap(2)
         .child(text(std::move(title)).text_size(13.5f, 20).weight(Weight::semibold).colour(theme.text))
         .child(text(std::move(words)).text_size(12.5f, 18).colour(theme.text_muted));
