@@ -109,12 +109,13 @@ std::string git_failure_message(const GitOutput& output, std::string_view otherw
         return translate(
             "Git doesn't know who you are yet. Set a name and an address with git config --global user.name "
             "and user.email.");
-    constexpr std::string_view kLocked = "index.lock': File exists";
-    if (const size_t at = all.find(kLocked); at != all.npos) {
-        const size_t name = all.rfind('\'', at) + 1, end = at + kLocked.find('\'');
+    // Git explains it, in any language, where the file is there, and not where it can't be made.
+    constexpr std::string_view kLock = "index.lock";
+    if (const size_t lock = all.find(kLock); lock != all.npos && all.find("\n\n", lock) != all.npos) {
+        const size_t path = std::min(all.find('/', all.rfind('\n', lock) + 1), lock);
         return translate(
             "Another Git is at work in this folder. Try again in a moment. If there is none, remove {file}.",
-            {{"file", all.substr(name, end - name)}});
+            {{"file", all.substr(path, lock + kLock.size() - path)}});
     }
     std::vector<std::string> lines;
     bool is_gits = false, is_list = false;

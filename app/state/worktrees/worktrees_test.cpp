@@ -234,6 +234,11 @@ TEST_F(WorktreesTest, NeverMergesOverOtherWork) {
     EXPECT_EQ(merge(record),
               "Another Git is at work in this folder. Try again in a moment. If there is none, remove " +
                   *real_path(project()) + "/.git/index.lock.");
+    EXPECT_EQ(git_failure_message({.out = {},
+                                   .err = "Schwerwiegend: Konnte '/my shop/.git/index.lock' nicht erstellen: "
+                                          "Die Datei existiert bereits.\n\nEin anderer Git-Prozess"}),
+              "Another Git is at work in this folder. Try again in a moment. If there is none, remove "
+              "/my shop/.git/index.lock.");
     EXPECT_FALSE(is_there(project() + "/.git/MERGE_HEAD")) << "their next commit would pass for the merge";
     fs::remove(project() + "/.git/index.lock");
     git({"checkout", "-q", "--detach"}, record.root);
