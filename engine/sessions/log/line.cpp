@@ -1,5 +1,6 @@
 #include "engine/sessions/log/line.h"
 
+#include <fmt/compile.h>
 #include <fmt/format.h>
 #include <unistd.h>
 
@@ -11,6 +12,7 @@
 #include <utility>
 
 #include "base/crypto/hash.h"
+#include "base/text/ascii.h"
 #include "base/text/take_start.h"
 
 namespace zelk::sessions {
@@ -59,7 +61,7 @@ Result<std::string_view> check_line(std::string_view line) {
     if (line.size() < kClosingBytes || line.size() > kMaxLineBytes) return fail("BadLine");
     std::string_view body = line.substr(0, line.size() - kClosingBytes);
     char closing[kClosingBytes + 1];
-    fmt::format_to(closing, "{}{:08x}\"}}\n", kClosing, crc32c(body));
+    fmt::format_to(closing, FMT_COMPILE("{}{:08x}\"}}\n"), kClosing, crc32c(body));
     if (std::memcmp(closing, line.end() - kClosingBytes, kClosingBytes) != 0) return fail("BadLine");
     return body;
 }
@@ -70,7 +72,8 @@ Result<LogLine> read_header(std::string_view body) {
                 take(body, line.seq) && take_start(body, R"(,"ts":)") && take(body, line.ts) &&
                 take_start(body, R"(,"kind":")") && line.version != 0 && line.seq != 0 &&
                 line.seq != UINT64_MAX;
-    size_t length = std::min(body.find_first_not_of("abcdefghijklmnopqrstuvwxyz_"), body.size());
+    const auto is_part = [](char c) { return is_lower(c) || c == '_'; };
+    const size_t length = std::ranges::find_if_not(body, is_part) - body.begin();
     if (!fits || length == 0 || length > 32 || length == body.size() || body[length] != '"')
         return fail("BadHeader");
     line.kind = body.substr(0, length);
