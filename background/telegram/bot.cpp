@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <utility>
 
 #include "background/engine/unattended_run.h"
 #include "background/store/app_store.h"
