@@ -67,6 +67,19 @@ bool fits(const MainWindow& window, const SidebarThread& thread, std::string_vie
            });
 }
 
+// As they stand below their project: the pinned ones first.
+std::vector<const SidebarThread*> shown_threads(const MainWindow& window, const SidebarProject& project,
+                                                std::string_view query) {
+    std::vector<const SidebarThread*> shown;
+    for (const SidebarThread& thread : project.threads)
+        if (fits(window, thread, query)) shown.push_back(&thread);
+    if (!window.memory.of<SidebarMemory>().show_archived)
+        std::ranges::stable_partition(shown, [&](const SidebarThread* thread) {
+            return window.app.pinned_threads.contains(thread->id);
+        });
+    return shown;
+}
+
 Element spinner(std::string name, float size, const Theme& theme) {
     return ui::pulse(
         ui::row().size(size, size).rigid().centred().child(ui::icon("loading", size, theme.text_muted)),
@@ -131,13 +144,18 @@ auto open_menu_here(Cx& cx, std::string key) {
 class List {
 public:
     List(MainWindow& window, Cx& cx)
-        : window_(window), app_(window.app), cx_(cx), theme_(cx.theme()), query_(searched(window)) {}
+        : window_(window),
+          app_(window.app),
+          sidebar_(window.memory.of<SidebarMemory>()),
+          cx_(cx),
+          theme_(cx.theme()),
+          query_(searched(window)) {}
 
     Element build() {
         Element all = ui::column().padding(ui::Edges{0, 0, 0, 16}).gap(1);
         for (const SidebarProject& project : app_.projects) add_project(all, project);
         const size_t archived = app_.archived_threads.size();
-        if (query_.empty() && (archived > 0 || window_.memory.of<SidebarMemory>().show_archived))
+        if (query_.empty() && (archived > 0 || sidebar_.show_archived))
             all.add(archive_switch(archived));
         else if (!query_.empty() && all.children.empty())
             all.add(ui::row()
@@ -150,18 +168,12 @@ public:
 
 private:
     void add_project(Element& all, const SidebarProject& project) {
-        std::vector<const SidebarThread*> shown;
-        for (const SidebarThread& thread : project.threads)
-            if (fits(window_, thread, query_)) shown.push_back(&thread);
-        if (shown.empty() && (!query_.empty() || window_.memory.of<SidebarMemory>().show_archived)) return;
-        if (!window_.memory.of<SidebarMemory>().show_archived)
-            std::ranges::stable_partition(
-                shown, [&](const SidebarThread* thread) { return app_.pinned_threads.contains(thread->id); });
+        const std::vector<const SidebarThread*> shown = shown_threads(window_, project, query_);
+        if (shown.empty() && (!query_.empty() || sidebar_.show_archived)) return;
         const bool folded = query_.empty() && app_.collapsed_projects.contains(project_key(project.path));
         all.add(project_row(project, folded));
         if (folded) return;
-        const bool whole =
-            !query_.empty() || window_.memory.of<SidebarMemory>().whole_projects.contains(project.path);
+        const bool whole = !query_.empty() || sidebar_.whole_projects.contains(project.path);
         const size_t most = whole ? kMostShown : kShownAtFirst;
         for (size_t i = 0; i < std::min(shown.size(), most); ++i) add_thread(all, *shown[i]);
         if (!whole && shown.size() > most)
@@ -187,7 +199,7 @@ private:
     }
 
     Element archive_switch(size_t archived) {
-        const bool back = window_.memory.of<SidebarMemory>().show_archived || archived == 0;
+        const bool back = sidebar_.show_archived || archived == 0;
         std::string label = back ? translate("Back to tasks")
                                  : translate("Archived ({n})", {{"n", std::to_string(archived)}});
         Element line = quiet_row("show-archived", std::move(label), [](MainWindow& in) {
@@ -258,10 +270,8 @@ private:
     Element project_menu(const SidebarProject& project) {
         const std::string& path = project.path;
         std::vector<Element> rows;
-        if (window_.memory.of<SidebarMemory>().renaming == path) {
-            rows.push_back(
-                ui::text_field_box(ui::text_input(window_.memory.of<SidebarMemory>().name, cx_), theme_)
-                    .height(32));
+        if (sidebar_.renaming == path) {
+            rows.push_back(ui::text_field_box(ui::text_input(sidebar_.name, cx_), theme_).height(32));
             rows.push_back(ui::row()
                                .padding(4)
                                .justify(ui::Justify::end)
@@ -366,7 +376,7 @@ private:
         }
         add_item(rows, "tm-archive", "archive", archived ? "Unarchive"_t : "Archive"_t,
                  [id](MainWindow& in) { toggle_thread_archived(in.app, id); });
-        if (window_.memory.of<SidebarMemory>().menu_deletes)
+        if (sidebar_.menu_deletes)
             add_item(rows, "tm-delete", "trash", "Delete?"_t,
                      [id](MainWindow& in) { delete_thread(in.app, id); });
         else
@@ -374,7 +384,7 @@ private:
                                .on_click(listen_to(cx_, [](MainWindow& in) {
                                    in.memory.of<SidebarMemory>().menu_deletes = true;
                                })));
-        if (window_.memory.of<SidebarMemory>().menu_deletes)
+        if (sidebar_.menu_deletes)
             rows.back() = std::move(rows.back())
                               .once()
                               .colour(theme_.red)
@@ -467,9 +477,9 @@ private:
                     .fill_rest()
                     .text_size(13)
                     .colour(selected ? theme_.text : theme_.text_muted));
-        const bool folded = query_.empty() && window_.memory.of<SidebarMemory>().folded_threads.contains(id);
+        const bool folded = query_.empty() && sidebar_.folded_threads.contains(id);
         if (!thread.children.empty()) row.add(child_count(thread, folded));
-        if (window_.memory.of<SidebarMemory>().hovered == id || armed) {
+        if (sidebar_.hovered == id || armed) {
             if (!archived)
                 row.add(thread_button("tf-" + id, "fork", [id](MainWindow& in) { fork_thread(in.app, id); }));
             row.add(thread_button("ta-" + id, "archive",
@@ -548,6 +558,7 @@ private:
 
     MainWindow& window_;
     const App& app_;
+    const SidebarMemory& sidebar_;
     Cx& cx_;
     const Theme& theme_;
     const std::string query_;
@@ -587,15 +598,8 @@ bool row_menu_is_open(const MainWindow& window) {
 
 const SidebarThread* first_found_thread(const MainWindow& window) {
     const std::string query = searched(window);
-    for (const SidebarProject& project : window.app.projects) {
-        const SidebarThread* first = nullptr;
-        for (const SidebarThread& thread : project.threads) {
-            if (!fits(window, thread, query)) continue;
-            if (window.app.pinned_threads.contains(thread.id)) return &thread;
-            if (!first) first = &thread;
-        }
-        if (first) return first;
-    }
+    for (const SidebarProject& project : window.app.projects)
+        if (const auto shown = shown_threads(window, project, query); !shown.empty()) return shown[0];
     return nullptr;
 }
 
