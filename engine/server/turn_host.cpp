@@ -2,12 +2,11 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/contains.h"
 #include "base/json/values.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
+#include "base/text/line_feeds.h"
 #include "base/trace/trace.h"
 #include "engine/agent/retry/turn_state.h"
 #include "engine/agent/subagents/team.h"
@@ -178,10 +177,7 @@ std::string end_of_question(const policy::ApprovalRequest& request, bool allowed
 void AgentWords::send(std::string_view message_id, std::string_view text) {
     if (text.empty()) return;
     (void)client_.update(session_id_, agent_chunk(message_id, text));
-    size_t last = text.find_last_not_of("\r\n");
-    std::string_view end = last == std::string_view::npos ? text : text.substr(last + 1);
-    if (last != std::string_view::npos) line_feeds_ = 0;
-    line_feeds_ = std::min<size_t>(2, line_feeds_ + static_cast<size_t>(std::ranges::count(end, '\n')));
+    line_feeds_ = line_feeds_at_end(text, line_feeds_);
 }
 
 void AgentWords::answer(std::string_view text) {
@@ -189,10 +185,8 @@ void AgentWords::answer(std::string_view text) {
     if (answer_id_.empty()) answer_id_ = new_message_id();
     std::string shown;
     if (std::exchange(new_paragraph_, false)) {
-        const size_t first = std::min(text.find_first_not_of("\r\n"), text.size());
-        const size_t there =
-            line_feeds_ + static_cast<size_t>(std::ranges::count(text.substr(0, first), '\n'));
-        if (there < 2) shown.assign(2 - there, '\n');
+        const std::string_view begin = text.substr(0, text.find_first_not_of("\r\n"));
+        shown.assign(2 - line_feeds_at_end(begin, line_feeds_), '\n');
     }
     send(answer_id_, shown.append(text));
 }

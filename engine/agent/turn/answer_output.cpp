@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/text/line_feeds.h"
+
 namespace zelk::agent {
 namespace {
 
@@ -40,15 +42,12 @@ void AnswerOutput::add_text(std::string_view text) {
         if (start == std::string_view::npos) return;
         text.remove_prefix(start);
         host_.report(SessionText{SessionText::Kind::answer_started, {}, {}, {}});
-        if (shown_any_) shown.assign(static_cast<size_t>(2 - line_feeds_), '\n');
+        if (shown_any_) shown.assign(2 - line_feeds_, '\n');
         shown_any_ = true;
         line_feeds_ = 0;
     }
     answering_ = open_ = true;
-    size_t last = text.find_last_not_of("\r\n");
-    std::string_view end = last == std::string_view::npos ? text : text.substr(last + 1);
-    if (last != std::string_view::npos) line_feeds_ = 0;
-    line_feeds_ = std::min<int>(2, line_feeds_ + static_cast<int>(std::ranges::count(end, '\n')));
+    line_feeds_ = line_feeds_at_end(text, line_feeds_);
     shown += text;
     host_.report(SessionText{SessionText::Kind::answer, std::move(shown), {}, {}});
 }

@@ -41,8 +41,8 @@ private:
     bool continues_{}, answering_{}, in_call_{};
     Texts notices_;
     int provider_tools_ = 0;
-    bool shown_any_{};    // in this turn
-    int line_feeds_ = 0;  // at the end of what was shown, at most 2
+    bool shown_any_{};       // in this turn
+    size_t line_feeds_ = 0;  // at the end of what was shown, at most 2
     int64_t thinking_since_ = -1, thinking_ms_ = 0;
 };
 

@@ -6,6 +6,7 @@
 
 #include "base/text/cut.h"
 #include "base/text/display.h"
+#include "base/text/line_feeds.h"
 #include "base/trace/trace.h"
 #include "engine/cli/ask/live_view.h"
 #include "engine/cli/console.h"
@@ -14,13 +15,6 @@ namespace zelk::cli {
 namespace {
 
 constexpr size_t kMostNotices = 100, kMostNoticeBytes = 2000;
-
-// Line feeds at the end of a text, among the carriage returns there.
-int line_feeds_at_end(std::string_view text, int before) {
-    size_t last = text.find_last_not_of("\r\n");
-    int more = static_cast<int>(std::ranges::count(text.substr(last + 1), '\n'));
-    return std::min(2, last == text.npos ? before + more : more);
-}
 
 }  // namespace
 
@@ -87,7 +81,7 @@ void AskOutput::answer(std::string_view text) {
     if (separate_) {
         size_t start = text.find_first_not_of("\r\n");
         if (start != text.npos) {
-            int there = line_feeds_ + static_cast<int>(std::ranges::count(text.substr(0, start), '\n'));
+            const size_t there = line_feeds_at_end(text.substr(0, start), line_feeds_);
             if (there < 2) write_answer(std::string_view("\n\n").substr(there));
             separate_ = false;
         }

@@ -86,7 +86,7 @@ private:
     std::string withdrawn_;  // there, and perhaps said again now
     std::string again_;      // the start of what may repeat it
     bool answered_ = false, separate_ = false;
-    int line_feeds_ = 0;       // at the end of the answer so far, at most 2
+    size_t line_feeds_ = 0;    // at the end of the answer so far, at most 2
     bool break_owed_ = false;  // standard output stands in the middle of a line
     bool error_open_ = false;  // standard error does
     std::unique_ptr<LiveView> view_;
