@@ -31,13 +31,9 @@ void end(CrewRelay& relay, std::string reason) {
 // Notes of all but this mate, each one's last.
 std::vector<std::string> trail_of(const CrewRelay& relay, size_t mate) {
     std::vector<std::string> trail;
-    for (size_t i = 0; i < relay.legs.size(); ++i) {
-        const RelayLeg& leg = relay.legs[i];
-        const bool later = std::any_of(relay.legs.begin() + static_cast<ptrdiff_t>(i) + 1, relay.legs.end(),
-                                       [&](const RelayLeg& other) { return other.mate == leg.mate; });
-        if (leg.mate == mate || later || leg.note.empty()) continue;
-        trail.push_back(clip_line(relay.mates[leg.mate].name, 40) + ": " + leg.note);
-    }
+    for (const RelayLeg* leg : last_legs(relay))
+        if (leg->mate != mate && !leg->note.empty())
+            trail.push_back(clip_line(relay.mates[leg->mate].name, 40) + ": " + leg->note);
     return trail;
 }
 
@@ -195,6 +191,15 @@ void apply_leg(CrewRelay& relay, RelayLeg leg) {
     end(relay, translate("You stopped it."));
 }
 
+std::vector<const RelayLeg*> last_legs(const CrewRelay& relay) {
+    std::vector<const RelayLeg*> last;
+    for (const RelayLeg& leg : relay.legs) {
+        std::erase_if(last, [&](const RelayLeg* other) { return other->mate == leg.mate; });
+        last.push_back(&leg);
+    }
+    return last;
+}
+
 std::vector<std::string> relay_changed_files(const CrewRelay& relay) {
     std::vector<std::string> files;
     for (const RelayLeg& leg : relay.legs) {
@@ -215,8 +220,7 @@ std::string relay_json(const CrewRelay& relay) {
     for (const RelayMate& mate : relay.mates) {
         out.begin_object().member("id", mate.id).member("name", mate.name);
         out.member("kind", role_of(mate.kind).word).member("role", mate.role).member("extra", mate.extra);
-        out.key("model");
-        mate.model ? out.value(*mate.model) : out.null();
+        write_or_null(out, "model", mate.model);
         out.end_object();
     }
     out.end_array().key("legs").begin_array();

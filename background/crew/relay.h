@@ -61,6 +61,8 @@ struct CrewRelay {
 // Takes the leg and goes on: to the next step, back to the maker, or to its end. `leg` is of `relay.step`.
 void apply_leg(CrewRelay& relay, RelayLeg leg);
 
+std::vector<const RelayLeg*> last_legs(const CrewRelay& relay);  // each mate's
+
 // Of those whose roles change files, each once.
 std::vector<std::string> relay_changed_files(const CrewRelay& relay);
 

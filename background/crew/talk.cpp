@@ -1,7 +1,6 @@
 #include "background/crew/talk.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 #include <span>
@@ -411,16 +410,11 @@ std::optional<CrewNotice> relay_ending(const CrewRelay& relay) {
     if (relay.state == CrewRelay::State::done) {
         text = translate("We finished \"{goal}\".", {{"goal", goal}}) + " " +
                changed_files_words(relay_changed_files(relay).size());
-        for (size_t i = 0; i < relay.legs.size(); ++i) {
-            const RelayLeg& leg = relay.legs[i];
-            const bool later =
-                std::any_of(relay.legs.begin() + static_cast<ptrdiff_t>(i) + 1, relay.legs.end(),
-                            [&](const RelayLeg& other) { return other.mate == leg.mate; });
-            if (later || leg.state != LegVerdict::no_verdict) continue;
+        const auto ends = last_legs(relay);
+        const auto unclear = std::ranges::find(ends, LegVerdict::no_verdict, &RelayLeg::state);
+        if (unclear != ends.end())
             text += " " + translate("{name} gave no clear verdict, so please check it yourself.",
-                                    {{"name", relay.mates[leg.mate].name}});
-            break;
-        }
+                                    {{"name", relay.mates[(*unclear)->mate].name}});
     } else if (last.state != LegVerdict::blocked) {
         text = translate("I could not finish my part of \"{goal}\": {problem}",
                          {{"goal", goal}, {"problem", problem}});

@@ -15,7 +15,6 @@ namespace zelk::cli {
 namespace {
 
 constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP};
-constexpr int64_t kPatienceMs = 500;
 // `timeout` signals its child and then the whole group, and programs between us and a terminal pass on what
 // we have already: that is one wish. A person takes longer to insist.
 constexpr int64_t kSameWishMs = 200;
@@ -33,9 +32,9 @@ void on_signal(int signal) {
 
 }  // namespace
 
-Result<std::unique_ptr<InterruptGuard>> InterruptGuard::install() {
+Result<std::unique_ptr<InterruptGuard>> InterruptGuard::install(int64_t patience_ms) {
     if (wake_fd >= 0) return fail("HeadlessInterruptBusy");
-    std::unique_ptr<InterruptGuard> guard(new InterruptGuard);
+    std::unique_ptr<InterruptGuard> guard(new InterruptGuard(patience_ms));
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0) return fail_errno(errno);
     guard->woken_ = Fd(ends[0]);
@@ -69,7 +68,7 @@ void InterruptGuard::wait_for_signals() {
     cancel_.request();
     pollfd next{woken_.get(), POLLIN, 0};
     for (;;) {
-        const int64_t left_ms = std::max(came_ms + kPatienceMs, given_ms_.load()) - monotonic_ms();
+        const int64_t left_ms = std::max(came_ms + patience_ms_, given_ms_.load()) - monotonic_ms();
         if (left_ms <= 0) break;
         if (::poll(&next, 1, static_cast<int>(left_ms)) != 1) continue;
         if (::read(woken_.get(), &byte, 1) == 1 && byte == 0) return;

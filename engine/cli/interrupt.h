@@ -11,10 +11,11 @@
 namespace zelk::cli {
 
 // While it lives, Ctrl-C, SIGTERM and SIGHUP ask the run to stop, so that it can still store what was done.
-// One that takes longer than half a second for that, or gets another signal later on, ends there.
+// One that takes longer than `patience_ms` for that, or gets another signal later on, ends there.
 class InterruptGuard {
 public:
-    static Result<std::unique_ptr<InterruptGuard>> install();  // HeadlessInterruptBusy: there is one already
+    // HeadlessInterruptBusy: there is one already.
+    static Result<std::unique_ptr<InterruptGuard>> install(int64_t patience_ms = 500);
     ~InterruptGuard();
 
     const Cancel& cancel() const { return cancel_; }
@@ -27,9 +28,10 @@ public:
     [[noreturn]] void end_interrupted() const;
 
 private:
-    InterruptGuard() = default;
+    explicit InterruptGuard(int64_t patience_ms) : patience_ms_(patience_ms) {}
     void wait_for_signals();
 
+    const int64_t patience_ms_;
     Cancel cancel_;
     std::atomic<int> signal_{0};
     mutable std::atomic<int64_t> given_ms_{0};

@@ -34,6 +34,7 @@ struct Flag {
     std::string_view name;
     std::string TidesRequest::* value;
 };
+constexpr int64_t kLeaveMs = 3000;  // engines end in good order
 constexpr Flag kFlags[] = {{"--name", &TidesRequest::name},       {"--folder", &TidesRequest::folder},
                            {"--model", &TidesRequest::model},     {"--access", &TidesRequest::access},
                            {"--every", &TidesRequest::schedule},  {"--daily", &TidesRequest::schedule},
@@ -92,20 +93,14 @@ std::string next_steps(const json::Document& answer) {
 }
 
 Result<int> serve(bool with_window) {
-    const auto interrupts = TRY(InterruptGuard::install());
-    constexpr int64_t kLeaveMs = 3000;  // engines end in good order
-    const Cancel::Callback on_signal(interrupts->cancel(),
-                                     [&] { interrupts->give_time(Deadline::in_ms(kLeaveMs)); });
+    const auto interrupts = TRY(InterruptGuard::install(kLeaveMs));
     const auto store = background::AppStore::open(state_folder());
     background::serve_tides(*store, with_window, interrupts->cancel());
     return 0;
 }
 
 Result<int> run_now(const std::string& id) {
-    const auto interrupts = TRY(InterruptGuard::install());
-    constexpr int64_t kLeaveMs = 3000;
-    const Cancel::Callback on_signal(interrupts->cancel(),
-                                     [&] { interrupts->give_time(Deadline::in_ms(kLeaveMs)); });
+    const auto interrupts = TRY(InterruptGuard::install(kLeaveMs));
     auto begun = background::start_tide(id, wall_ms());
     if (!begun) return refuse(begun.error());
     const auto store = background::AppStore::open(state_folder());

@@ -159,13 +159,17 @@ void write_usage(ReportLine& line, const std::string& session) {
         .count("web_search_requests", searches);
 }
 
-void write_turn_calls(json::Writer& out, const std::string& session) {
+static std::optional<RecentPrompt> last_prompt(const std::string& session) {
     const std::vector<RecentPrompt> prompts = recent_prompts();
-    const auto last = std::find_if(prompts.rbegin(), prompts.rend(),
-                                   [&](const RecentPrompt& prompt) { return prompt.session == session; });
+    const auto last = std::ranges::find(prompts.rbegin(), prompts.rend(), session, &RecentPrompt::session);
+    return last == prompts.rend() ? std::nullopt : std::optional(*last);
+}
+
+void write_turn_calls(json::Writer& out, const std::string& session) {
+    const auto last = last_prompt(session);
     uint64_t reads = 0, lists = 0, writes = 0, edits = 0, commands = 0, subagents = 0;
     for (const RecentCall& call : tool_history().recent) {
-        if (call.session != session || last == prompts.rend() || call.at_ms < last->started_at_ms) continue;
+        if (call.session != session || !last || call.at_ms < last->started_at_ms) continue;
         const CallKind kind = tools::subject_of({.name = call.tool}).kind;
         reads += kind == CallKind::read;
         lists += kind == CallKind::search;
@@ -184,11 +188,8 @@ struct CutTurn {
     std::vector<std::string> completed;  // tools
 };
 static std::optional<CutTurn> cut_turn(const std::string& session) {
-    const std::vector<RecentPrompt> prompts = recent_prompts();
-    const auto last = std::find_if(prompts.rbegin(), prompts.rend(),
-                                   [&](const RecentPrompt& prompt) { return prompt.session == session; });
-    if (last == prompts.rend() || !last->ended_at_ms || last->outcome != TurnEnd::Outcome::interrupted)
-        return std::nullopt;
+    const auto last = last_prompt(session);
+    if (!last || !last->ended_at_ms || last->outcome != TurnEnd::Outcome::interrupted) return std::nullopt;
     const ToolHistory calls = tool_history();
     auto is_its = [&](const auto& call) {
         return call.session == session && call.at_ms >= last->started_at_ms;

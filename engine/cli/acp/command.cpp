@@ -63,9 +63,7 @@ Result<int> run_acp(const Invocation& invocation) {
     };
     // A signal ends the session as its client's leaving does, with its hooks, and what was done is stored.
     constexpr int64_t kLeaveMs = 2000;
-    const auto interrupts = TRY(InterruptGuard::install());
-    const Cancel::Callback on_signal(interrupts->cancel(),
-                                     [&] { interrupts->give_time(Deadline::in_ms(kLeaveMs)); });
+    const auto interrupts = TRY(InterruptGuard::install(kLeaveMs));
     auto status = server::serve(options->flags, has, STDIN_FILENO, STDOUT_FILENO, interrupts->cancel());
     if (interrupts->interrupted()) interrupts->end_interrupted();
     return status;
