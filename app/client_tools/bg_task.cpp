@@ -1,6 +1,7 @@
 #include "app/client_tools/background_tasks.h"
 #include "app/client_tools/rows.h"
 #include "base/error_words.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 
@@ -16,8 +17,7 @@ std::string unknown(const std::string& id) { return "Unknown background task: " 
 void write_state(json::Writer& out, const Look& look, const bool* timed_out = nullptr) {
     out.member("status", look.finished ? "finished" : "running");
     if (timed_out) out.member("timed_out", *timed_out);
-    out.key("exit_code");
-    look.exit_code ? out.value(*look.exit_code) : out.null();
+    write_or_null(out, "exit_code", look.exit_code);
     out.member("elapsed_secs", look.seconds);
 }
 

@@ -13,6 +13,7 @@
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/file.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -118,18 +119,16 @@ CrewMessage new_crew_message(std::optional<std::string> from_bot, std::string te
 std::string crew_message_json(const CrewMessage& message) {
     std::string text;
     json::Writer out(text);
-    auto optional = [&](std::string_view key, const std::optional<std::string>& value, bool always) {
-        if (!value && !always) return;
-        out.key(key);
-        value ? out.value(*value) : out.null();
+    auto optional = [&](std::string_view key, const std::optional<std::string>& value) {
+        if (value) out.member(key, *value);
     };
     out.begin_object().member("id", message.id);
-    optional("from_bot", message.from_bot, true);
-    optional("forwarded_to", message.forwarded_to, true);
+    write_or_null(out, "from_bot", message.from_bot);
+    write_or_null(out, "forwarded_to", message.forwarded_to);
     out.member("text", message.text).member("ts_ms", message.ts_ms);
-    optional("reply_to", message.reply_to, false);
-    optional("about", message.about, false);
-    optional("task", message.task, false);
+    optional("reply_to", message.reply_to);
+    optional("about", message.about);
+    optional("task", message.task);
     if (message.first) out.member("first", true);
     if (!message.files.empty()) {
         out.key("files").begin_array();

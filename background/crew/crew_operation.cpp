@@ -7,6 +7,7 @@
 #include "background/crew/teammates.h"
 #include "base/files/shared_file.h"
 #include "base/json/edit.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 
@@ -16,17 +17,13 @@ namespace {
 constexpr size_t kMostHistory = 64 << 20;
 
 void write_mate(json::Writer& out, const CrewTeammate& mate) {
-    auto optional = [&](std::string_view key, const std::optional<std::string>& value) {
-        out.key(key);
-        value ? out.value(*value) : out.null();
-    };
     out.begin_object().member("id", mate.id).member("name", mate.name).member("role", mate.role);
     out.member("personality", mate.personality);
-    optional("workspace", mate.workspace);
-    optional("instance_id", mate.instance_id);
+    write_or_null(out, "workspace", mate.workspace);
+    write_or_null(out, "instance_id", mate.instance_id);
     out.member("pinned", mate.pinned).member("accent_hex", mate.accent_hex);
     out.member("avatar_idx", mate.avatar_idx % 4);
-    optional("model", mate.model);
+    write_or_null(out, "model", mate.model);
     out.member("status", mate.status).member("last_message", mate.last_message);
     out.member("last_time", mate.last_time).end_object();
 }

@@ -17,6 +17,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/sync/at_once.h"
 #include "base/text/cut.h"
@@ -52,8 +53,8 @@ std::string list(const Teammates& all) {
         out.begin_object().member("id", one.id).member("name", one.name).member("role", one.role);
         out.key("tags").begin_array();
         for (const std::string& tag : one.tags) out.value(tag);
-        out.end_array().key("model");
-        one.model ? out.value(*one.model) : out.null();
+        out.end_array();
+        write_or_null(out, "model", one.model);
         out.member("status", one.status).end_object();
     }
     out.end_array().end_object();

@@ -13,6 +13,7 @@
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/path.h"
+#include "base/json/members.h"
 #include "base/text/cut.h"
 #include "base/text/letters.h"
 #include "base/text/utf8.h"
@@ -121,8 +122,8 @@ void write_crew(json::Writer& out) {
     out.begin_array();
     for (const CrewTeammate& mate : read_crew().roster) {
         out.begin_object().member("id", mate.id).member("name", mate.name).member("role", mate.role);
-        out.member("accent_hex", mate.accent_hex).member("avatar_idx", mate.avatar_idx).key("model");
-        mate.model ? out.value(*mate.model) : out.null();
+        out.member("accent_hex", mate.accent_hex).member("avatar_idx", mate.avatar_idx);
+        write_or_null(out, "model", mate.model);
         out.member("status", mate.status).member("mood", mate.mood).end_object();
     }
     out.end_array();

@@ -13,6 +13,7 @@
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/net/url.h"
 #include "base/sync/deadline.h"
@@ -172,8 +173,7 @@ RemoteRoutes::Answer RemoteRoutes::find(const http::ServerRequest& request, cons
     if (gets && path == "/api/models")
         return {200, object([](json::Writer& out) {
                     const RemoteModels models = remote_models();
-                    out.key("default");
-                    models.usual.empty() ? out.null() : out.value(models.usual);
+                    write_or_null(out, "default", models.usual);
                     write_models(out.key("models"), models);
                 })};
     if (posts && path == "/api/notify") return send_message(request, stop);
@@ -214,8 +214,8 @@ RemoteRoutes::Answer RemoteRoutes::tell_status() {
                 const std::string url = tunnel_.url();
                 url.empty() ? out.null() : out.value(url);
                 const RemoteModels models = remote_models();
-                out.member("language", interface_language()).key("model");
-                models.usual.empty() ? out.null() : out.value(models.usual);
+                out.member("language", interface_language());
+                write_or_null(out, "model", models.usual);
                 out.key("models").begin_array();
                 for (const std::string& id : models.ids) out.value(id);
                 write_models(out.end_array().key("model_items"), models);

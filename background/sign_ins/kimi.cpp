@@ -8,6 +8,7 @@
 #include "background/sign_ins/tokens.h"
 #include "base/crypto/random.h"
 #include "base/files/home.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -52,8 +53,8 @@ std::string saved(json::Value answer, std::string_view old_refresh) {
     const uint64_t life =
         std::min<uint64_t>(answer["expires_in"].unsigned_().value_or(kUntoldLifeS), 1u << 30);
     json::Writer out(text);
-    out.begin_object().member("access_token", answer["access_token"].text()).key("refresh_token");
-    refresh.empty() ? out.null() : out.value(refresh);
+    out.begin_object().member("access_token", answer["access_token"].text());
+    write_or_null(out, "refresh_token", refresh);
     out.member("expires_at", uint64_t(now_s()) + life).end_object();
     return text;
 }

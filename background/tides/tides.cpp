@@ -10,6 +10,7 @@
 #include "background/tides/schedule.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/json/members.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
 
@@ -166,25 +167,21 @@ Result<std::vector<Tide>> list_tides() {
 }
 
 void write_tide(json::Writer& out, const Tide& tide) {
-    auto text = [&](std::string_view key, const std::string& value) {
-        out.key(key);
-        value.empty() ? out.null() : out.value(value);
-    };
     auto moment = [&](std::string_view key, int64_t value) {
         out.key(key);
         value > 0 ? out.value(value) : out.null();
     };
     out.begin_object().member("id", tide.id).member("name", tide.label);
-    text("prompt", tide.prompt);
-    text("workspace", tide.workspace);
-    text("model", tide.model);
+    write_or_null(out, "prompt", tide.prompt);
+    write_or_null(out, "workspace", tide.workspace);
+    write_or_null(out, "model", tide.model);
     out.member("access", tide.access.empty() ? "read" : std::string_view(tide.access));
-    text("schedule", tide.every);
+    write_or_null(out, "schedule", tide.every);
     out.member("paused", tide.paused);
     moment("nextRunMs", tide.next_run_ms);
     moment("lastRunMs", tide.last_run_ms);
-    text("lastSession", tide.last_session);
-    text("lastStatus", tide.last_status);
+    write_or_null(out, "lastSession", tide.last_session);
+    write_or_null(out, "lastStatus", tide.last_status);
     out.end_object();
 }
 

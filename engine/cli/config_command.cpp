@@ -8,6 +8,7 @@
 #include "base/error_words.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -153,10 +154,8 @@ std::string listing(const config::SettingSources& sources, const Request& reques
         out.end_array().key("unknown").begin_array();
         for (const config::UnknownSetting& unknown : sources.unknown) {
             out.begin_object().member("key", unknown.path()).member("file", unknown.file);
-            out.key("workspace");
-            unknown.workspace.empty() ? out.null() : out.value(unknown.workspace);
-            out.key("suggestion");
-            unknown.suggestion.empty() ? out.null() : out.value(unknown.suggestion);
+            write_or_null(out, "workspace", unknown.workspace);
+            write_or_null(out, "suggestion", unknown.suggestion);
             out.end_object();
         }
         out.end_array().end_object();

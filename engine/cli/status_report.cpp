@@ -6,6 +6,7 @@
 
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/counted.h"
 #include "base/text/display.h"
@@ -104,8 +105,7 @@ void write_run_members(json::Writer& out, const std::string& workspace, const co
     out.member("model_source", config::provider_word(settings.provider.value_or(ProviderRef())));
     out.member("auth", auth_word(credential, settings)).member("auth_refreshable", credential.renewable);
     if (credential.expired) out.member("auth_expired", true);
-    out.key("team");
-    credential.team.empty() ? out.null() : out.value(credential.team);
+    write_or_null(out, "team", credential.team);
     out.member("permission_mode", config::permission_mode_word(settings.permission_mode));
     out.member("agent_step_limit", settings.max_agent_steps);
 }

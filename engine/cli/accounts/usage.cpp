@@ -4,6 +4,7 @@
 
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "engine/cli/accounts/usage_text.h"
@@ -51,23 +52,19 @@ Credits load_credits(const config::Settings& settings, const Cancel& cancel) {
 std::string credits_json(const Credits& credits) {
     std::string text;
     json::Writer out(text);
-    auto member = [&](std::string_view name, const std::optional<std::string>& value) {
-        out.key(name);
-        value ? out.value(*value) : out.null();
-    };
     out.begin_object().member("kind", "credits");
     if (!credits.message.empty()) {
         out.member("error", credits.message).end_object();
         return text + "\n";
     }
-    member("balance", credits.balance);
-    member("used", credits.used);
-    member("plan", credits.plan);
+    write_or_null(out, "balance", credits.balance);
+    write_or_null(out, "used", credits.used);
+    write_or_null(out, "plan", credits.plan);
     out.key("quillet");
     if (credits.quillet == PlanState::active) {
         out.begin_object();
-        member("remaining", credits.quillet_remaining);
-        member("resets_at", credits.quillet_resets_at);
+        write_or_null(out, "remaining", credits.quillet_remaining);
+        write_or_null(out, "resets_at", credits.quillet_resets_at);
         out.end_object();
     } else {
         out.null();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/sync/date.h"
 #include "base/text/enum_words.h"
@@ -13,9 +14,7 @@ namespace {
 using json::Writer;
 
 void write_time(Writer& out, std::string_view key, int64_t at) {
-    std::string text = at < 0 ? std::string() : rfc3339(at, true);
-    out.key(key);
-    text.empty() ? out.null() : out.value(text);
+    write_or_null(out, key, at < 0 ? std::string() : rfc3339(at, true));
 }
 
 void write_duration(Writer& out, const CallSummary& call) {
@@ -28,15 +27,11 @@ void write_arguments(Writer& out, const CallSummary& call) {
 }
 
 void write_usage(Writer& out, const UsageRecord& usage) {
-    auto count = [&](std::string_view key, const std::optional<uint64_t>& tokens) {
-        out.key(key);
-        tokens ? out.value(*tokens) : out.null();
-    };
     out.begin_object();
-    count("input_tokens", usage.input);
-    count("output_tokens", usage.output);
-    if (usage.cache_read) count("cache_read_tokens", usage.cache_read);
-    if (usage.cache_write) count("cache_write_tokens", usage.cache_write);
+    write_or_null(out, "input_tokens", usage.input);
+    write_or_null(out, "output_tokens", usage.output);
+    if (usage.cache_read) out.member("cache_read_tokens", *usage.cache_read);
+    if (usage.cache_write) out.member("cache_write_tokens", *usage.cache_write);
     out.end_object();
 }
 
@@ -84,8 +79,7 @@ std::string result_line(const AskResult& result, bool streamed) {
         .member("exit_code", result.exit_code)
         .member("model", result.model);
     if (!result.served_model.empty()) out.member("served_model", result.served_model);
-    out.key("resolved_provider");
-    result.provider.empty() ? out.null() : out.value(result.provider);
+    write_or_null(out, "resolved_provider", result.provider);
     out.member("session_id", result.session_id).member("steps", result.steps);
     out.key("tool_calls").begin_array();
     for (const CallSummary& call : result.tool_calls) write_call(out, call);
@@ -94,8 +88,8 @@ std::string result_line(const AskResult& result, bool streamed) {
     if (!result.subagents.empty()) {
         out.key("subagents").begin_array();
         for (const SubagentUsage& subagent : result.subagents) {
-            out.begin_object().key("name");
-            subagent.name.empty() ? out.null() : out.value(subagent.name);
+            out.begin_object();
+            write_or_null(out, "name", subagent.name);
             out.member("id", subagent.id).key("usage");
             write_usage(out, subagent.usage);
             out.end_object();

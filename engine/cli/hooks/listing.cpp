@@ -167,17 +167,13 @@ Result<int> run_log(const Context& context, uint64_t limit) {
         out.begin_object().member("kind", context.kind).member("file", extensions::hook_log_path());
         out.key("entries").begin_array();
         for (const extensions::HookLogEntry& entry : log->entries) {
-            auto optional = [&](std::string_view key, const std::optional<std::string>& value) {
-                out.key(key);
-                value ? out.value(*value) : out.null();
-            };
             out.begin_object().member("time_ms", entry.time_ms).member("event", entry.event);
-            optional("match", entry.match);
+            write_or_null(out, "match", entry.match);
             out.member("surface", entry.surface);
-            optional("session_id", entry.session_id);
+            write_or_null(out, "session_id", entry.session_id);
             out.member("ran", entry.ran).member("decision", entry.decision);
-            optional("decided_by", entry.decided_by);
-            optional("reason", entry.reason);
+            write_or_null(out, "decided_by", entry.decided_by);
+            write_or_null(out, "reason", entry.reason);
             out.member("notices", entry.notices).end_object();
         }
         out.end_array().member("skipped_lines", log->unreadable).end_object();

@@ -1,10 +1,9 @@
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/process/environment.h"
 #include "base/text/display.h"
@@ -67,8 +66,7 @@ std::string trusted_json(const Context& context, const FolderBrings& brings) {
         out.begin_object().member("path", file.group.file).key("hooks").begin_array();
         for (const auto& hook : file.group.hooks) {
             out.begin_object().member("id", hook->id).member("event", extensions::event_name(hook->event));
-            out.key("matcher");
-            hook->matcher_text.empty() ? out.null() : out.value(hook->matcher_text);
+            write_or_null(out, "matcher", hook->matcher_text);
             out.member("command", extensions::command_text(hook->command)).end_object();
         }
         out.end_array().end_object();

@@ -6,6 +6,7 @@
 
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
@@ -104,16 +105,12 @@ ServersReport report_servers(const ServerStates& states, const ServerSet& config
 std::string servers_json(const ServersReport& report) {
     std::string text;
     json::Writer out(text);
-    auto text_or_null = [&](std::string_view key, std::string_view value) {
-        out.key(key);
-        value.empty() ? out.null() : out.value(value);
-    };
     out.begin_object().member("connection_check", report.checked ? "checked" : "not_checked");
     out.key("servers").begin_array();
     for (const ServersReport::Server& server : report.servers) {
         out.begin_object().member("name", server.name).member("source", server.source);
         out.member("scope", server.scope);
-        text_or_null("admission", server.admission);
+        write_or_null(out, "admission", server.admission);
         out.member("required", server.required).member("transport", server.transport);
         out.member("connection", server.connection).member("authentication", server.authentication);
         out.end_object();
@@ -121,7 +118,7 @@ std::string servers_json(const ServersReport& report) {
     out.end_array().key("configuration_issues").begin_array();
     for (const std::string& issue : report.issues) out.value(issue);
     out.end_array();
-    text_or_null("inspection_error", report.error);
+    write_or_null(out, "inspection_error", report.error);
     out.end_object();
     return text;
 }

@@ -7,6 +7,7 @@
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -246,15 +247,11 @@ std::string summary_form(const sessions::CatalogEntry& entry, bool json) {
             printable(entry.conversation_language), entry.history_len);
     std::string text;
     json::Writer out(text);
-    auto text_or_null = [&](std::string_view key, std::string_view value) {
-        out.key(key);
-        value.empty() ? out.null() : out.value(value);
-    };
     out.begin_object().member("kind", "session_summary").member("id", entry.id);
     out.member("title", entry.title.empty() ? "Untitled session" : std::string_view(entry.title));
-    text_or_null("preview", entry.preview);
-    text_or_null("workspace_root", entry.workspace_root);
-    text_or_null("origin_workspace_root", entry.origin_workspace_root);
+    write_or_null(out, "preview", entry.preview);
+    write_or_null(out, "workspace_root", entry.workspace_root);
+    write_or_null(out, "origin_workspace_root", entry.origin_workspace_root);
     out.member("created_at_ms", entry.created_at_ms).member("updated_at_ms", entry.updated_at_ms);
     out.member("history_len", entry.history_len);
     out.member("conversation_language", entry.conversation_language).end_object();

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/files/home.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/counted.h"
 
@@ -74,18 +75,14 @@ std::string common_model(const std::vector<LiveSession>& sessions) {
 std::string live_list_json(const std::vector<LiveSession>& sessions) {
     std::string text;
     json::Writer out(text);
-    auto text_or_null = [&](std::string_view key, std::string_view value) {
-        out.key(key);
-        value.empty() ? out.null() : out.value(value);
-    };
     out.begin_object().member("kind", "live_sessions").member("count", sessions.size());
     out.key("sessions").begin_array();
     for (const LiveSession& session : sessions) {
         out.begin_object().member("id", session.entry.id).member("title", title_of(session));
-        text_or_null("workspace_root", session.entry.workspace_root);
-        text_or_null("saved_model", session.model);
-        out.member("state", look_of(session.state).word).key("pid");
-        session.pid ? out.value(*session.pid) : out.null();
+        write_or_null(out, "workspace_root", session.entry.workspace_root);
+        write_or_null(out, "saved_model", session.model);
+        out.member("state", look_of(session.state).word);
+        write_or_null(out, "pid", session.pid);
         out.member("created_at_ms", session.entry.created_at_ms);
         out.member("updated_at_ms", session.entry.updated_at_ms);
         write_agents(out, session.agents);

@@ -4,6 +4,7 @@
 
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/counted.h"
 #include "base/text/display.h"
@@ -86,21 +87,17 @@ std::string saved_list_json(const SavedList& list) {
     const sessions::SessionListPage& page = list.page;
     std::string out;
     json::Writer writer(out);
-    auto text_or_null = [&](std::string_view key, std::string_view text) {
-        writer.key(key);
-        text.empty() ? writer.null() : writer.value(text);
-    };
     writer.begin_object().member("kind", "sessions").member("count", page.entries.size());
     if (!page.entries.empty() || page.skipped_invalid) {
         writer.member("skipped_invalid", page.skipped_invalid).member("has_more", page.has_more);
-        text_or_null("next_cursor", next_cursor(page).value_or(""));
+        write_or_null(writer, "next_cursor", next_cursor(page).value_or(""));
     }
     writer.key("sessions").begin_array();
     for (const sessions::CatalogEntry& entry : page.entries) {
         writer.begin_object().member("id", entry.id).member("title", title_of(entry));
-        text_or_null("preview", entry.preview);
-        text_or_null("workspace_root", entry.workspace_root);
-        text_or_null("origin_workspace_root", entry.origin_workspace_root);
+        write_or_null(writer, "preview", entry.preview);
+        write_or_null(writer, "workspace_root", entry.workspace_root);
+        write_or_null(writer, "origin_workspace_root", entry.origin_workspace_root);
         writer.member("created_at_ms", entry.created_at_ms).member("updated_at_ms", entry.updated_at_ms);
         writer.member("history_len", entry.history_len);
         writer.member("conversation_language", entry.conversation_language).end_object();

@@ -7,6 +7,7 @@
 #include "base/files/home.h"
 #include "base/files/path.h"
 #include "base/files/resolve_path.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/counted.h"
 #include "base/text/cut.h"
@@ -73,19 +74,14 @@ string line_of(const Complaint& complaint) {
     return text;
 }
 
-void member(json::Writer& out, string_view name, const std::optional<string>& value) {
-    out.key(name);
-    value ? out.value(*value) : out.null();
-}
-
 void write(json::Writer& out, const Complaint& complaint) {
     out.begin_object();
-    member(out, "file", complaint.file);
-    member(out, "key", complaint.key);
+    write_or_null(out, "file", complaint.file);
+    write_or_null(out, "key", complaint.key);
     out.member("level", complaint.error ? "error" : "warning").member("why", complaint.why);
-    member(out, "issue", complaint.issue);
-    member(out, "value", complaint.value);
-    member(out, "suggestion", complaint.suggestion);
+    write_or_null(out, "issue", complaint.issue);
+    write_or_null(out, "value", complaint.value);
+    write_or_null(out, "suggestion", complaint.suggestion);
     out.end_object();
 }
 
@@ -280,12 +276,12 @@ string as_json(const Shown& now) {
     out.member("origin", kOrigins[size_t(now.wish.from)]);
     if (now.wish.from == Wish::From::environment) out.member("variable", "ZELK_THEME");
     out.member("shown", now.shown).member("source", now.source);
-    member(out, "file", now.file);
-    member(out, "mod", now.mod);
+    write_or_null(out, "file", now.file);
+    write_or_null(out, "mod", now.mod);
     out.member("mode", mode_word(now.light));
-    member(out, "background", now.background);
-    member(out, "terminal_mode",
-           now.terminal ? std::optional(string(mode_word(*now.terminal))) : std::nullopt);
+    write_or_null(out, "background", now.background);
+    write_or_null(out, "terminal_mode",
+                  now.terminal ? std::optional(string(mode_word(*now.terminal))) : std::nullopt);
     out.member("terminal_mode_from", now.pinned ? "pin" : now.terminal ? "colorfgbg" : "unknown");
     out.member("left_out", now.left_out).key("problems").begin_array();
     for (const Complaint& one : now.complaints) write(out, one);
@@ -318,8 +314,8 @@ Report check(const string& target, bool json) {
     out.member("errors", errors).member("warnings", warnings).key("files").begin_array();
     for (const CheckedFile& file : checked.files) {
         out.begin_object().member("file", file.file);
-        member(out, "mod", file.mod.empty() ? std::nullopt : std::optional(file.mod));
-        member(out, "mode", file.light ? std::optional(string(mode_word(*file.light))) : std::nullopt);
+        write_or_null(out, "mod", file.mod);
+        write_or_null(out, "mode", file.light ? std::optional(string(mode_word(*file.light))) : std::nullopt);
         out.member("left_out", file.left_out).end_object();
     }
     out.end_array().key("problems").begin_array();
@@ -357,15 +353,16 @@ Report list(const config::LoadedSettings& settings, bool json) {
     for (const Listed& theme : catalogue.themes) {
         const bool own = theme.origin == Listed::Origin::file;
         out.begin_object().member("name", theme.name).member("source", kOrigins[size_t(theme.origin)]);
-        member(out, "mode",
-               theme.problem ? std::nullopt
-                             : std::optional(string(theme.light ? mode_word(*theme.light) : "both")));
+        write_or_null(out, "mode",
+                      theme.problem ? std::nullopt
+                                    : std::optional(string(theme.light ? mode_word(*theme.light) : "both")));
         out.member("about", theme.about);
-        member(out, "file",
-               own ? std::optional(fmt::format("{}/themes/{}.json", state_folder_label(), theme.name))
-                   : std::nullopt);
-        member(out, "mod", theme.mod.empty() ? std::nullopt : std::optional(theme.mod));
-        member(out, "problem", theme.problem ? std::optional(problem_text(*theme.problem)) : std::nullopt);
+        write_or_null(out, "file",
+                      own ? std::optional(fmt::format("{}/themes/{}.json", state_folder_label(), theme.name))
+                          : std::nullopt);
+        write_or_null(out, "mod", theme.mod);
+        write_or_null(out, "problem",
+                      theme.problem ? std::optional(problem_text(*theme.problem)) : std::nullopt);
         out.member("current", current(theme)).end_object();
     }
     out.end_array().end_object();

@@ -4,6 +4,7 @@
 
 #include "base/files/file.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/ascii.h"
 #include "base/text/hex.h"
@@ -28,13 +29,9 @@ bool is_commit_id(std::string_view text) { return is_hex(text, 40); }
 std::string source_record_text(const SourceRecord& record) {
     std::string text;
     json::Writer out(text);
-    auto write = [&](std::string_view name, const std::optional<std::string>& value) {
-        out.key(name);
-        value ? out.value(*value) : out.null();
-    };
     out.begin_object().member("source", record.source);
-    write("ref", record.ref);
-    write("commit", record.commit);
+    write_or_null(out, "ref", record.ref);
+    write_or_null(out, "commit", record.commit);
     out.member("pinned", record.pinned()).end_object();
     return text;
 }

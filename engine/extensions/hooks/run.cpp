@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/contains.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/process/child.h"
 #include "base/trace/trace.h"
@@ -97,8 +98,8 @@ HookOutcome run_command(const HookDefinition& hook, const HookEventRecord& recor
 std::string hook_input(const HookEventRecord& record) {
     std::string text;
     json::Writer out(text);
-    out.begin_object().key("session_id");
-    record.session_id ? out.value(*record.session_id) : out.null();
+    out.begin_object();
+    write_or_null(out, "session_id", record.session_id);
     out.key("transcript_path").null().member("cwd", record.cwd);
     out.member("permission_mode", hook_mode_word(record.permission_mode))
         .member("hook_event_name", event_name(record.event))

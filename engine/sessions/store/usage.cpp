@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/trace/trace.h"
 #include "engine/conversation/usage.h"
@@ -26,10 +27,7 @@ std::string usage_json(const UsageRecord& usage) {
     std::string json;
     json::Writer writer(json);
     writer.begin_object();
-    for (const auto& [key, value] : kCounters) {
-        writer.key(key);
-        usage.*value ? writer.value(*(usage.*value)) : writer.null();
-    }
+    for (const auto& [key, value] : kCounters) write_or_null(writer, key, usage.*value);
     writer.end_object();
     return json;
 }

@@ -1,5 +1,6 @@
 #include "engine/terminal/session/failure.h"
 
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/enum_words.h"
 
@@ -37,10 +38,8 @@ std::string failure_json(const Failure& failure) {
     std::string text;
     json::Writer json(text);
     json.begin_object().key("failure").begin_object();
-    json.member("action", kOperations[failure.action])
-        .member("code", error_code_name(failure.code))
-        .key("session_id");
-    failure.session_id ? json.value(*failure.session_id) : json.null();
+    json.member("action", kOperations[failure.action]).member("code", error_code_name(failure.code));
+    write_or_null(json, "session_id", failure.session_id);
     json.member("retryable", failure.retryable).end_object().end_object();
     return text;
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/display.h"
 #include "base/trace/trace.h"
@@ -59,8 +60,8 @@ Result<std::optional<std::string>> remember_tool(std::string_view stored, std::s
     json::Writer out(text);
     out.begin_object();
     for (const auto& [each, what] : all) {
-        out.key(each).begin_object().member("server", what.server).member("tool", what.tool).key("title");
-        what.title.empty() ? out.null() : out.value(what.title);
+        out.key(each).begin_object().member("server", what.server).member("tool", what.tool);
+        write_or_null(out, "title", what.title);
         out.end_object();
     }
     out.end_object();

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -186,8 +187,8 @@ std::string command_record(const CommandOutcome& outcome) {
     if (outcome.incomplete) json.member("output_incomplete", true);
     json.member("duration_ms", outcome.elapsed_ms);
     json.member("stdout_bytes", outcome.stdout_bytes).member("stderr_bytes", outcome.stderr_bytes);
-    json.member("truncated", outcome.truncated).key("output_file");
-    outcome.full_output_handle.empty() ? json.null() : json.value(outcome.full_output_handle);
+    json.member("truncated", outcome.truncated);
+    write_or_null(json, "output_file", outcome.full_output_handle);
     json.key("stdout_file").null().key("stderr_file").null().end_object();
     return text;
 }

@@ -4,6 +4,7 @@
 
 #include "base/contains.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/enum_words.h"
 #include "base/text/utf8.h"
@@ -263,8 +264,8 @@ std::string answer_json(bool ok, std::string_view result, std::string_view code,
                         const Texts& about = {}) {
     std::string out;
     json::Writer writer(out, json::Writer::Style::store);
-    writer.begin_object().member("ok", ok).member("result", result).key("error_code");
-    code.empty() ? writer.null() : writer.value(code);
+    writer.begin_object().member("ok", ok).member("result", result);
+    write_or_null(writer, "error_code", code);
     if (queued) writer.member("delivery", "queued");
     if (!about.empty()) {
         writer.key("subagents").begin_array();

@@ -13,6 +13,7 @@
 #include "base/files/file.h"
 #include "base/files/file_stamp.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
@@ -283,8 +284,8 @@ void ControlFolder::acknowledge(std::string_view id, std::string_view op, Contro
     std::string text;
     json::Writer out(text);
     out.begin_object().member("version", 1).member("id", id).member("op", op);
-    out.member("status", kStatus[outcome.status]).key("reason");
-    outcome.reason.empty() ? out.null() : out.value(outcome.reason);
+    out.member("status", kStatus[outcome.status]);
+    write_or_null(out, "reason", outcome.reason);
     out.member("session_id", session_).member("at_ms", wall_ms()).end_object();
     text += '\n';
     auto written = replace_file(acks_, std::string(id) + std::string(kEnding), text, {.sync = false});

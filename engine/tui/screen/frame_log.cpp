@@ -12,6 +12,7 @@
 
 #include "base/files/file.h"
 #include "base/files/watch.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/process/environment.h"
 #include "base/text/cut.h"
@@ -36,8 +37,8 @@ void write_activity(json::Writer& out, const FrameLog::Frame& frame) {
     out.key("activity").begin_object().member("kind", activity_of(frame));
     if (const auto& call = frame.call) {
         out.member("entry_id", call->block).member("active", call->active).member("tool_kind", call->kind);
-        out.member("fallback_label", call->title).key("thinking_label");
-        frame.label.empty() ? out.null() : out.value(frame.label);
+        out.member("fallback_label", call->title);
+        write_or_null(out, "thinking_label", frame.label);
     } else if (!frame.label.empty()) {
         out.member("label", frame.label);
     }

@@ -7,6 +7,7 @@
 #include "base/crypto/random.h"
 #include "base/files/file.h"
 #include "base/json/json.h"
+#include "base/json/members.h"
 #include "base/json/writer.h"
 #include "base/text/cut.h"
 #include "base/text/display.h"
@@ -59,9 +60,8 @@ Result<void> save_record(const Folder& state, const SandboxRecord& record) {
         .member("name", record.name)
         .member("session_id", record.session.id)
         .member("expires_at_ms", record.session.expires_at_ms)
-        .member("vcpus", record.session.vcpus)
-        .key("vcpus_requested");
-    record.vcpus_wanted ? out.value(*record.vcpus_wanted) : out.null();
+        .member("vcpus", record.session.vcpus);
+    write_or_null(out, "vcpus_requested", record.vcpus_wanted);
     out.end_object();
     return replace_file(state, kRecord, text);
 }
