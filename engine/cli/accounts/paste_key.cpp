@@ -56,8 +56,10 @@ Result<std::optional<Secret>> ask_for_key(std::string_view command, std::string_
     if (!key && key.error() == "TerminalHungUp") return std::unexpected(key.error());
     TRY(write_err("\n"));
     if (!key || key->empty()) return refuse("API key was not saved");
-    if (config::is_key(key->reveal())) return std::move(*key);
-    return refuse("API key was not saved: it has characters that no key has");
+    if (!config::is_key(key->reveal()))
+        return refuse("API key was not saved: it has characters that no key has");
+    TRY(write_err("Trying the key…\n"));  // for some seconds, where the network is slow
+    return std::move(*key);
 }
 
 Result<void> tell_untried(config::KeyCheck check) {
