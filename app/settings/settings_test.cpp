@@ -152,6 +152,17 @@ TEST_F(SettingsTest, AKeyIsTriedToItsEndWhileThePersonGoesOn) {
     EXPECT_TRUE(window->wait_for([&] { return saved("settings.json").contains(R"("slow":"tiny")"); }));
 }
 
+TEST_F(SettingsTest, AProviderCountsThatIsConnectedInATerminal) {
+    open();
+    ASSERT_TRUE(sees("main", "Connect a provider"));
+    connect_provider();
+    ASSERT_TRUE(window->wait_for([&] { return std::as_const(main->app).settings_changes > 0; }));
+    window->tree();  // takes them
+    model.add({.text = "Good morning."});
+    say("please look at the files");
+    EXPECT_TRUE(sees("main", "Good morning."));
+}
+
 TEST_F(SettingsTest, ColoursShowInEveryWindow) {
     connect_provider();
     open();

@@ -28,6 +28,14 @@ std::string engine_values(const background::AppStore& store) {
     return values;
 }
 
+// What a task can begin with, as last read. Which one is chosen doesn't count: a new task may have its own.
+std::string connections(const MainWindow& window) {
+    std::string places;
+    for (const background::ConfiguredProvider& each : window.memory.of<SettingsMemory>().providers)
+        if (each.can_begin()) places.append(each.id).append(" ").append(each.base_url).append("\n");
+    return places;
+}
+
 }  // namespace
 
 bool dress_canvas(MainWindow& window, Cx& cx, ui::Element& canvas, bool beside_sidebar) {
@@ -50,10 +58,11 @@ void take_settings(MainWindow& window) {
     application.set_motion(!window.store->flag("reduced_motion"));
     use_chosen_language(*window.store);
     application.set_theme(build_theme(*window.store, application.desktop_is_dark()));
+    const std::string known = connections(window);  // with those of our own pages
     read_providers(window);
     std::string values = engine_values(*window.store);
     const std::string before = std::exchange(window.memory.of<SettingsTaken>().of_engines, values);
-    if (!before.empty() && before != values) renew_new_task(window.app);
+    if (!before.empty() && (before != values || known != connections(window))) renew_new_task(window.app);
 }
 
 }  // namespace zelk::app
