@@ -11,7 +11,6 @@
 namespace zelk::tui {
 namespace {
 
-constexpr int kSureMs = 1500;  // for a terminal that has always answered: without it our rows aren't found
 // A terminal reads a long frame in pieces, and may get its new size in between.
 constexpr int64_t kReadPerMs = 256;
 constexpr int kStreamedMs = 1000;          // so long the last frames of an answer may follow it
@@ -138,6 +137,15 @@ void Screen::State::note_read() {
     if (!size_holds()) return;
     const auto asked = std::ranges::find(unread.rbegin(), unread.rend(), true, &Unread::asks);
     unread.erase(unread.begin(), asked.base());
+    ask_whether_read();
+}
+
+void Screen::State::ask_whether_read() {
+    if (unread.empty() || !answers || replies.ready_due()) return;
+    unread.back().asks = true;
+    replies.expect_ready();
+    late_answers_by = Deadline::in_ms(kLateMs);
+    send("\x1b[5n");
 }
 
 void Screen::State::start_below(RowWriter& writer, std::string& frame, int blank_rows) {
@@ -426,20 +434,14 @@ void Screen::State::paint_inline(const Picture& picture, RowWriter& writer, std:
     if (!frame.empty()) {
         const int64_t now = monotonic_ms();
         while (!unread.empty() && unread.front().read_by <= now) unread.pop_front();
-        const bool asks = answers && !replies.ready_due();
-        if (asks) {
-            frame += "\x1b[5n";
-            replies.expect_ready();
-            late_answers_by = Deadline::in_ms(kLateMs);
-        }
         unread.push_back({.read_by = now + late_ms() + static_cast<int64_t>(frame.size()) / kReadPerMs,
                           .reach = size.rows - writer.highest(),
                           .pushed = left > 0 ? pushed : pushed + push,
-                          .cleared = std::exchange(cleared, false),
-                          .asks = asks});
+                          .cleared = std::exchange(cleared, false)});
         pushed += push;
     }
     end_frame(std::move(frame), writer, at, picture.cursor.has_value());
+    ask_whether_read();
 }
 
 void Screen::State::paint_alternate(const Picture& picture, RowWriter& writer, std::string& frame) {

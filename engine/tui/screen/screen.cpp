@@ -286,6 +286,7 @@ Result<std::string> Screen::read() {
         if (std::exchange(state.replies.changed, false) && state.ours.empty()) state.send("\x1b]11;?\x1b\\");
         if (count < static_cast<ssize_t>(sizeof buffer) || state.keys.size() > (1 << 20)) break;
     }
+    state.answers |= state.replies.position.has_value();  // from far away that takes its time
     if (asked && !state.replies.ready_due()) state.note_read();
     if (state.look_for_cursor()) return std::string();
     if (state.keys.empty() && state.hung_up) return fail("TerminalHungUp");

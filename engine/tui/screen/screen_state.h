@@ -25,7 +25,8 @@ namespace zelk::tui {
 struct Screen::State {
     // How long an answer is waited for.
     static constexpr int kAnswerMs = 200, kPositionMs = 100;
-    static constexpr int kLateMs = 500;  // so long after a question its answer may still come
+    static constexpr int kSureMs = 1500;  // for one that has always answered: else our rows aren't found
+    static constexpr int kLateMs = 500;   // so long after a question its answer may still come
     static constexpr int kPasteModesMs = 30'000;
 
     int in{};
@@ -85,8 +86,12 @@ struct Screen::State {
     };
     std::deque<Unread> unread;
     int64_t pushed{};  // so many rows have left the screen
-    // A terminal may take so long to read one. The multiplexer reads at once.
-    int late_ms() const { return in_tmux() ? 25 : 100; }
+    // A terminal may take so long to read one. One that answers says when it has; it may be far away. The
+    // multiplexer reads at once.
+    int late_ms() const {
+        const bool silent = !answers || (replies.ready_due() && late_answers_by.passed());
+        return !silent ? kSureMs : in_tmux() ? 25 : 100;
+    }
     int64_t streamed_ms = -1000;  // when an answer last came in
     bool cleared{};               // since the last frame
     int doubtful{};               // so many of the last rows may have been read with another size
@@ -169,6 +174,7 @@ struct Screen::State {
     void start_below(RowWriter& writer, std::string& frame, int blank_rows = 0);
     bool doubt_unread();
     void note_read();
+    void ask_whether_read();
 };
 
 }  // namespace zelk::tui

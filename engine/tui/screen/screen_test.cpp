@@ -78,6 +78,7 @@ struct ScreenTest : testing::Test {
     }
     // All that was written has been read. Nothing is painted before the new size has come to rest.
     void resize(int columns, int rows) {
+        EXPECT_TRUE(test::until([&] { return screen->read() && !screen->awaits_answer(); }));
         clock.advance(1000);
         terminal.resize(columns, rows);
         raise(SIGWINCH);
@@ -336,6 +337,28 @@ TEST_F(ScreenTest, AFrameThatComesLateIsAtItsPlaceAllTheSame) {
     std::string all;
     for (const std::string& row : late.scrollback()) all += row + "\n";
     EXPECT_EQ(all + late.text(), "\n\n\n" + rows_from(1, 14) + "working\n> hello\nfooter");
+}
+
+// Over a slow line, frames may arrive long after they were sent, and with the next size.
+TEST_F(ScreenTest, WhatNobodySaysToHaveReadComesAgain) {
+    auto comes_again = [&](int from, bool was_read) {
+        rows.add(from, from + 29);
+        paint(lines({">"}));
+        const auto said = [&] { return screen->read() && !screen->awaits_answer(); };
+        EXPECT_TRUE(!was_read || test::until(said));
+        clock.advance(300);
+        terminal.resize(screen->size().columns - 1, 10);
+        raise(SIGWINCH);
+        EXPECT_TRUE(screen->resized());
+        clock.advance(1000);
+        ++rows.made;
+        paint(lines({">"}));
+        const std::string all = shown() + terminal.scrollback(),
+                          row = "row " + std::to_string(from + 15) + "\n";
+        return all.find(row) != all.rfind(row);
+    };
+    EXPECT_FALSE(comes_again(1, true));
+    EXPECT_TRUE(comes_again(31, false));
 }
 
 // Three blocks of which the middle one has as many rows as it likes.
