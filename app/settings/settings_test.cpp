@@ -154,7 +154,7 @@ TEST_F(SettingsTest, AKeyIsTriedToItsEndWhileThePersonGoesOn) {
 
 TEST_F(SettingsTest, AProviderCountsThatIsConnectedInATerminal) {
     open();
-    ASSERT_TRUE(sees("main", "Connect a provider"));
+    ASSERT_TRUE(window->wait_for([&] { return std::as_const(main->app).provider_missing; }));
     connect_provider();
     ASSERT_TRUE(window->wait_for([&] { return std::as_const(main->app).settings_changes > 0; }));
     window->tree();  // takes them
