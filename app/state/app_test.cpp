@@ -77,14 +77,24 @@ TEST_F(Window, RunsATurnAndOpensItAgainTheNextTime) {
 }
 
 TEST_F(Window, TellsAFailureOnce) {
+    std::string settings = home.read(".zelk/settings.json");
+    constexpr std::string_view kNone = R"({"type":"none"})";
+    settings.replace(settings.find(kNone), kNone.size(),
+                     R"({"type":"command","command":["zelk","provider-key","local"]})");
+    home.write(".zelk/settings.json", settings);
+    home.write(".zelk/keys.json", R"({"local":"sk-old"})");
     open();
     ASSERT_TRUE(until_ready());
-    model.add({.status = 400, .body = R"({"error":{"message":"No such thing"}})"});
-    submit_composer_message(*app, "go");
-    ASSERT_TRUE(until_idle());
-    const std::string told = transcript();
-    EXPECT_EQ(told.find("No such thing"), told.rfind("No such thing")) << told;
-    EXPECT_TRUE(told.contains("No such thing")) << told;
+    for (auto [status, said] : {std::pair(400, "No such thing"), std::pair(401, "authentication failed")}) {
+        for (int tries = status == 401 ? 2 : 1; tries > 0;
+             --tries)  // then with a key that was looked up anew
+            model.add({.status = status, .body = R"({"error":{"message":"No such thing"}})"});
+        submit_composer_message(*app, "go");
+        ASSERT_TRUE(until_idle());
+        const std::string all = transcript(), told = all.substr(all.rfind("U:"));
+        EXPECT_EQ(told.find(said), told.rfind(said)) << told;
+        EXPECT_TRUE(told.contains(said)) << told;
+    }
 }
 
 TEST_F(Window, ShowsWhatWasSaidWhereNoEngineStarts) {

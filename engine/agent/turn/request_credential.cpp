@@ -53,9 +53,10 @@ std::optional<providers::ModelFailure> RequestCredential::missing() {
 }
 
 SessionText RequestCredential::explain(providers::ModelFailure& refusal) const {
-    SessionText notice = refusal_notice(refusal, turn_.host.person_can_help());
+    const bool in_terminal = turn_.session.setup.surface == Surface::interactive;  // with slash commands
+    SessionText notice = refusal_notice(refusal, in_terminal);
     if (refusal.http_status != 401 || !refusal.message.empty()) return notice;
-    // Which one it was, and what repairs it. Who reads of it elsewhere, or later, has no slash commands.
+    // Which one it was, and what repairs it. Who reads of it later may be elsewhere.
     auto text = [&](bool in_session) {
         return providers::refused_credential_text(turn_.model.credential.source,
                                                   turn_.session.route.model.provider,
@@ -63,7 +64,7 @@ SessionText RequestCredential::explain(providers::ModelFailure& refusal) const {
     };
     refusal.message = text(false);
     if (!trim(refusal.details).empty()) refusal.message += " The provider says: " + notice.text;
-    notice.detail = std::exchange(notice.text, text(true));
+    notice.detail = std::exchange(notice.text, text(in_terminal));
     return notice;
 }
 
