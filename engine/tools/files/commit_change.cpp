@@ -153,7 +153,7 @@ private:
     Step stage() {
         if (change_.before && !may_write()) return system_failure("writing over the file");
         staged_name_ = ".zelk-stage-" + random_hex(16);
-        mode_t mode = change_.before ? old_.st_mode & 0777 : 0666;
+        const mode_t mode = change_.before ? old_.st_mode & 0777 : change_.rights.value_or(0666);
         staged_ =
             Fd(::openat(folder_.get(), staged_name_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
         struct stat status;
@@ -163,6 +163,8 @@ private:
             const Fd old(::openat(folder_.get(), name_.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
             if (auto taken = take_rights(staged_.get(), old.get()); !taken)
                 return failure("setting the new file's rights", taken.error().name);
+        } else if (change_.rights && ::fchmod(staged_.get(), mode) != 0) {
+            return system_failure("setting the new file's rights");
         }
         for (std::string_view rest = change_.content; !rest.empty();
              rest.remove_prefix(std::min(kPiece, rest.size()))) {

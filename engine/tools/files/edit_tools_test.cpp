@@ -276,10 +276,14 @@ TEST(EditTools, CanBeTakenBack) {
     EXPECT_EQ(folder.read("new"), "the person's");
     EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored) << "it stands in no other one's way";
     EXPECT_EQ(folder.read("old"), "one\n");
+    ::chmod((folder / "old").c_str(), 0700);
     write("old", "two\n");
     unlink((folder / "old").c_str());
     EXPECT_EQ(changes->undo(nullptr).kind, Kind::restored) << "there is nothing to lose";
     EXPECT_EQ(folder.read("old"), "one\n");
+    struct stat status{};
+    ASSERT_EQ(::stat((folder / "old").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0700u);
 
     write("made", "x");
     const Texts left = changes->as_left();

@@ -1,4 +1,6 @@
 #pragma once
+#include <sys/types.h>
+
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,6 +30,7 @@ struct PreparedChange {
     std::optional<Digest> before;  // none: the file is new
     uint64_t before_hash{};        // the quick one of the same
     std::string content;
+    std::optional<mode_t> rights{};  // of one that comes back; else a new file has those of all others
     std::shared_ptr<const CommittedFilePresentation> preview;
     bool unchanged{};
     bool removes{};  // in place of writing `content`: what `before` stands for goes

@@ -1,5 +1,7 @@
 #include "engine/tools/files/undo.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 
 #include "base/crypto/hash.h"
@@ -19,6 +21,11 @@ Digest digest_of(const std::string& path, const FileMark& left) {
     return text && quick_hash(*text) == left.content ? sha256(*text) : Digest{};
 }
 
+std::optional<mode_t> rights_of(const std::string& path) {
+    struct stat status{};
+    return ::lstat(path.c_str(), &status) == 0 ? std::optional(status.st_mode & 0777) : std::nullopt;
+}
+
 }  // namespace
 
 FileChanges::Old FileChanges::read_old(const PreparedChange& change) {
@@ -33,6 +40,7 @@ void FileChanges::note(const PreparedChange& made, Old old, sessions::OpenSessio
     Entry entry{.path = made.path,
                 .left = FileMark::of(made.path, made.content),
                 .created = !made.before,
+                .rights = rights_of(made.path),
                 .old = {},
                 .blob = {}};
     if (old->size() > kSmall && session) {
@@ -58,6 +66,7 @@ FileChanges::Undone FileChanges::undo(sessions::OpenSession* session) {
                         .places = {},
                         .before = digest_of(last.path, last.left),
                         .content = last.old,
+                        .rights = last.rights,
                         .preview = {}};
     back.removes = last.created;
     if (way && !way->target()) back.before.reset();  // gone: nothing of anybody's is there

@@ -42,6 +42,7 @@ private:
         std::string path;
         FileMark left;  // by the tool
         bool created{};
+        std::optional<mode_t> rights{};
         std::string old, blob;  // one of them: a large text lies with the session
     };
     mutable std::mutex mutex_;
