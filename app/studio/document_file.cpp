@@ -207,6 +207,7 @@ Result<std::optional<FileStamp>> DocumentFile::write(const std::string& path, co
     }
     // The undo of a turn that runs there asks before it takes this back.
     const sessions::BusyFolder busy(std::string(parent_path(path)), {});
+    busy.changes(path);
     TRY(replace_user_file(path, bytes, options));
     last.digest = sha256(bytes);
     const auto stamp = document_stamp(path);

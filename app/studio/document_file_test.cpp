@@ -5,6 +5,7 @@
 
 #include <atomic>
 
+#include "base/files/resolve_path.h"
 #include "engine/sessions/working_folders.h"
 #include "tests/temp_folder.h"
 #include "ui/application.h"
@@ -88,6 +89,7 @@ TEST_F(DocumentFileTest, ATurnDoesntPassWhatAPersonSavesForItsOwn) {
     type(*file, "two");
     ASSERT_TRUE(file->save_now());
     EXPECT_TRUE(turn.was_shared());
+    EXPECT_EQ(turn.changed_by_others(), (std::vector<std::string>{*real_path(home / "work/a")}));
 }
 
 TEST_F(DocumentFileTest, BothVersionsStandUntilOneIsChosen) {

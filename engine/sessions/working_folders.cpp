@@ -9,26 +9,29 @@
 #include <climits>
 #include <vector>
 
+#include "base/contains.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
 #include "base/files/resolve_path.h"
 #include "base/sync/deadline.h"
+#include "base/text/cut.h"
 
 namespace zelk::sessions {
 namespace {
 
 constexpr const char* kPlace = "running";
-constexpr size_t kLongestEntry = 2 * PATH_MAX;
+constexpr size_t kLongestEntry = 16 * PATH_MAX;
 
-// A file is named PROCESS-NUMBER-TASK. It holds the folder, and behind a zero byte that a stranger came to
-// work there. Once the task has ended it begins with this instead of a slash.
+// A file is named PROCESS-NUMBER-TASK. It holds the folder, and behind zero bytes that a stranger came to
+// work there, and the files that strangers changed. Once the task has ended it begins with this instead of a
+// slash.
 constexpr char kRests = '-';
 
 std::string own_names() { return std::to_string(::getpid()) + "-"; }
 
 struct Busy {
-    std::string name, task, folder;
-    bool works{}, was_met{};
+    std::string name, task, folder, news;  // of strangers
+    bool works{};
 };
 
 std::string task_in(const std::string& name) {
@@ -51,9 +54,9 @@ std::vector<Busy> busy_folders(const Folder& place, std::string_view task = {}) 
             (void)place.remove_file(name);                   // of a killed process
             continue;
         }
-        const size_t end = text->find('\0');
-        all.push_back({name, task_in(name), "/" + text->substr(1, end - 1), text->front() != kRests,
-                       end != text->npos});
+        const size_t end = std::min(text->find('\0'), text->size());
+        all.push_back({name, task_in(name), "/" + text->substr(1, end - 1), text->substr(end),
+                       text->front() != kRests});
     }
     return all;
 }
@@ -79,7 +82,7 @@ BusyFolder::BusyFolder(const std::string& folder, std::string_view task) {
         was_shared_ = was_shared_ || (other.works && reaches(other.folder, real));
         // A window looks at a task's files before it lets its next one begin.
         const bool may_mix = other.works || !other.name.starts_with(own_names());
-        if (!may_mix || other.was_met || !reaches(real, other.folder)) continue;
+        if (!may_mix || !other.news.empty() || !reaches(real, other.folder)) continue;
         if (const auto its = place_.file(other.name, O_WRONLY | O_APPEND))
             (void)write_all(its->get(), std::string_view("\0", 1));
     }
@@ -91,6 +94,27 @@ void BusyFolder::rest() {
 
 bool BusyFolder::was_shared() const {
     return was_shared_ || (file_ && read_file(place_, name_, kLongestEntry).value_or("").contains('\0'));
+}
+
+void BusyFolder::changes(const std::string& file) const {
+    const std::string real = real_path(file).value_or(file), task = task_in(name_);
+    for (const Busy& other : busy_folders(place_, task)) {
+        if (other.name == name_ || (!task.empty() && other.task == task) || !is_inside(real, other.folder))
+            continue;
+        const bool has_room = other.folder.size() + other.news.size() + real.size() < kLongestEntry;
+        if (!has_room || contains(split(other.news, '\0'), real)) continue;
+        if (const auto its = place_.file(other.name, O_WRONLY | O_APPEND))
+            (void)write_all(its->get(), '\0' + real);
+    }
+}
+
+std::vector<std::string> BusyFolder::changed_by_others() const {
+    const std::string text = file_ ? read_file(place_, name_, kLongestEntry).value_or("") : "";
+    const std::string_view news = std::string_view(text).substr(std::min(text.find('\0'), text.size()));
+    std::vector<std::string> files;
+    for (std::string_view file : split(news, '\0'))
+        if (!file.empty()) files.emplace_back(file);
+    return files;
 }
 
 BusyFolder::~BusyFolder() {

@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/files/folder.h"
 
@@ -21,6 +22,9 @@ public:
     void rest();
     // Whether another task has worked there meanwhile, be it for a moment.
     bool was_shared() const;
+    // Tells the others that this file is changed here, too.
+    void changes(const std::string& file) const;
+    std::vector<std::string> changed_by_others() const;  // as they have told; real paths
 
 private:
     Folder place_;

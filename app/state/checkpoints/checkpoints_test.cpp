@@ -27,9 +27,9 @@ protected:
     }
     Captured<TurnStartCapture> start() { return record_turn_start(project_.path(), Cancel()); }
     std::optional<CheckpointRecord> end(const Captured<TurnStartCapture>& from, bool shared = false,
-                                        std::vector<string> reported = {}) {
+                                        std::vector<string> reported = {}, const string& both = {}) {
         auto busy = std::make_shared<sessions::BusyFolder>(project_.path(), "thread");
-        if (shared) const sessions::BusyFolder other(project_.path(), "other");  // it came and went
+        if (shared) sessions::BusyFolder(project_.path(), "other").changes(both);  // it came and went
         return record_turn_end({.folder = project_.path(),
                                 .thread = "thread",
                                 .prompt = "do it",
@@ -144,6 +144,17 @@ TEST_F(CheckpointsTest, AnEmptyFolderStandsInNoFilesWay) {
     ASSERT_TRUE(record);
     EXPECT_EQ(restore(*record), "kept 0, failed: ");
     EXPECT_EQ(project_.read("notes"), "1");
+}
+
+TEST_F(CheckpointsTest, WhatSomebodyElseChangedTooIsNamed) {
+    project_.write("a", "1");
+    project_.write("b", "1");
+    const auto from = start();
+    project_.write("a", "2");
+    project_.write("b", "2");
+    auto record = end(from, true, {"a", "b"}, project_ / "b");
+    ASSERT_TRUE(record);
+    EXPECT_EQ(restore(*record), "changed: , shared: b");
 }
 
 TEST_F(CheckpointsTest, WhatChangedSinceIsNamedFirst) {

@@ -204,6 +204,7 @@ private:
                 }
             }
         }
+        for (const std::string& path : request_.busy->changed_by_others()) reported.erase(path);
         std::vector<std::string> others;
         for (const FileChange& change : changes)
             if (!reported.contains(absolute(change.path))) others.push_back(change.path);

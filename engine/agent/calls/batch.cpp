@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/contains.h"
+#include "base/files/resolve_path.h"
 #include "base/json/values.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
@@ -18,6 +19,7 @@
 #include "engine/agent/calls/recent_calls.h"
 #include "engine/agent/context/window_accounting.h"
 #include "engine/sessions/log/record.h"
+#include "engine/sessions/working_folders.h"
 #include "engine/tools/argument_repair.h"
 #include "engine/tools/mcp/tool_identities.h"
 #include "engine/tools/subagent/request.h"
@@ -345,6 +347,9 @@ void Batch::finish(size_t i) {
     if (!result->failed && output.side_effects) {
         end_.changed_things = true;
         turn_.memory.forget_failures();
+        if (result->file && !turn_.works_in.empty())
+            turn_.works_in.front()->changes(
+                normal_path(turn_.session.setup.workspace_root, result->file->path));
     }
     if (auto* store = turn_.session.saved_in(); store && calls_.size() > 1) store->record_result(*result);
     turn_.tell(
