@@ -172,6 +172,9 @@ TEST(Judge, DeniesWhatOthersStart) {
     }
     for (std::string_view command : {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;
+    const Permissions no_push = with_rules({{"*", "*", Rule::allow}, {"bash", "git push*", Rule::deny}});
+    for (std::string_view command : {"git -C x push", "git --no-pager -c a.b=c push origin"})
+        EXPECT_EQ(judged(shell(std::string(command)), no_push).decision, Decision::refuse) << command;
     // Text for a program is no command; what can't be told isn't allowed either.
     EXPECT_EQ(judged(shell("cat <<E\nrm x\nE"), permissions).decision, Decision::ask);
     EXPECT_EQ(judged(shell("$X x"), permissions).decision, Decision::ask);

@@ -9,6 +9,7 @@
 #include "base/text/utf8.h"
 #include "engine/policy/command_line.h"
 #include "engine/policy/mcp_names.h"
+#include "engine/policy/programs.h"
 #include "engine/policy/shell_environment.h"
 #include "engine/policy/target.h"
 
@@ -103,11 +104,16 @@ private:
     void read(const CommandLine& line) {
         read_ = true;
         for (const Texts& words : line.started()) {
-            std::string text = join(words, " ");
-            const std::string_view program = program_name(words[0]);
-            if (program != words[0])
-                lines_.push_back(std::string(program).append(text, words[0].size(), text.npos));
-            lines_.push_back(std::move(text));
+            const std::string_view name = program_name(words[0]);
+            lines_.push_back(join(words, " "));
+            if (name != words[0]) lines_.push_back(std::string(name) + lines_.back().substr(words[0].size()));
+            // "git -C x push" is "git push", too.
+            size_t verb = 1;
+            while (verb < words.size() && words[verb].starts_with('-'))
+                verb += is_listed(find_program(name).valued, words[verb]) ? 2 : 1;
+            if (verb > 1 && verb < words.size())
+                lines_.push_back(std::string(name) + " " +
+                                 join(Texts(words.begin() + static_cast<ptrdiff_t>(verb), words.end()), " "));
         }
     }
 
