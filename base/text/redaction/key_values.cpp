@@ -40,10 +40,17 @@ size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     return std::min(at, text.size());
 }
 
-// What everyday output has behind such a name: no value or that of a variable ("${TOKEN}"), a place in a file
-// ("token.cpp:12:5"), and what is said of a file ("cat: secret: Permission denied").
+// What everyday output has behind such a name: no value, a type, or what gives one ("${TOKEN}", "next()"), a
+// place in a file ("token.cpp:12:5"), and what is said of a file ("cat: secret: Permission denied").
 bool is_everyday(std::string_view separator, std::string_view rest, std::string_view value) {
-    if (is_one_of(value, {"null", "nil", "None", "undefined", "true", "false", "${{"})) return true;
+    if (is_one_of(value.substr(0, value.find(')')),
+                  {"null", "nil", "None", "undefined", "true", "false", "string", "str", "String", "${{"}))
+        return true;
+    const auto is_name = [](char c) { return is_word_byte(c) || c == '.' || c == ':'; };
+    const auto call = std::ranges::find_if_not(value, is_name);
+    if (call != value.begin() && call != value.end() && std::string_view("([").contains(*call) &&
+        std::string_view("([)").contains(value.back()))
+        return true;
     if (value.starts_with("${") && std::ranges::all_of(value.substr(2), is_word_byte) &&
         token_end(rest, value.size() + 1) == value.size() + 1)
         return true;
@@ -114,7 +121,7 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     if (!key_quote.empty() && quote_at(text, end) != key_quote) return std::nullopt;
     const size_t mark = text.find_first_not_of(" \t", end + key_quote.size());
     if (mark == text.npos || (text[mark] != '=' && text[mark] != ':')) return std::nullopt;
-    end = text.find_first_not_of(" \t", mark + 1);
+    end = text.find_first_not_of("= \t", mark + 1);  // also := and ==
     if (end == text.npos || !is_sensitive_key(key)) return std::nullopt;
 
     std::string_view quote = quote_at(text, end);

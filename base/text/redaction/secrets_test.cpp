@@ -39,15 +39,30 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"token: Zq8hT3vLw9", "token: [redacted]"},
              Case{"the token: Zq8hT3vLw9", "the token: [redacted]"},
              Case{"TOKEN=${TOKEN:-hunter2}", "TOKEN=[redacted]}"},
+             Case{"if (password == 'hunter2')", "if (password == '[redacted]')"},
              Case{"machine h login me password hunter2", "machine h login me password [redacted]"},
          })
         EXPECT_EQ(redact_secrets(c.text), c.shown);
-    for (std::string_view text :
-         {"", "git clone ssh://git@host/x", "unexpected token: foo", "max_tokens=4096 --max-tokens 100",
-          "task-list", "the password is wrong", "mkdir -p a", "a\xff", "password=[redacted]", "risk-sk-free",
-          "bearer of news", "cat: secret: No such file or directory", "bash: token: command not found",
-          "src/token.cpp:12:5: error", "  TOKEN: ${{ secrets.TOKEN }}", "password: ${DB_PASSWORD}",
-          "secret=null"})
+    for (std::string_view text : {"",
+                                  "git clone ssh://git@host/x",
+                                  "unexpected token: foo",
+                                  "max_tokens=4096 --max-tokens 100",
+                                  "task-list",
+                                  "the password is wrong",
+                                  "mkdir -p a",
+                                  "a\xff",
+                                  "password=[redacted]",
+                                  "risk-sk-free",
+                                  "bearer of news",
+                                  "cat: secret: No such file or directory",
+                                  "bash: token: command not found",
+                                  "src/token.cpp:12:5: error",
+                                  "  TOKEN: ${{ secrets.TOKEN }}",
+                                  "password: ${DB_PASSWORD}",
+                                  "secret=null",
+                                  "let token = lexer.next();",
+                                  "password: string;",
+                                  "if (token === null)"})
         EXPECT_EQ(redact_secrets(text), text);
 }
 
