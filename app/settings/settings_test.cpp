@@ -131,11 +131,11 @@ TEST_F(SettingsTest, AKeyIsTriedToItsEndWhileThePersonGoesOn) {
             providers.empty() ? "" : ",", id, model.url("/" + std::string(id)), id);
     home.write(".zelk/settings.json", R"({"providers":{)" + providers + "}}");
     open();
-    auto save = [&](const std::string& id, std::string_view key) {
+    auto save = [&](const std::string& id, std::string_view typed) {
         open_page("providers");
         ASSERT_TRUE(window->click("key-" + id));
         window->tree();
-        window->type(key);
+        window->type(typed);
         window->key("enter");
     };
     save("slow", "sk-wrong");
