@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "base/text/ascii.h"
 #include "engine/policy/programs.h"
 
 namespace zelk::tui {
@@ -31,6 +32,19 @@ std::string_view program_of(std::string_view word) {
     return word.starts_with("./") && word.rfind('/') == 1 ? word : policy::program_name(word);
 }
 
+// "$X" where the reader has "${X}", and nothing for what a command prints.
+Texts as_written(Texts words) {
+    for (std::string& word : words) {
+        const size_t start = word.find("${"), end = word.find('}', start);
+        if (end == word.npos || !std::all_of(word.begin() + static_cast<ptrdiff_t>(start) + 2,
+                                             word.begin() + static_cast<ptrdiff_t>(end), is_word_byte))
+            continue;
+        word.erase(end, 1).erase(start + 1, 1);
+        if (word == "$") word.clear();
+    }
+    return words;
+}
+
 class Names {
 public:
     explicit Names(std::vector<std::string>& names) : names_(names) {}
@@ -46,7 +60,7 @@ public:
             while (last + 1 < commands.size() && is_piped(last + 1)) ++last;
             if (commands[i].role == Command::Role::function_name) functions_.insert(commands[i].words.back());
             if (commands[i].role == Command::Role::runs && commands[last].role != Command::Role::case_pattern)
-                add(commands[i].words, is_piped(i), depth);
+                add(as_written(commands[i].words), is_piped(i), depth);
         }
     }
 
@@ -67,10 +81,7 @@ private:
             }
         }
         if (at >= words.size()) return;
-        const std::string_view variable = words[at];
-        const auto value = variable.starts_with("${")
-                               ? values_.find(std::string(variable.substr(2, variable.find('}') - 2)))
-                               : values_.end();
+        const auto value = words[at].starts_with('$') ? values_.find(words[at].substr(1)) : values_.end();
         const std::string command =
             value == values_.end() || value->second.empty() ? words[at] : value->second;
         ++at;

@@ -28,6 +28,7 @@ TEST(CommandNames, SayWhatALineRuns) {
              Case{"sudo -u root rm x", "rm"},
              Case{"case $1 in a|b) ls;; *) echo hi;; esac", "ls, echo"},
              Case{"f() { make; }; f && CC=gcc; $CC -v", "make, gcc"},
+             Case{"\"$PYTHON\" -m pytest; $(which node) a.js", "$PYTHON, which"},
              Case{"cat <<EOF\nrm x\nEOF\n", "cat"},
              Case{"FOO=bar", ""},
              Case{"'' x && env \"\" ls", ""},
