@@ -52,26 +52,29 @@ struct Submodules {
     std::vector<std::string> with_work;  // that is nowhere else
 };
 
-// Git keeps their commits with the worktree. `at` may have another name than the one that it knows.
-bool has_own_work(const GitCaller& caller, const std::string& at) {
+// Git keeps their commits with the worktree, and a merge brings them to the main folder's. `at` may have
+// another name than the one that it knows.
+bool has_own_work(const GitCaller& caller, const std::string& at, const std::string& main_folders) {
     const auto repository = git::repository_at(at);
     if (!repository) return false;
-    const GitWords here{"--git-dir=" + repository->git_dir, "--work-tree=" + at};
-    for (GitWords words :
-         {GitWords{"rev-list", "-1", "HEAD", "--not", "--remotes"}, GitWords{"status", "--porcelain"}}) {
-        words.insert(words.begin(), here.begin(), here.end());
-        const auto said = worktree_git_text(caller, at, std::move(words));
-        if (!said || !said->empty()) return true;
-    }
-    return false;
+    const auto ask = [&](GitWords words) {
+        words.insert(words.begin(), {"--git-dir=" + repository->git_dir, "--work-tree=" + at});
+        return worktree_git_text(caller, at, std::move(words));
+    };
+    const auto changed = ask({"status", "--porcelain"});
+    const auto unpublished = ask({"rev-list", "-1", "HEAD", "--not", "--remotes"});  // the youngest
+    if (!changed || !changed->empty() || !unpublished) return true;
+    return !unpublished->empty() && !is_ancestor(caller, main_folders, *unpublished, "HEAD").value_or(false);
 }
 
-Result<Submodules> look_at_submodules(const GitCaller& caller, const std::string& folder) {
+Result<Submodules> look_at_submodules(const GitCaller& caller, const std::string& folder,
+                                      const std::string& main_folder) {
     const std::vector<Submodule> all = TRY(list_submodules(caller, folder));
     Submodules found{.are_there = !all.empty(), .with_work = {}};
     for (const Submodule& one : all)
         // Their settings may start something: only a person's git looks into them.
-        if (caller.is_person && has_own_work(caller, join_path(folder, one.path)))
+        if (caller.is_person &&
+            has_own_work(caller, join_path(folder, one.path), join_path(main_folder, one.path)))
             found.with_work.push_back(one.path + "/");
     return found;
 }
@@ -94,7 +97,8 @@ Result<RemovalReport> look_into(const GitCaller& caller, const WorktreeRecord& r
         const auto two = ask("lost-commits", [&] {
             detached = count_commits(caller, folder, {"HEAD", "--not", "--branches", "--tags", "--remotes"});
         });
-        const auto three = ask("submodules", [&] { submodules = look_at_submodules(caller, folder); });
+        const auto three =
+            ask("submodules", [&] { submodules = look_at_submodules(caller, folder, record.repo); });
         const auto four = ask("unseen-changes", [&] { unseen = unseen_changes(caller, folder); });
         status = status_entries(caller, folder,
                                 {"--ignored", "--untracked-files=normal", "--ignore-submodules=dirty"});

@@ -398,7 +398,7 @@ TEST_F(WorktreesTest, SubmodulesFollowAMerge) {
     EXPECT_EQ(home_.read("My Shop!/lib/a.c"), "1\n");
 }
 
-// A merge takes the name of their commit, and git keeps what it names with the worktree.
+// Git keeps their commits with the worktree.
 TEST_F(WorktreesTest, NamesSubmodulesWithWorkOfTheirOwn) {
     home_.write("lib/a.c", "1\n");
     for (const char* words : {"init -q", "add -A", "commit -qm lib"})
@@ -419,9 +419,13 @@ TEST_F(WorktreesTest, NamesSubmodulesWithWorkOfTheirOwn) {
     write(record, "lib/a.c", "2\n");
     EXPECT_TRUE(removal_report(person_, record)->has_unique_work());
     git({"commit", "-qam", "better"}, record.root + "/lib");
+    git({"commit", "-qam", "better"}, record.root);
+    EXPECT_EQ(shown(*removal_report(person_, record)),
+              "changed: lib/, ignored: , unique 1, detached 0, submodules");
     EXPECT_EQ(merge(record), "merged");
     const auto report = removal_report(person_, record);
-    EXPECT_EQ(shown(*report), "changed: lib/, ignored: , unique 0, detached 0, submodules");
+    EXPECT_EQ(shown(*report), "changed: , ignored: , unique 0, detached 0, submodules")
+        << "the main folder has it, too";
     EXPECT_EQ(remove(record, *report), "removed with its branch");
 }
 
