@@ -157,6 +157,7 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "echo \"${A%'\"'}\"; rm x",
                                      "ls | xargs rm",
                                      "tmux new -d 'rm x'",
+                                     "python3 -m rm x",
                                      "$\"rm\" x",
                                      "echo $'\\'' ; rm x #'",
                                      "echo `echo \\`rm x\\``",
@@ -170,7 +171,8 @@ TEST(Judge, DeniesWhatOthersStart) {
         for (int i = 0; i < 100'000; ++i) many += before;
         EXPECT_NE(judged(shell(many + "rm x"), permissions).decision, Decision::run) << before;
     }
-    for (std::string_view command : {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x"})
+    for (std::string_view command :
+         {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x", "perl -pe 's/rm x/y/' a"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;
     const Permissions no_push = with_rules({{"*", "*", Rule::allow}, {"bash", "git push*", Rule::deny}});
     for (std::string_view command : {"git -C x push", "git --no-pager -c a.b=c push origin"})

@@ -107,13 +107,15 @@ private:
             const std::string_view name = program_name(words[0]);
             lines_.push_back(join(words, " "));
             if (name != words[0]) lines_.push_back(std::string(name) + lines_.back().substr(words[0].size()));
-            // "git -C x push" is "git push", too.
+            // "git -C x push" is "git push", too, and "python3 -m pip install" is "pip install".
+            const Program& program = find_program(name);
             size_t verb = 1;
             while (verb < words.size() && words[verb].starts_with('-'))
-                verb += is_listed(find_program(name).valued, words[verb]) ? 2 : 1;
-            if (verb > 1 && verb < words.size())
-                lines_.push_back(std::string(name) + " " +
-                                 join(Texts(words.begin() + static_cast<ptrdiff_t>(verb), words.end()), " "));
+                verb += is_listed(program.valued, words[verb]) ? 2 : 1;
+            if (verb == 1 || verb >= words.size()) continue;
+            const bool module = (program.is & Program::interprets) && words[verb - 1] == "-m";
+            lines_.push_back((module ? "" : std::string(name) + " ") +
+                             join(Texts(words.begin() + static_cast<ptrdiff_t>(verb), words.end()), " "));
         }
     }
 
