@@ -200,7 +200,8 @@ Result<void> take_back(const GitCaller& caller, const std::string& repo, const T
     std::string replaced, lost;
     for (const std::string& path : missing)
         if (gone.contains(path)) (replaced += path) += '\0';
-    TRY(worktree_git_stdout(caller, repo, {"checkout-index", "--force", "-z", "--stdin"}, replaced));
+    // What somebody has written there by now stays: git says so, and that isn't our failure.
+    TRY(run_worktree_git(caller, repo, {"checkout-index", "--quiet", "-z", "--stdin"}, replaced));
     for (const std::string& path : kept.files)
         if (is_gits(path, kept.head)) (lost += path) += '\0';
     if (!lost.empty())

@@ -256,7 +256,17 @@ TEST_F(WorktreesTest, TakesAMergeBackFromUnderWhoWritesMeanwhile) {
                        "#!/bin/sh\necho mine > a.txt\necho not today >&2\nexit 1\n")
                 .c_str(),
             0700);
-    EXPECT_EQ(merge(record), "not today");
+    const string git_program =
+        home_.write("bin/git",
+                    "#!/bin/sh\ncase $* in *checkout-index*) mkdir -p sub; echo mine > sub/b.txt;; esac\n"
+                    "exec /usr/bin/git \"$@\"\n");
+    ::chmod(git_program.c_str(), 0700);
+    {
+        const test::TempEnvironment path("PATH", (home_ / "bin" + ":/usr/bin:/bin").c_str());
+        EXPECT_EQ(merge(record), "not today");
+    }
+    EXPECT_EQ(home_.read("My Shop!/sub/b.txt"), "mine\n") << "at the last moment";
+    git({"checkout", "-q", "sub"});
     EXPECT_EQ(git({"status", "--porcelain"}), "M a.txt");
     EXPECT_EQ(home_.read("My Shop!/a.txt"), "mine\n");
     EXPECT_FALSE(is_there(project() + "/.git/MERGE_HEAD")) << "the next commit would pass for the merge";
