@@ -166,12 +166,9 @@ Result<void> switch_branch(const std::string& folder, const std::string& branch,
                            const Cancel& cancel) {
     // A name that looks like an option would be one.
     if (branch.empty() || branch.starts_with('-')) return fail("GitRefused", "Could not switch branch.");
-    auto done = checkout(folder, {branch, "--"}, "Could not switch branch.", cancel);
-    // Older gits say "already checked out at".
-    const std::string said = done ? "" : done.error().text;
-    const bool is_used = said.contains("already used by worktree") || said.contains("already checked out at");
-    if (!is_used || !share) return done;
-    return checkout(folder, {"--ignore-other-worktrees", branch, "--"}, "Could not switch branch.", cancel);
+    std::vector<std::string> words{branch, "--"};
+    if (share) words.insert(words.begin(), "--ignore-other-worktrees");
+    return checkout(folder, std::move(words), "Could not switch branch.", cancel);
 }
 
 Result<void> create_branch(const std::string& folder, const std::string& branch, const Cancel& cancel) {

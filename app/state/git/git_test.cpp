@@ -60,6 +60,13 @@ TEST(Git, SaysWhatChangedInAFolder) {
     ASSERT_FALSE(refused);
     EXPECT_TRUE(refused.error().text.contains("nowhere")) << refused.error().text;
     EXPECT_EQ(branch_name("!?"), "");
+    in_git({"worktree", "add", "-q", "-b", "beside", home / "beside"});
+    {
+        const test::TempEnvironment locale("LC_ALL", "C.UTF-8"), german("LANGUAGE", "de");
+        EXPECT_FALSE(switch_branch(folder, "beside", false, never));
+        EXPECT_TRUE(switch_branch(folder, "beside", true, never));
+    }
+    EXPECT_TRUE(switch_branch(folder, "trunk", true, never));
 
     for (const char* who : {"user.name", "user.email"}) in_git({"config", who, "ann"});
     auto commit = [&](const std::string& place, const std::string& message) {
