@@ -87,13 +87,9 @@ Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx) {
 Element settings_field(const ui::Entity<ui::TextInput>& input, Cx& cx,
                        std::function<void(MainWindow&, Cx&)> on_enter) {
     const Theme& theme = cx.theme();
-    Element field = ui::text_input(input, cx);
-    auto& actions = field.more->on.actions;  // before the input's own, which would only tell its subscribers
-    actions.insert(actions.begin(),
-                   {"text_input::Submit",
-                    cx.listen([enter = std::move(on_enter)](MainWindow& in, Cx& now, ui::ActionEvent&) {
-                        enter(in, now);
-                    })});
+    Element field = ui::text_input(input, cx).on_action(
+        "text_input::Submit", cx.listen([enter = std::move(on_enter)](MainWindow& in, Cx& now,
+                                                                      ui::ActionEvent&) { enter(in, now); }));
     return ui::text_field_box(std::move(field), theme).fill(theme.bg).border(1, theme.tint_faint);
 }
 

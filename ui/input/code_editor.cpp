@@ -107,6 +107,12 @@ void CodeEditor::undo() {
     edited();
 }
 
+void CodeEditor::redo() {
+    if (read_only) return;
+    buffer_.redo();
+    edited();
+}
+
 void CodeEditor::edited() {
     marked_ = {};
     goal_x_ = -1;
@@ -198,7 +204,12 @@ bool CodeEditor::act(std::string_view action) {
         paste();
     } else if (action == "text_input::SelectAll") {
         buffer_.anchor = 0, buffer_.head = buffer_.text().size();
+        goal_x_ = -1;
         moved();
+    } else if (action == "text_input::Undo") {
+        undo();
+    } else if (action == "text_input::Redo") {
+        redo();
     } else {
         return false;
     }
@@ -255,18 +266,6 @@ void CodeEditor::key(KeyEvent& event) {
         erase(control ? buffer_.previous_word_start(head) : buffer_.previous_letter(head), head);
     } else if (name == "delete") {
         erase(head, control ? buffer_.next_word_end(head) : buffer_.next_letter(head));
-    } else if (command && name == "a") {
-        act("text_input::SelectAll");
-    } else if (command && name == "c") {
-        copy();
-    } else if (command && name == "x") {
-        cut();
-    } else if (command && name == "v") {
-        paste();
-    } else if (command && name == "y") {
-        change([&] { buffer_.redo(); });
-    } else if (command && name == "z") {
-        change([&] { shift ? buffer_.redo() : buffer_.undo(); });
     } else {
         return;
     }

@@ -29,6 +29,7 @@ public:
     // Tells nobody.
     void become(std::string_view text);
     void undo();
+    void redo();
 
     std::string_view text() const override { return buffer_.text(); }
     TextRange selection() const override { return buffer_.selection(); }

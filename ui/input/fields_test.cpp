@@ -107,6 +107,31 @@ TEST_F(Fields, StepByLettersAndWordsAsPeopleSeeThem) {
     EXPECT_EQ(line(), "x-");
 }
 
+// Alike in a field and in an editor.
+TEST_F(Fields, KnowTheKeysOfTheDesktop) {
+    struct Case {
+        std::vector<std::string_view> keys;
+        std::string_view text;
+    };
+    for (const Case& c :
+         {Case{{"home", "ctrl-delete"}, " two three"}, Case{{"shift-backspace"}, "one two thre"},
+          Case{{"ctrl-home", "delete", "ctrl-end", "backspace"}, "ne two thre"},
+          Case{{"shift-ctrl-home", "delete"}, ""},
+          Case{{"shift-ctrl-left", "shift-delete", "home", "shift-insert"}, "threeone two "},
+          Case{{"shift-ctrl-left", "ctrl-insert", "end", "ctrl-v"}, "one two threethree"},
+          Case{{"ctrl-a", "ctrl-x", "ctrl-z"}, "one two three"},
+          Case{{"ctrl-backspace", "ctrl-z", "ctrl-y"}, "one two "}})
+        for (const Focus focus : {form->line->focus, form->editor->focus}) {
+            form->line.cell().value.set_text("one two three");
+            form->editor.cell().value.load("one two three");
+            window->focus(focus);
+            window->key("end");
+            for (std::string_view key : c.keys) window->key(std::string(key));
+            EXPECT_EQ(focus == form->line->focus ? form->line->text() : form->editor->text(), c.text)
+                << c.keys[0] << (focus == form->line->focus ? " in a field" : " in an editor");
+        }
+}
+
 TEST_F(Fields, EnterGoesToTheListAndThenSubmits) {
     window->type("  hi ");
     form.cell().value.picks = true;

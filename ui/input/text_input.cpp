@@ -174,6 +174,8 @@ bool TextInput::act(std::string_view action) {
         delete_to(next_letter(text, caret()));
     } else if (action == "DeleteWordLeft") {
         delete_to(previous_word_start(text, caret()));
+    } else if (action == "DeleteWordRight") {
+        delete_to(next_word_end(text, caret()));
     } else if (action == "DeleteToStart") {
         delete_to(0);
     } else if (action == "InsertBreak") {
@@ -368,19 +370,24 @@ Element text_input(const Entity<TextInput>& input, const Context& cx) {
 std::span<const Binding> text_input_keys() {
     static constexpr std::string_view kIn = "TextInput", kPicker = "Picker > TextInput";
     static constexpr Binding kKeys[] = {
+        // Of all that has something to copy or to take back, as editors and tables.
+        {"ctrl-a", "text_input::SelectAll", {}},
+        {"ctrl-v", "text_input::Paste", {}},
+        {"shift-insert", "text_input::Paste", {}},
+        {"ctrl-c", "text_input::Copy", {}},
+        {"ctrl-insert", "text_input::Copy", {}},
+        {"ctrl-x", "text_input::Cut", {}},
+        {"shift-delete", "text_input::Cut", {}},
+        {"ctrl-z", "text_input::Undo", {}},
+        {"shift-ctrl-z", "text_input::Redo", {}},
+        {"ctrl-y", "text_input::Redo", {}},
         {"backspace", "text_input::Backspace", kIn},
+        {"shift-backspace", "text_input::Backspace", kIn},
         {"delete", "text_input::Delete", kIn},
         {"left", "text_input::Left", kIn},
         {"right", "text_input::Right", kIn},
         {"shift-left", "text_input::SelectLeft", kIn},
         {"shift-right", "text_input::SelectRight", kIn},
-        {"ctrl-a", "text_input::SelectAll", kIn},
-        {"ctrl-v", "text_input::Paste", kIn},
-        {"ctrl-c", "text_input::Copy", kIn},
-        {"ctrl-x", "text_input::Cut", kIn},
-        {"ctrl-z", "text_input::Undo", kIn},
-        {"shift-ctrl-z", "text_input::Redo", kIn},
-        {"ctrl-y", "text_input::Redo", kIn},
         {"home", "text_input::Home", kIn},
         {"end", "text_input::End", kIn},
         {"shift-enter", "text_input::InsertBreak", kIn},
@@ -401,10 +408,15 @@ std::span<const Binding> text_input_keys() {
         {"shift-down", "text_input::SelectDown", kIn},
         {"shift-home", "text_input::SelectHome", kIn},
         {"shift-end", "text_input::SelectEnd", kIn},
+        {"ctrl-home", "text_input::Home", kIn},
+        {"ctrl-end", "text_input::End", kIn},
+        {"shift-ctrl-home", "text_input::SelectHome", kIn},
+        {"shift-ctrl-end", "text_input::SelectEnd", kIn},
         {"shift-cmd-left", "text_input::SelectHome", kIn},
         {"shift-cmd-right", "text_input::SelectEnd", kIn},
         {"alt-backspace", "text_input::DeleteWordLeft", kIn},
         {"ctrl-backspace", "text_input::DeleteWordLeft", kIn},
+        {"ctrl-delete", "text_input::DeleteWordRight", kIn},
         {"cmd-backspace", "text_input::DeleteToStart", kIn},
         {"ctrl-cmd-space", "text_input::ShowCharacterPalette", kIn},
         {"up", "picker::PickUp", kPicker},

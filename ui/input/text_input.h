@@ -91,7 +91,7 @@ private:
 Entity<TextInput> make_text_input(TextInputOptions options);
 Element text_input(const Entity<TextInput>& input, const Context& cx);
 
-// The keys of every text input, and of one inside a list to pick from ("Picker"). Bound
+// The keys of every text input, of one inside a list to pick from ("Picker"), and of the clipboard. Bound
 // once, by the application.
 std::span<const Binding> text_input_keys();
 

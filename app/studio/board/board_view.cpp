@@ -274,9 +274,9 @@ Element text_field(BoardView& view, BoardCx& cx, const BoardItem& item) {
         focus_canvas(in, now);
         now.notify();
     });
-    Element field = ui::text_input(view.text, cx);
-    auto& actions = field.more->on.actions;  // Enter ends it, also where the field is empty
-    actions.insert(actions.begin(), {"text_input::Submit", [finish](ui::ActionEvent&) mutable { finish(); }});
+    Element field = ui::text_input(view.text, cx)
+                        .on_action("text_input::Submit",  // also where it is empty
+                                   [finish](ui::ActionEvent&) mutable { finish(); });
     const Theme& theme = cx.theme();
     return ui::row()
         .id("bd-text")

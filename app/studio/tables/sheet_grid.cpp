@@ -401,14 +401,8 @@ void grid_key_down(SheetView& view, SheetCx& cx, ui::KeyEvent& event) {
         if (!event.text.empty() && static_cast<unsigned char>(event.text[0]) >= ' ' &&
             event.text[0] != '\x7f')
             return begin_cell_edit(view, cx, event.text);
-    } else {
-        if (key == "a") return select_all_cells(view);
-        if (key == "c") return copy_selection(view, cx);
-        if (key == "x") return copy_selection(view, cx, view.editable());
-        if (key == "v") return paste_cells(view, cx);
-        if (key == "s") return view.file->start_save(false);
-        if (key == "z") return undo_redo(view, cx, shift);
-        if (key == "y") return undo_redo(view, cx, true);
+    } else if (key == "s") {
+        return view.file->start_save(false);
     }
     event.stopped = false;
 }
@@ -456,14 +450,13 @@ Element cell_editor(SheetView& view, SheetCx& cx) {
     const float left = std::max(cell_left, 0.f);
     const auto width = static_cast<float>(layout.column_offsets[column + 1] - layout.column_offsets[column]);
     const float room = std::max(layout.width - left, kLeastEditorRoom);
-    Element input = ui::text_input(view.cell_editor, cx).text_size(kCellSize, 22);
-    // Before the input's own: it keeps empty texts to itself.
-    auto& actions = input.extras().on.actions;
-    actions.emplace(actions.begin(), "text_input::Submit",
-                    cx.listen([](SheetView& now, SheetCx& in, ui::ActionEvent&) {
-                        commit_cell_edit(now, in, 1, 0);
-                        if (const auto window = in.window()) window->focus(now.grid_focus);
-                    }));
+    Element input = ui::text_input(view.cell_editor, cx)
+                        .text_size(kCellSize, 22)
+                        .on_action("text_input::Submit",  // also where it is empty
+                                   cx.listen([](SheetView& now, SheetCx& in, ui::ActionEvent&) {
+                                       commit_cell_edit(now, in, 1, 0);
+                                       if (const auto window = in.window()) window->focus(now.grid_focus);
+                                   }));
     return ui::row()
         .id("sheet-editor")
         .absolute(left, static_cast<float>(layout.row_top(view.cursor.row)) - 1)
@@ -541,6 +534,10 @@ Element sheet_grid(SheetView& view, SheetCx& cx) {
             .on_action("text_input::Paste", action(paste_cells))
             .on_action("text_input::SelectAll",
                        action([](SheetView& now, SheetCx&) { select_all_cells(now); }))
+            .on_action("text_input::Undo",
+                       action([](SheetView& now, SheetCx& in) { undo_redo(now, in, false); }))
+            .on_action("text_input::Redo",
+                       action([](SheetView& now, SheetCx& in) { undo_redo(now, in, true); }))
             .on_action("zelk_extras::FindInTask",
                        action([](SheetView& now, SheetCx& in) { set_filter_open(now, in, true); }))
             .child(std::move(surface).full());
