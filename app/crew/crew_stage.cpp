@@ -111,12 +111,12 @@ Element label(const Stage& stage, size_t place, Element name, std::string under,
         .align(ui::Align::center)
         .child(std::move(name).max_width(stage.slot))
         .when(stage.slot >= kRoomForWords, [&] {
-            return ui::text(std::move(under))
+            return ui::text({.text = std::move(under), .align = ui::Align::center})
                 .max_width(stage.slot)
                 .padding(4, 0)
                 .text_size(11.5f, 16)
                 .colour(theme.text_muted)
-                .ellipsis();
+                .max_lines(2);
         });
 }
 
@@ -196,7 +196,7 @@ Element baton(const Stage& stage, const Theme& theme) {
 Element crew_stage(MainWindow& window, Cx& cx, CrewRoom room) {
     const Theme& theme = cx.theme();
     const Stage stage = measure(crew_of(window), cx, room);
-    const float labels = stage.slot >= kRoomForWords ? 54 : 38;
+    const float labels = stage.slot >= kRoomForWords ? 70 : 38;
     Element box =
         ui::row().size(static_cast<float>(stage.count + 1) * stage.slot, stage.track + labels).rigid();
     add_track(box, stage, theme);

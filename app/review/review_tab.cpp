@@ -298,7 +298,7 @@ Element line_row(const ShownDiffRow& row, const Theme& theme) {
     Element line = ui::row().height(18).padding(ui::Edges{8, 0, 0, 0}).clip().mono().text_size(11.5f, 18);
     if (row.sign == '@')
         return std::move(line).child(
-            ui::text(row.code.text).padding(ui::Edges{54, 0, 0, 0}).ellipsis().colour(theme.text_faint));
+            ui::text(row.code.text).padding(ui::Edges{56, 0, 0, 0}).ellipsis().colour(theme.text_faint));
     if (added || removed) line = std::move(line).fill((added ? theme.green() : theme.red).faded(0.13f));
     return std::move(line)
         .child(ui::text({.text = row.line > 0 ? std::to_string(row.line) : "", .align = ui::Align::end})
