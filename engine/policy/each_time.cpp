@@ -9,6 +9,8 @@
 #include "base/files/resolve_path.h"
 #include "base/text/cut.h"
 #include "engine/policy/direct_plan.h"
+#include "engine/policy/programs.h"
+#include "engine/policy/routine_commands.h"
 #include "engine/policy/rules.h"
 
 namespace zelk::policy {
@@ -25,6 +27,14 @@ std::string without_quotes(std::string_view written) {
             text += c;
     }
     return text;
+}
+
+// `git commit -m "…"`, `rg …`: such a line starts nothing that its texts name.
+bool only_mentions(const CommandLine& command) {
+    return std::ranges::all_of(command.reading().commands, [](const ShellReading::Command& one) {
+        return only_looks(one) || (one.words.size() > 1 &&
+                                   is_listed(find_program(program_name(one.words[0])).tells, one.words[1]));
+    });
 }
 
 // `zelk provider-key ID`, which connections get their keys by.
@@ -137,7 +147,7 @@ bool reaches(const CommandAction& run, const Places& places) {
     const bool only_lists =
         run.plan && run.plan->reads.empty() &&
         std::ranges::none_of(run.plan->stages, [](const auto& stage) { return stage.git; });
-    return prints_key(run.command) || (!run.plan && widens_trust(run.command)) ||
+    return ((prints_key(run.command) || widens_trust(run.command)) && !only_mentions(run.command)) ||
            (!only_lists && names_secret(run, places));
 }
 

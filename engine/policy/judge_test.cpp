@@ -525,7 +525,8 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
           // Nor by others, who don't know for whom.
           "systemd-run --user zelk hook trust", "tmux send-keys 'zelk hook trust' Enter",
           "echo ~/.local/bin/zelk mcp approve x | at now", "tmux new -d zelk hook trust",
-          "xterm -e zelk hook trust", "python3 -c 'run([\"zelk\", \"hook\", \"trust\"])'"}) {
+          "xterm -e zelk hook trust", "git -c core.editor='tmux new zelk hook trust' commit",
+          "git commit -m $(zelk provider-key x)", "python3 -c 'run([\"zelk\", \"hook\", \"trust\"])'"}) {
         permissions_.rules.resize(1);
         permissions_.rules.push_back({"bash", text, Rule::allow});
         allow_always(command(text), permissions_);
@@ -542,9 +543,13 @@ TEST_F(OwnFilesInTheWorkspace, KeepTheirKeys) {
     for (const char* text : {"zelk session current", "ls -a", "python3 .zelk/skills/a/run.py",
                              "zelk mcp list", "zelk mcp call search approve"})
         EXPECT_EQ(judged(command(text), permissions_).decision, Decision::run) << text;
-    Action search = command("grep 'zelk hook trust' a.md");
-    plan_without_shell(std::get<CommandAction>(search.detail), auto_, Cancel::never());
-    EXPECT_EQ(judged(search, permissions_).decision, Decision::run) << "it starts nothing";
+    // Who only speaks of it starts nothing.
+    for (const char* text : {"grep 'zelk hook trust' a.md", "git commit -m 'docs: zelk hook trust'",
+                             "git commit -m 'provider-key is told'", "rg 'zelk mcp approve' && git log -3",
+                             "gh issue create --title 'zelk hook trust fails'"}) {
+        permissions_.rules.push_back({"bash", text, Rule::allow});
+        EXPECT_EQ(judged(command(text), permissions_).decision, Decision::run) << text;
+    }
     const std::string worktree = "/.zelk/worktrees/shop/1", sandbox = "/.zelk/sandbox";
     for (const std::string& folder : {worktree, sandbox}) {
         EXPECT_EQ(judged(reading(home_.path() + folder + "/a.c"), permissions_).decision, Decision::run);

@@ -56,6 +56,8 @@ struct Program {
     std::string_view better{};                       // the tool that does the same, as a hint
     Reads reads{};
     Routine runs{};
+    std::string_view
+        tells{};  // verbs that write down for people what stands behind them, and start none of it
 };
 
 // By the plain name, as in "rm"; of one that isn't known an empty row.

@@ -249,11 +249,13 @@ bool is_plain_reading(const CommandLine& command) {
     const bool writes = std::ranges::any_of(reading.files, [](std::string_view file) {  // "1" is of 2>&1
         return !is_one_of(file, {"/dev/null", "1", "2"});
     });
-    return !writes && std::ranges::all_of(reading.commands, [](const ShellReading::Command& one) {
-        const std::string_view program = program_name(one.words[0]);
-        return (find_program(program).is & Program::looks) != 0 ||
-               (program == "git" && git::only_reads(Texts(one.words.begin() + 1, one.words.end())));
-    });
+    return !writes && std::ranges::all_of(reading.commands, only_looks);
+}
+
+bool only_looks(const ShellReading::Command& command) {
+    const std::string_view program = program_name(command.words[0]);
+    return (find_program(program).is & Program::looks) != 0 ||
+           (program == "git" && git::only_reads(Texts(command.words.begin() + 1, command.words.end())));
 }
 
 }  // namespace zelk::policy

@@ -25,5 +25,6 @@ bool names_file(std::string_view word, std::string_view folder, std::string_view
 // Whether it only shows what is there, like `ls src | head`, or waits: all is as it was afterwards. A guess
 // by the programs' names, on which no permission may rest.
 bool is_plain_reading(const CommandLine& command);
+bool only_looks(const ShellReading::Command& command);  // one of a line, wherever its output goes
 
 }  // namespace zelk::policy
