@@ -35,7 +35,7 @@ void write(Writer& writer, Value value, bool once = false) {
 void write_lines(std::string& out, Value value, size_t indent) {
     bool object = value.is(Kind::object);
     if (value.size() == 0) {
-        append_compact(out, value);
+        out += compact(value);
         return;
     }
     char before = object ? '{' : '[';
@@ -64,14 +64,10 @@ bool same_number(Value a, Value b) {
 
 }  // namespace
 
-void append_compact(std::string& out, Value value) {
-    Writer writer(out);
-    write(writer, value);
-}
-
 std::string compact(Value value) {
     std::string out;
-    append_compact(out, value);
+    Writer writer(out);
+    write(writer, value);
     return out;
 }
 

@@ -9,7 +9,6 @@ namespace zelk::json {
 
 // The value again without white space, its strings decoded and encoded anew: two texts that mean the same
 // string look the same afterwards.
-void append_compact(std::string& out, Value value);
 std::string compact(Value value);
 
 // The text with one member of each name: the first, which is the one that is read here. Nothing when it has

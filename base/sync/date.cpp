@@ -44,6 +44,16 @@ int digits(std::string_view text) {
     return number;
 }
 
+// Of a date in the Gregorian calendar.
+int64_t days_since_1970(int year, int month, int day) {
+    // Years are counted from March here, so that a leap day is the last day of its year.
+    int64_t y = month > 2 ? year : year - 1;
+    int64_t era = (y >= 0 ? y : y - 399) / 400;
+    int64_t year_of_era = y - era * 400;
+    int64_t day_of_year = (153 * (month + (month > 2 ? -3 : 9)) + 2) / 5 + day - 1;
+    return era * 146'097 + year_of_era * 365 + year_of_era / 4 - year_of_era / 100 + day_of_year - 719'468;
+}
+
 }  // namespace
 
 std::optional<CalendarTime> utc_time(int64_t wall_ms) { return on_calendar(wall_ms, false); }
@@ -57,15 +67,6 @@ std::string rfc3339(int64_t wall_ms, bool milliseconds) {
     std::string text = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", at->year, at->month, at->day,
                                    at->hour, at->minute, at->second);
     return text + (milliseconds ? fmt::format(".{:03}Z", at->millisecond) : "Z");
-}
-
-int64_t days_since_1970(int year, int month, int day) {
-    // Years are counted from March here, so that a leap day is the last day of its year.
-    int64_t y = month > 2 ? year : year - 1;
-    int64_t era = (y >= 0 ? y : y - 399) / 400;
-    int64_t year_of_era = y - era * 400;
-    int64_t day_of_year = (153 * (month + (month > 2 ? -3 : 9)) + 2) / 5 + day - 1;
-    return era * 146'097 + year_of_era * 365 + year_of_era / 4 - year_of_era / 100 + day_of_year - 719'468;
 }
 
 bool is_date(int year, int month, int day) {

@@ -21,7 +21,6 @@ std::string utc_date(int64_t wall_ms);  // 2026-12-31
 // 2026-12-31T08:05:00Z, or with three digits of milliseconds: both RFC 3339 and ISO 8601.
 std::string rfc3339(int64_t wall_ms, bool milliseconds = false);
 
-int64_t days_since_1970(int year, int month, int day);  // of a date in the Gregorian calendar
 bool is_date(int year, int month, int day);
 
 // The `Date` header of HTTP: "Thu, 31 Dec 2026 08:05:00 GMT", exactly. Milliseconds of the wall clock.

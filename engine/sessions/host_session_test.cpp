@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
+#include <filesystem>
 
 #include "base/crypto/hash.h"
 #include "base/json/json.h"

@@ -24,6 +24,17 @@ bool is_answered(const ToolStep& step) {
     });
 }
 
+uint64_t step_key(const ToolStep& step) {
+    constexpr std::hash<std::string_view> hash;
+    uint64_t key = hash(step.assistant.text);
+    auto mix = [&](uint64_t value) { key = (key ^ value) * 0x9e3779b97f4a7c15u + 1; };
+    for (const ToolResult& result : step.tool_results) {
+        mix(hash(result.call_id));
+        mix(static_cast<uint64_t>(result.created_at_ms));
+    }
+    return key;
+}
+
 // Collects a turn's items in the order in which a reader puts it together again.
 class Items {
 public:
@@ -241,17 +252,6 @@ Result<std::vector<Record>> collect(const Turn& turn, WrittenTurn& written, cons
 }
 
 }  // namespace
-
-uint64_t step_key(const ToolStep& step) {
-    constexpr std::hash<std::string_view> hash;
-    uint64_t key = hash(step.assistant.text);
-    auto mix = [&](uint64_t value) { key = (key ^ value) * 0x9e3779b97f4a7c15u + 1; };
-    for (const ToolResult& result : step.tool_results) {
-        mix(hash(result.call_id));
-        mix(static_cast<uint64_t>(result.created_at_ms));
-    }
-    return key;
-}
 
 WrittenTurn all_of(const Turn& turn) {
     const TurnRecord& record = turn.execution;

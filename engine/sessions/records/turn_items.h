@@ -19,7 +19,6 @@ struct WrittenTurn {
     bool effort{}, runtime_context{}, toolbox_menu{}, toolbox_noted{};
     std::string running;  // the calls that were noted as running, or the text
 };
-uint64_t step_key(const ToolStep& step);
 WrittenTurn all_of(const Turn& turn);
 bool goes_on_from(const Turn& turn, const WrittenTurn& written);
 // The same turn without its first steps and steering messages, as a compaction leaves it.

@@ -231,7 +231,7 @@ private:
                    "instructions must be 1 to 65536 bytes of valid text with no NUL character. Leave the "
                    "field out if you have none.");
         check_message();
-        request_.report = report_rule(report_);
+        request_.report = kReportRules.find(report_);
         if (!report_.empty() && !request_.report)
             refuse("invalid_report",
                    "report must be \"final\", \"every_turn\", or \"never\". Leave the field out to keep the "
@@ -280,7 +280,6 @@ std::string answer_json(bool ok, std::string_view result, std::string_view code,
 
 std::string_view word(Action action) { return kActions[action]; }
 std::string_view word(ReportRule rule) { return kReportRules[rule]; }
-std::optional<ReportRule> report_rule(std::string_view word) { return kReportRules.find(word); }
 
 bool is_agent_name(std::string_view name) {
     return is_lower_word(name) && name.front() != '_' && name.front() != '-';

@@ -31,7 +31,6 @@ struct SubagentRefusal {
 
 std::string_view word(SubagentRequest::Action action);
 std::string_view word(ReportRule rule);
-std::optional<ReportRule> report_rule(std::string_view word);
 
 bool is_agent_name(std::string_view name);    // 1 to 64 of a-z 0-9 _ -, the first a letter or digit
 bool is_message_text(std::string_view text);  // 1 to 65536 bytes of UTF-8 without a NUL
