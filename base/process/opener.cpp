@@ -10,6 +10,7 @@
 #include "base/process/child.h"
 #include "base/sync/thread.h"
 #include "base/text/cut.h"
+#include "base/text/letters.h"
 
 namespace zelk {
 namespace {
@@ -35,10 +36,13 @@ void when_nothing_opens(Told told) {
 bool open_with_system(const std::string& wanted) {
     // Some desktops start what such a file names, which may be anything of a stranger's: it shows in its
     // folder.
-    const bool is_file = wanted.starts_with('/') || wanted.starts_with("file:");
-    const std::string name = percent_decode(wanted).value_or(wanted);
-    const bool starts = is_file && lower_ascii(file_ending(name)) == "desktop";
-    const std::string target = starts ? std::string(parent_path(wanted)) : wanted;
+    std::string file = wanted.starts_with('/') ? wanted : "", name = file;
+    if (lower_ascii(wanted).starts_with("file:")) {
+        file = wanted.substr(0, wanted.find_first_of("?#"));  // openers drop the rest
+        name = percent_decode(file).value_or(file);
+    }
+    const bool starts = lower_ascii(file_ending(trim_white_space(name))) == "desktop";
+    const std::string target = starts ? std::string(parent_path(file)) : wanted;
     // What it opens stays when we go, and nobody waits for it.
     using Stream = Command::Stream;
     auto opener = Child::start({.argv = {"xdg-open", target},

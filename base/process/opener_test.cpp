@@ -21,6 +21,7 @@ TEST(Opener, StartsNoProgramOfAStrangers) {
     };
     for (const Case& c : {Case{"/shop/Read me.Desktop", "/shop"}, Case{"/shop/notes.txt", "/shop/notes.txt"},
                           Case{"file:///shop/a%2edesktop", "file:///shop"},
+                          Case{"File:///shop/a.desktop%0a?b=/c#d", "File:///shop"},
                           Case{"https://example.org/a.desktop", "https://example.org/a.desktop"}}) {
         ASSERT_TRUE(open_with_system(c.target));
         all += std::string(c.opened) + "\n";
