@@ -232,7 +232,9 @@ Result<void> take_rights(int fresh, int old) {
     struct stat status;
     if (::fstat(old, &status) != 0) return fail_errno(errno);
     if (!S_ISREG(status.st_mode)) return fail("FileChanged");
-    [[maybe_unused]] const int owned = ::fchown(fresh, status.st_uid, status.st_gid);
+    [[maybe_unused]] const bool is_kept =
+        ::fchown(fresh, status.st_uid, status.st_gid) == 0 ||
+        ::fchown(fresh, static_cast<uid_t>(-1), status.st_gid) == 0;  // a group's file of somebody else
     std::string list(64 << 10, '\0');
     const std::string place = "/proc/self/fd/" + std::to_string(old);
     const ssize_t size = ::getxattr(place.c_str(), kList, list.data(), list.size());

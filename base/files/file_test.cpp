@@ -1,8 +1,10 @@
 #include "base/files/file.h"
 
 #include <fcntl.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -84,6 +86,26 @@ TEST_F(FileTest, WhoeverMayReadAUsersFileStillMay) {
     ASSERT_EQ(::getxattr(at("site").c_str(), kList, now.data(), now.size()), ssize_t{sizeof list});
     EXPECT_EQ(std::memcmp(now.data(), &list, sizeof list), 0);
     EXPECT_EQ(mode_of("site"), 0640u);
+}
+
+TEST_F(FileTest, AFileOfAGroupStaysTheGroups) {
+    if (::getuid() != 0) GTEST_SKIP() << "nobody else can be played";
+    constexpr gid_t kTeam = 2000;
+    constexpr uid_t kOther = 2001, kUs = 2002;
+    ASSERT_TRUE(replace_user_file(at("shared"), "old"));
+    ASSERT_EQ(::chown(at("shared").c_str(), kOther, kTeam), 0);
+    ASSERT_EQ(::chmod(at("shared").c_str(), 0660), 0);
+    ASSERT_EQ(::chmod(temp.path().c_str(), 0777), 0);
+    const pid_t us = ::fork();
+    if (us == 0) {
+        const bool is_us = ::setgroups(1, &kTeam) == 0 && ::setgid(kUs) == 0 && ::setuid(kUs) == 0;
+        ::_exit(is_us && replace_user_file(at("shared"), "new") ? 0 : 1);
+    }
+    int end = 0;
+    ASSERT_EQ(::waitpid(us, &end, 0), us);
+    ASSERT_EQ(end, 0);
+    EXPECT_EQ(read_file(folder, "shared", 10).value(), "new");
+    EXPECT_EQ(folder.status("shared")->st_gid, kTeam) << "the others could read it no longer";
 }
 
 TEST_F(FileTest, AUsersFileStaysPrivateBehindItsLinkWhileItIsReplaced) {
