@@ -438,7 +438,15 @@ void add_started(std::span<const std::string> words, std::vector<Texts>& out, in
         for (const Texts& without : without_expansion(words)) add_started(without, out, depth - 1);
         if (const auto opened = with_open_braces(words)) add_started(*opened, out, depth - 1);
     }
-    if (!(find_program(program_name(words[0])).is & Program::starts)) return;
+    const Program& program = find_program(program_name(words[0]));
+    if (const auto sign = std::ranges::find_if(
+            words, [&](const std::string& word) { return is_listed(program.starts_behind, word); });
+        sign != words.end() && depth > 0) {
+        Texts behind(sign, words.end());
+        behind[0] = "command";
+        add_started(behind, out, depth - 1);
+    }
+    if (!(program.is & Program::starts)) return;
     const auto add_line = [&](const std::string& line) {
         for (const std::string& text : {line, line.contains("${") ? without_expansion(line) : ""})
             for (const ShellReading::Command& inner : read_shell(text).commands)
@@ -458,6 +466,13 @@ void add_started(std::span<const std::string> words, std::vector<Texts>& out, in
     }
     if (depth > 0 && words[0] == "eval")  // it reads all its words as one line
         add_line(join(Texts(words.begin() + 1, words.end()), " "));
+}
+
+// Of "echo -n 'rm x'" it is "rm x".
+std::string said_by(std::span<const std::string> words) {
+    words = words.subspan(1);
+    while (!words.empty() && words[0].starts_with('-')) words = words.subspan(1);
+    return join(Texts(words.begin(), words.end()), " ");
 }
 
 void add_files(std::string_view text, const ShellReading& reading, Texts& out, int depth) {
@@ -501,13 +516,22 @@ CommandLine::CommandLine(std::string text) {
     auto read = std::make_shared<Read>();
     read->text = std::move(text);
     read->reading = read_shell(read->text);
-    for (const ShellReading::Command& command : read->reading.commands)
-        add_started(command.words, read->started, kDeepestText);
-    const bool reads_commands = std::ranges::any_of(read->started, [](const Texts& words) {
-        const std::string_view name = program_name(words[0]);
-        return name == "xargs" || (find_program(name).is & Program::shell) != 0;
-    });
-    Texts documents = reads_commands ? read->reading.documents : Texts();  // and those within them
+    const auto& commands = read->reading.commands;
+    const auto is_shell = [](const Texts& words) {
+        return (find_program(program_name(words[0])).is & Program::shell) != 0;
+    };
+    Texts documents;  // that commands are read from, and those within them
+    for (size_t i = 0; i < commands.size(); ++i) {
+        const auto first = static_cast<ptrdiff_t>(read->started.size());
+        add_started(commands[i].words, read->started, kDeepestText);
+        if (i > 0 && commands[i].joined == Joined::by_pipe &&
+            std::any_of(read->started.begin() + first, read->started.end(), is_shell))
+            documents.push_back(said_by(commands[i - 1].words));
+    }
+    if (std::ranges::any_of(read->started, [&](const Texts& words) {
+            return is_shell(words) || program_name(words[0]) == "xargs";
+        }))
+        std::ranges::copy(read->reading.documents, std::back_inserter(documents));
     for (size_t i = 0; i < documents.size(); ++i) {
         const ShellReading inner = read_shell(documents[i]);
         for (const ShellReading::Command& command : inner.commands)

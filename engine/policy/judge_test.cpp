@@ -164,15 +164,21 @@ TEST(Judge, DeniesWhatOthersStart) {
                                      "cat <<E\n$(rm x)\nE",
                                      "bash <<E\nrm x\nE",
                                      "bash <<E\nbash <<F\nrm x\nF\nE",
-                                     "sh <<<'rm x'"})
+                                     "sh <<<'rm x'",
+                                     "echo 'rm x' | sh",
+                                     "echo -n 'ls; rm x' | sudo bash -s",
+                                     "npm exec -- rm x",
+                                     "pnpm dlx -c 'rm x'",
+                                     "git submodule foreach rm x",
+                                     "git rebase --exec 'rm x' a"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::refuse) << command;
     for (std::string_view before : {"$ ", "$A=1 ", "A${B-C}=1 "}) {
         std::string many;
         for (int i = 0; i < 100'000; ++i) many += before;
         EXPECT_NE(judged(shell(many + "rm x"), permissions).decision, Decision::run) << before;
     }
-    for (std::string_view command :
-         {"grep rm file", "git rm x", "echo 'rm x'", "rmdir x", "perl -pe 's/rm x/y/' a"})
+    for (std::string_view command : {"grep rm file", "git rm x", "git add rm x", "npm run rm x",
+                                     "echo 'rm x'", "rmdir x", "perl -pe 's/rm x/y/' a"})
         EXPECT_EQ(judged(shell(std::string(command)), permissions).decision, Decision::run) << command;
     const Permissions no_push = with_rules({{"*", "*", Rule::allow}, {"bash", "git push*", Rule::deny}});
     for (std::string_view command : {"git -C x push", "git --no-pager -c a.b=c push origin"})

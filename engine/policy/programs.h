@@ -56,8 +56,8 @@ struct Program {
     std::string_view better{};                       // the tool that does the same, as a hint
     Reads reads{};
     Routine runs{};
-    std::string_view
-        tells{};  // verbs that write down for people what stands behind them, and start none of it
+    std::string_view starts_behind{};  // words with a command behind them
+    std::string_view tells{};          // verbs with words for people behind them
 };
 
 // By the plain name, as in "rm"; of one that isn't known an empty row.
