@@ -406,6 +406,14 @@ TEST_F(WorktreesTest, SubmodulesFollowAMerge) {
     EXPECT_EQ(merge(record), "merged");
     EXPECT_EQ(git({"status", "--porcelain"}), "");
     EXPECT_EQ(home_.read("My Shop!/lib/a.c"), "1\n");
+
+    write(record, "lib/a.c", "late\n");
+    git({"commit", "-qam", "task"}, lib);
+    git({"commit", "-qam", "task"}, record.root);
+    git({"merge", "-q", record.branch});  // it went on when the window was closed
+    EXPECT_TRUE(settle_merge(person_, record, false).value_or(false));
+    EXPECT_EQ(git({"status", "--porcelain"}), "");
+    EXPECT_EQ(home_.read("My Shop!/lib/a.c"), "late\n");
 }
 
 // Git keeps their commits with the worktree.
