@@ -281,8 +281,10 @@ Element permission(Cx& cx, const PermissionRequest& request, const RequestMemory
 Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
     const ui::Theme& theme = cx.theme();
     MarkdownLook look{.theme = theme, .size = 14, .name = "question"};
-    Element all =
-        ui::column().gap(10).child(show_markdown(window.memory.of<ChatMemory>().read(request.title), look));
+    const bool of_agent = takes_own_words(request);  // in the words that it chose
+    const auto words = [&](const std::string& asked) { return of_agent ? asked : translate_if_known(asked); };
+    Element all = ui::column().gap(10).child(
+        show_markdown(window.memory.of<ChatMemory>().read(words(request.title)), look));
     Element answers = ui::column().gap(2);
     for (size_t i = 0; i < request.options.size(); ++i)
         answers.add(ui::row()
@@ -303,9 +305,9 @@ Element question(MainWindow& window, Cx& cx, const PermissionRequest& request) {
                                    .text_size(11.5f)
                                    .colour(theme.text_muted)
                                    .child(ui::text(std::to_string(i + 1))))
-                        .child(ui::text(request.options[i].name)));
+                        .child(ui::text(words(request.options[i].name))));
     all.add(std::move(answers));
-    if (takes_own_words(request))
+    if (of_agent)
         all.add(ui::text_field_box(ui::text_input(window.memory.of<ChatMemory>().request.words, cx), theme));
     return all;
 }

@@ -168,10 +168,20 @@ void take_session_info(ThreadState& thread, json::Value update) {
         state == "waiting" || state == "retrying" ? string_at(recovery, "message") : std::string();
 }
 
-// How a turn of an earlier time ended, in the engine's words behind what the agent had said.
-bool tells_of_end(std::string_view text) {
-    return text == "Cancelled" || text == "Failed" || text.starts_with("Failed: ") ||
-           text == "zelk stopped before this turn finished";
+// How a turn of an earlier time ended, which the engine says in English behind what the agent had said.
+std::optional<Notice> end_told_by(std::string_view text) {
+    constexpr std::string_view kWhy = "Failed: ";
+    Notice end{.severity = "warning", .title = {}, .detail = {}};
+    if (text == "Cancelled") return stopped_notice();
+    if (text == "Failed")
+        end.title = translate("Failed");
+    else if (text.starts_with(kWhy))
+        end.title = translate("Failed") + ": " + translate_if_known(text.substr(kWhy.size()));
+    else if (text == "zelk stopped before this turn finished")
+        end.title = translate("Zelk stopped before this turn finished.");
+    else
+        return {};
+    return end;
 }
 
 ConfigChoice read_choice(json::Value entry, std::string_view group) {
@@ -191,15 +201,12 @@ ConfigChoice read_choice(json::Value entry, std::string_view group) {
 
 void apply_update(ThreadState& thread, json::Value update) {
     std::string_view kind = update["sessionUpdate"].text();
-    if (kind == "agent_message_chunk" && !thread.loaded && tells_of_end(block_text(update["content"]))) {
-        const std::string_view end = block_text(update["content"]);
-        const bool by_person = end == "Cancelled";
+    if (kind == "agent_message_chunk") {
+        const std::string_view text = block_text(update["content"]);
+        auto end = thread.loaded ? std::nullopt : end_told_by(text);
+        if (!end) return append_chunk(thread, Speaker::agent, text, update["messageId"].text());
         finish_thoughts(thread);
-        add_item(thread, by_person
-                             ? stopped_notice()
-                             : Notice{.severity = "warning", .title = translate_if_known(end), .detail = {}});
-    } else if (kind == "agent_message_chunk") {
-        append_chunk(thread, Speaker::agent, block_text(update["content"]), update["messageId"].text());
+        add_item(thread, *std::move(end));
     } else if (kind == "agent_thought_chunk") {
         append_chunk(thread, Speaker::thought, block_text(update["content"]));
     } else if (kind == "user_message_chunk") {

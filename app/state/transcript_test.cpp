@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/sync/deadline.h"
+#include "base/text/interface_language.h"
 
 namespace zelk::app {
 namespace {
@@ -71,6 +72,12 @@ TEST(Transcript, TellsHowAnEarlierTurnEnded) {
     thread.loaded = true;
     take(thread, chunk("agent_message_chunk", "Cancelled", "a"));  // the agent says so
     EXPECT_EQ(shown(thread), "A:Half|N|A:Cancelled|");
+
+    set_interface_language("de", R"({"Failed":"Fehlgeschlagen","No such model":"Kein solches Modell"})");
+    thread = {};
+    take(thread, chunk("agent_message_chunk", "Failed: No such model"));
+    set_interface_language("en", "");
+    EXPECT_EQ(std::get<Notice>(thread.items.at(0)).title, "Fehlgeschlagen: Kein solches Modell");
 }
 
 TEST(Transcript, SaysThatItWaitsUntilTheWaitIsOver) {

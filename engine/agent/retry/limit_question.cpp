@@ -3,32 +3,35 @@
 #include <algorithm>
 
 #include "base/text/enum_words.h"
+#include "base/text/interface_language.h"
 #include "base/trace/trace.h"
 #include "engine/conversation/limit_answers.h"
 
 namespace zelk::agent {
 namespace {
 
+// The window shows them in the person's language.
 struct Option {
     std::string_view word, label, description;
 };
 constexpr auto kOptions = enum_table<LimitChoice, Option>(
-    {{LimitChoice::retry, {"retry", "I added credits, retry", "Send the request again."}},
+    {{LimitChoice::retry, {"retry", "I added credits, retry"_t.english, "Send the request again."}},
      {LimitChoice::switch_model,
       {"switch_model", conversation::kSwitchModel,
        "Open the model picker with your message back in the composer."}},
      {LimitChoice::use_api_key,
-      {"use_api_key", "Use a Gemini API key",
+      {"use_api_key", "Use a Gemini API key"_t.english,
        "Enter a Gemini API key in /provider google api-key with your message kept in the composer."}},
      {LimitChoice::cancel, {"cancel", conversation::kCancelTurn, "Stop this request."}}});
 
 std::string question(const LimitTrouble& trouble) {
-    constexpr std::string_view kAsk = ". What should zelk do?";
-    std::string text = trouble.out_of_credits  ? "Out of credits"
-                       : trouble.on_plan       ? "Monthly Google AI Ultra plan allowance used up"
-                       : trouble.model.empty() ? "Daily limit reached"
-                                               : "Daily limit reached for " + trouble.model;
-    return text.append(kAsk);
+    if (!trouble.out_of_credits && !trouble.on_plan && !trouble.model.empty())
+        return "Daily limit reached for " + trouble.model + ". What should zelk do?";
+    const Phrase asked = trouble.out_of_credits ? "Out of credits. What should zelk do?"_t
+                         : trouble.on_plan
+                             ? "Monthly Google AI Ultra plan allowance used up. What should zelk do?"_t
+                             : "Daily limit reached. What should zelk do?"_t;
+    return std::string(asked.english);
 }
 
 }  // namespace
