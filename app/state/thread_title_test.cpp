@@ -66,6 +66,7 @@ TEST(ThreadTitle, ComesFromTheLogWhereNoneWasStored) {
 
 TEST(SecretText, IsFoundInTheMiddleOfASentence) {
     EXPECT_TRUE(background::looks_like_secret("use (sk-abcdefghijklmnopqrstuvwxyz), please"));
+    EXPECT_TRUE(background::looks_like_secret("use gsk_" + std::string(40, 'a')));
     EXPECT_TRUE(background::looks_like_secret("-----BEGIN RSA PRIVATE KEY-----"));
     EXPECT_TRUE(background::looks_like_secret("eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3ODkwIn0.abc"));
     EXPECT_FALSE(

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/text/cut.h"
+#include "base/text/redaction/secrets.h"
 
 namespace zelk::background {
 namespace {
@@ -28,6 +29,8 @@ bool looks_like_secret(std::string_view text) {
     const std::string lower = lower_ascii(text);
     if (std::ranges::any_of(kMarkers, [&](std::string_view marker) { return lower.contains(marker); }))
         return true;
+    for (auto secret = next_secret(text); secret; secret = next_secret(text, secret->start + secret->size))
+        if (secret->rule == "token") return true;
     for (size_t at = 0; (at = text.find_first_not_of(" \t\r\n\f\v", at)) != text.npos;) {
         size_t end = std::min(text.find_first_of(" \t\r\n\f\v", at), text.size());
         if (is_secret_word(text.substr(at, end - at))) return true;

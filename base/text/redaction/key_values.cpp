@@ -9,6 +9,7 @@
 #include "base/json/json.h"
 #include "base/json/writer.h"
 #include "base/text/ascii.h"
+#include "base/text/base64.h"
 #include "base/text/cut.h"
 #include "base/text/redaction/secrets.h"
 
@@ -17,6 +18,25 @@ namespace {
 
 constexpr std::string_view kMask = "[redacted]";
 constexpr size_t kMostKeyBytes = 64, kMostStringBytes = 4096;
+
+// Where the name ends that the text begins with, such as "this.token".
+size_t name_end(std::string_view text) {
+    const auto is_name = [](char c) { return is_word_byte(c) || c == '.' || c == ':' || c == '?'; };
+    return static_cast<size_t>(std::ranges::find_if_not(text, is_name) - text.begin());
+}
+
+std::string_view last_name(std::string_view name) { return name.substr(name.find_last_of(".:") + 1); }
+
+// "$TOKEN", "${DB_PASSWORD}", "$(pass show x)"
+bool is_variable(std::string_view value) {
+    if (!value.starts_with('$')) return false;
+    if (value.substr(1).starts_with('(')) return true;
+    std::string_view name = value.substr(1);
+    if (name.starts_with('{') && name.ends_with('}')) name = name.substr(1, name.size() - 2);
+    return std::ranges::all_of(name, is_word_byte) &&
+           (is_sensitive_key(name) ||
+            std::ranges::none_of(name, [](char c) { return c >= 'a' && c <= 'z'; }));
+}
 
 bool is_key_byte(unsigned char c) { return is_letter_or_digit(c) || c == '.' || c == '-' || c == '_'; }
 
@@ -40,19 +60,18 @@ size_t value_end(std::string_view text, size_t at, std::string_view quote) {
     return std::min(at, text.size());
 }
 
-// What everyday output has behind such a name: no value, a type, or what gives one ("${TOKEN}", "next()"), a
-// place in a file ("token.cpp:12:5"), and what is said of a file ("cat: secret: Permission denied").
-bool is_everyday(std::string_view separator, std::string_view rest, std::string_view value) {
-    if (is_one_of(value.substr(0, value.find(')')),
-                  {"null", "nil", "None", "undefined", "true", "false", "string", "str", "String", "${{"}))
-        return true;
-    const auto is_name = [](char c) { return is_word_byte(c) || c == '.' || c == ':'; };
-    const auto call = std::ranges::find_if_not(value, is_name);
-    if (call != value.begin() && call != value.end() && std::string_view("([").contains(*call) &&
-        std::string_view("([)").contains(value.back()))
-        return true;
+// Besides is_everyday_value: names that are compared, a place in a file ("token.cpp:12:5"), and what is said
+// of a file ("cat: secret: Permission denied").
+bool is_everyday(std::string_view key, std::string_view separator, std::string_view rest,
+                 std::string_view value) {
+    if (is_everyday_value(key, value)) return true;
+    const size_t name = name_end(value);
+    if (name > 0 && value.substr(name).starts_with('(') && rest.substr(value.size()).starts_with(','))
+        return true;  // make(a, b)
     if (value.starts_with("${") && std::ranges::all_of(value.substr(2), is_word_byte) &&
         token_end(rest, value.size() + 1) == value.size() + 1)
+        return true;
+    if (separator.starts_with("==") && name > 0 && value.find_first_of("0123456789") == value.npos)
         return true;
     if (!separator.starts_with(':')) return false;
     const size_t number = std::min(rest.find_first_not_of("0123456789"), rest.size());
@@ -67,9 +86,34 @@ bool is_everyday(std::string_view separator, std::string_view rest, std::string_
 bool is_plain_token(std::string_view before, std::string_view key, std::string_view value) {
     const size_t last = before.find_last_not_of(' ');
     return last != before.npos &&
-           (is_word_byte(before[last]) || before[last] == ':' || before[last] == '/') &&
+           (is_word_byte(before[last]) || std::string_view(":/.").contains(before[last])) &&
            equal_ignoring_case(key, "token: ") &&
            (value.size() < 4 || (value.size() < 24 && value.find_first_of("0123456789") == value.npos));
+}
+
+// "token_type", "tokenizer", "secretName" say something of secrets, but none.
+bool is_about(std::string_view key) {
+    const std::string lower = lower_ascii(key);
+    return lower.contains("tokeniz") ||
+           std::ranges::any_of(
+               std::initializer_list<std::string_view>{"type", "endpoint", "count", "limit", "length", "name",
+                                                       "field", "supported"},
+               [&](std::string_view end) { return lower.ends_with(end); });
+}
+
+// "auth": "bmFtZTp3b3Jk", as Docker keeps it
+bool is_login(std::string_view value) {
+    return value.size() >= 8 && from_base64(value).value_or("").contains(':');
+}
+
+// <password>word</password>
+std::optional<ValueSpan> element_at(std::string_view text, size_t start, size_t end) {
+    if (start == 0 || text[start - 1] != '<' || !is_sensitive_key(text.substr(start, end - start)))
+        return std::nullopt;
+    const size_t last = text.find_first_of("<\n", end + 1);
+    return last != text.npos && last > end + 1 && text.substr(last).starts_with("</")
+               ? std::optional(ValueSpan{end + 1, last})
+               : std::nullopt;
 }
 
 std::string displayed_string(std::string_view text) {
@@ -104,12 +148,32 @@ void write_displayed(json::Writer& out, json::Value value) {
 
 bool is_sensitive_key(std::string_view name) {
     std::string lower = lower_ascii(name);
-    std::ranges::replace(lower, '-', '_');                                // "X-Api-Key"
-    if (lower == "database_url" || name.ends_with("_PASS")) return true;  // small, it is a test's result
+    std::erase_if(lower, [](char c) { return c == '-' || c == '_'; });  // "X-Api-Key", "api_key", "apiKey"
+    if (is_one_of(lower, {"databaseurl", "mysqlpwd"})) return true;
+    if (name.ends_with("_PASS") || name == "_auth") return true;  // "pass" may be a test's result
     return std::ranges::any_of(
-        std::initializer_list<std::string_view>{"password", "passwd", "passphrase", "api_key", "apikey",
-                                                "secret", "token", "private_key", "access_key"},
+        std::initializer_list<std::string_view>{"password", "passwd", "passphrase", "apikey", "secret",
+                                                "token", "privatekey", "accesskey", "accountkey",
+                                                "clientkeydata"},
         [&](std::string_view part) { return lower.contains(part); });
+}
+
+bool is_everyday_value(std::string_view key, std::string_view value) {
+    if (is_one_of(value.substr(0, value.find(')')),
+                  {"null", "nil", "None", "undefined", "true", "false", "string", "str", "String", "await",
+                   "new", "async", "function", "?", "${{"}))
+        return true;
+    if (value.starts_with('<') || is_variable(value)) return true;  // "<your token>", "</label>"
+    const size_t end = name_end(value);
+    const std::string_view name = value.substr(0, end), behind = value.substr(end);
+    if (name.empty()) return false;
+    if (!behind.empty() && std::string_view("([").contains(behind[0]) &&
+        std::string_view("([)").contains(value.back()))
+        return true;
+    // "password = user.password", "apiKey: process.env.API_KEY"
+    return (behind.empty() || std::string_view(")&|").contains(behind[0])) &&
+           (equal_ignoring_case(last_name(name), last_name(key)) ||
+            (name.contains('.') && is_sensitive_key(last_name(name))));
 }
 
 std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
@@ -119,20 +183,24 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     std::string_view key = text.substr(start, end - start);
     if (key.empty() || key.size() > kMostKeyBytes) return std::nullopt;
     if (!key_quote.empty() && quote_at(text, end) != key_quote) return std::nullopt;
+    if (text.substr(end).starts_with('>')) return element_at(text, start, end);
     const size_t mark = text.find_first_not_of(" \t", end + key_quote.size());
     if (mark == text.npos || (text[mark] != '=' && text[mark] != ':')) return std::nullopt;
-    end = text.find_first_not_of("= \t", mark + 1);  // also := and ==
-    if (end == text.npos || !is_sensitive_key(key)) return std::nullopt;
+    if (text.substr(mark).starts_with("::")) return std::nullopt;  // Token::new
+    end = text.find_first_not_of("= \t", mark + 1);                // also := and ==
+    if (end == text.npos || (!is_sensitive_key(key) && key != "auth") || is_about(key)) return std::nullopt;
 
     std::string_view quote = quote_at(text, end);
     ValueSpan span{.start = end + quote.size()};
     span.end = value_end(text, span.start, quote);
     std::string_view value = text.substr(span.start, span.end - span.start);
     bool is_count = key.size() >= 6 && lower_ascii(key).ends_with("tokens") &&
-                    value.find_first_not_of("0123456789") == value.npos;
+                    value.find_first_not_of("0123456789.,kM") == value.npos;
+    if (key == "auth" && !is_login(value)) return std::nullopt;
     if (value.empty() || is_count || equal_ignoring_case(text.substr(span.start, kMask.size()), kMask))
         return std::nullopt;
-    if (quote.empty() && is_everyday(text.substr(mark, end - mark), text.substr(end), value))
+    if (quote.empty() ? is_everyday(key, text.substr(mark, end - mark), text.substr(end), value)
+                      : is_variable(value))
         return std::nullopt;
     if (is_plain_token(text.substr(0, at), text.substr(at, end - at), value)) return std::nullopt;
     return span;

@@ -10,6 +10,10 @@ namespace zelk {
 // Whether what a key of that name holds is none of anybody's business.
 bool is_sensitive_key(std::string_view name);
 
+// Whether code or a help text has that behind such a key, without quotes: no value, a type, a placeholder, or
+// what gives one: "next()", "$TOKEN", "user.password".
+bool is_everyday_value(std::string_view key, std::string_view value);
+
 // The value of the sensitive key that starts there, with its quote if it has one.
 struct ValueSpan {
     size_t start{}, end{};

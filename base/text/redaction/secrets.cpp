@@ -13,31 +13,76 @@
 namespace zelk {
 namespace {
 
+// What the keys of some fifty makers begin with; one with a dot goes on behind others.
 struct Prefix {
-    std::string_view text, rule = "token";
+    std::string_view text;
     size_t least = 8;  // bytes behind it; what is shorter is somebody's word
+    std::string_view rule = "token";
 };
-constexpr Prefix kPrefixes[]{{"sk-"},
-                             {"sk_live_"},
-                             {"pk_live_"},
-                             {"github_pat_"},
-                             {"xoxb-"},
-                             {"xoxp-"},
-                             {"ghp_"},
-                             {"gho_"},
-                             {"ghu_"},
-                             {"ghs_"},
-                             {"ghr_"},
-                             {"glpat-", "token", 16},
-                             {"npm_", "token", 30},
-                             {"hf_", "token", 30},
-                             {"AIza", "token", 30},
-                             {"AKIA", "key_id", 12},
-                             {"ASIA", "key_id", 12},
-                             {"AIDA", "key_id", 12},
-                             {"AGPA", "key_id", 12},
-                             {"AROA", "key_id", 12},
-                             {"ANPA", "key_id", 12}};
+constexpr Prefix kPrefixes[]{
+    {"AGE-SECRET-KEY-", 40},
+    {"AGPA", 12, "key_id"},
+    {"AIDA", 12, "key_id"},
+    {"AIza", 30},
+    {"AKIA", 12, "key_id"},
+    {"ANPA", 12, "key_id"},
+    {"AROA", 12, "key_id"},
+    {"ASIA", 12, "key_id"},
+    {"ATATT3", 60},
+    {"GOCSPX-", 20},
+    {"PMAK-", 40},
+    {"SG.", 40},
+    {"csk-", 40},
+    {"dapi", 32},
+    {"dckr_pat_", 20},
+    {"dop_v1_", 40},
+    {"dp.pt.", 30},
+    {"figd_", 30},
+    {"gho_"},
+    {"ghp_"},
+    {"ghr_"},
+    {"ghs_"},
+    {"ghu_"},
+    {"github_pat_"},
+    {"glcbt-", 16},
+    {"glpat-", 16},
+    {"glrt-", 16},
+    {"glsa_", 30},
+    {"gsk_", 40},
+    {"hf_", 30},
+    {"hvs.", 20},
+    {"lin_api_", 30},
+    {"nfp_", 30},
+    {"npm_", 30},
+    {"ntn_", 30},
+    {"nvapi-", 40},
+    {"pk_live_"},
+    {"pplx-", 40},
+    {"pypi-", 60},
+    {"r8_", 36},
+    {"rk_live_"},
+    {"rk_test_"},
+    {"sbp_", 36},
+    {"shpat_", 30},
+    {"sk-"},
+    {"sk_live_"},
+    {"sk_test_"},
+    {"sntrys_", 40},
+    {"tvly-", 20},
+    {"whsec_", 20},
+    {"xai-", 40},
+    {"xapp-", 16},
+    {"xoxa-"},
+    {"xoxb-"},
+    {"xoxe-"},
+    {"xoxe."},
+    {"xoxp-"},
+    {"xoxr-"},
+    {"xoxs-"},
+    {"ya29.", 30},
+};
+constexpr auto first_letter = [](const Prefix& prefix) { return prefix.text[0]; };
+static_assert(std::ranges::is_sorted(kPrefixes, {}, first_letter));
 
 // For each byte of all that tools print.
 constexpr auto kWordBytes = [] {
@@ -73,10 +118,13 @@ std::optional<SecretSpan> span(size_t start, size_t end, std::string_view rule) 
 
 std::optional<SecretSpan> known_token_at(std::string_view text, size_t at) {
     std::string_view rest = text.substr(at);
-    for (const Prefix& prefix : kPrefixes) {
+    for (const Prefix& prefix : std::ranges::equal_range(kPrefixes, text[at], {}, first_letter)) {
         if (!rest.starts_with(prefix.text)) continue;
+        const bool dotted = prefix.text.contains('.');
         size_t end = at + prefix.text.size();
-        while (end < text.size() && (is_word_byte(text[end]) || text[end] == '-')) ++end;
+        while (end < text.size() &&
+               (is_word_byte(text[end]) || text[end] == '-' || (dotted && text[end] == '.')))
+            ++end;
         if (end - at >= prefix.text.size() + prefix.least) return span(at, end, prefix.rule);
     }
     if (!starts_ignoring_case(rest, "bearer ")) return std::nullopt;
@@ -97,12 +145,13 @@ std::optional<SecretSpan> web_token_at(std::string_view text, size_t at) {
 
 // With its first and last line, or as much as there is of it.
 std::optional<SecretSpan> private_key_at(std::string_view text, size_t at) {
-    constexpr std::string_view kBegin = "-----BEGIN ", kEnd = "-----END ", kKey = "PRIVATE KEY-----";
+    constexpr std::string_view kBegin = "-----BEGIN ", kEnd = "-----END ", kKey = "PRIVATE KEY";
     if (!text.substr(at).starts_with(kBegin)) return std::nullopt;
     const size_t key = text.substr(at, kBegin.size() + 16 + kKey.size()).find(kKey);
     if (key == text.npos) return std::nullopt;
-    const size_t last = text.find(kEnd, at), end = last == text.npos ? last : text.find(kKey, last);
-    return span(at, end == text.npos ? text.size() : end + kKey.size(), "private_key");
+    const size_t last = text.find(kEnd, at);
+    const size_t end = last == text.npos ? last : text.find("-----", last + kEnd.size());
+    return span(at, end == text.npos ? text.size() : end + 5, "private_key");
 }
 
 std::optional<SecretSpan> header_at(std::string_view text, size_t at) {
@@ -146,18 +195,35 @@ std::optional<SecretSpan> url_parameter_at(std::string_view text, size_t at) {
     if (sign == rest.npos || sign == 0 || rest[sign] != '=' || !is_secret_parameter(rest.substr(0, sign)))
         return std::nullopt;
     const size_t start = at + 1 + sign + 1;
+    if (text.substr(start).starts_with('=')) return std::nullopt;  // a && b.token == c
     const size_t end = std::min(token_end(text, start), text.find_first_of("&#", start));
     return end - start >= kLeast ? span(start, end, "url_parameter") : std::nullopt;
 }
 
-// `curl -u name:word`
-std::optional<SecretSpan> curl_user_at(std::string_view text, size_t at) {
-    const std::string_view rest = text.substr(at);
-    const size_t flag = rest.starts_with("-u ") ? 3 : rest.starts_with("--user ") ? 7 : 0;
-    if (flag == 0 || !line_before(text, at).contains("curl ")) return std::nullopt;
-    const size_t start = std::min(text.find_first_not_of(" \\\"'", at + flag), text.size());
-    const size_t end = token_end(text, start), colon = text.substr(start, end - start).find(':');
-    return colon == text.npos ? std::nullopt : span(start + colon + 1, end, "curl_user");
+// `sshpass -p word`
+std::optional<SecretSpan> short_flag_at(std::string_view text, size_t at) {
+    constexpr std::pair<std::string_view, std::string_view> kFlags[]{
+        {"sshpass ", "-p"}, {"docker login ", "-p"}, {"podman login ", "-p"}, {"redis-cli ", "-a"}};
+    const std::string_view line = line_before(text, at);
+    for (const auto& [program, flag] : kFlags)
+        if (text.substr(at).starts_with(flag) && line.contains(program)) {
+            const size_t start = std::min(text.find_first_not_of(" \\\"'", at + flag.size()), text.size());
+            return span(start, token_end(text, start), "password_flag");
+        }
+    return std::nullopt;
+}
+
+// `curl -u name:word -b name=word`
+std::optional<SecretSpan> curl_word_at(std::string_view text, size_t at) {
+    constexpr std::pair<std::string_view, char> kFlags[]{
+        {"-u ", ':'}, {"--user ", ':'}, {"-b ", '='}, {"--cookie ", '='}};
+    for (const auto& [flag, sign] : kFlags) {
+        if (!text.substr(at).starts_with(flag) || !line_before(text, at).contains("curl ")) continue;
+        const size_t start = std::min(text.find_first_not_of(" \\\"'", at + flag.size()), text.size());
+        const size_t end = token_end(text, start), mark = text.substr(start, end - start).find(sign);
+        if (mark != text.npos) return span(start + mark + 1, end, "curl_word");
+    }
+    return std::nullopt;
 }
 
 // `--password word`, `mysql -pword`
@@ -166,7 +232,8 @@ std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
         if (const std::string_view line = line_before(text, at);
             line.contains("mysql") || line.contains("mariadb"))
             return span(at + 2, token_end(text, at + 2), "mysql_password");
-    if (auto word = curl_user_at(text, at)) return word;
+    if (auto word = curl_word_at(text, at)) return word;
+    if (auto word = short_flag_at(text, at)) return word;
     if (!text.substr(at).starts_with("--")) return std::nullopt;
     size_t end = at;
     while (end < text.size() && (is_word_byte(text[end]) || text[end] == '-')) ++end;
@@ -178,19 +245,27 @@ std::optional<SecretSpan> flag_at(std::string_view text, size_t at) {
     if (quote != '"' && quote != '\'') {
         std::string_view word = text.substr(start, token_end(text, start) - start);
         const bool is_number = word.find_first_not_of("0123456789") == word.npos;
-        return is_number ? std::nullopt : span(start, start + word.size(), "password_flag");
+        return is_number || is_everyday_value(name, word) ? std::nullopt
+                                                          : span(start, start + word.size(), "password_flag");
     }
     return span(start + 1, std::min(text.find_first_of(std::string{quote, '\n'}, start + 1), text.size()),
                 "password_flag");
 }
 
-// machine HOST login NAME password WORD
-std::optional<SecretSpan> netrc_at(std::string_view text, size_t at) {
-    constexpr std::string_view kName = "password ";
-    if (!text.substr(at).starts_with(kName)) return std::nullopt;
-    std::string_view before = text.substr(at > 256 ? at - 256 : 0, std::min<size_t>(at, 256));
-    if (!before.contains("login ") && !before.contains("machine ")) return std::nullopt;
-    return span(at + kName.size(), token_end(text, at + kName.size()), "netrc_password");
+// machine HOST login NAME password WORD; AWS Secret Access Key [None]: WORD
+std::optional<SecretSpan> named_word_at(std::string_view text, size_t at) {
+    constexpr std::string_view kName = "password ", kAsked = "Secret Access Key";
+    size_t start = at + kName.size();
+    if (text.substr(at).starts_with(kAsked)) {
+        start = text.find_first_of(":\n", at);
+        if (start == text.npos || text[start] == '\n') return std::nullopt;
+        start = std::min(text.find_first_not_of(' ', start + 1), text.size());
+    } else {
+        if (!text.substr(at).starts_with(kName)) return std::nullopt;
+        std::string_view before = text.substr(at > 256 ? at - 256 : 0, std::min<size_t>(at, 256));
+        if (!before.contains("login ") && !before.contains("machine ")) return std::nullopt;
+    }
+    return span(start, token_end(text, start), "named_word");
 }
 
 std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
@@ -207,7 +282,7 @@ std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
     if (is_word_byte(c)) {
         if (auto token = known_token_at(text, at)) return token;
         if (auto header = header_at(text, at)) return header;
-        if (auto password = netrc_at(text, at)) return password;
+        if (auto password = named_word_at(text, at)) return password;
     }
     const auto value = sensitive_value_at(text, at);
     return value ? span(value->start, value->end, "assignment") : std::nullopt;

@@ -41,6 +41,13 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
              Case{"TOKEN=${TOKEN:-hunter2}", "TOKEN=[redacted]}"},
              Case{"if (password == 'hunter2')", "if (password == '[redacted]')"},
              Case{"machine h login me password hunter2", "machine h login me password [redacted]"},
+             Case{"AWS Secret Access Key [None]: hunter2", "AWS Secret Access Key [None]: [redacted]"},
+             Case{"accessKey = a/b; AccountKey=a+b==", "accessKey = [redacted]; AccountKey=[redacted]"},
+             Case{"sshpass -p hunter2 ssh h", "sshpass -p [redacted] ssh h"},
+             Case{"curl -b 'id=hunter2' x", "curl -b 'id=[redacted]' x"},
+             Case{R"("auth": "bWU6aHVudGVyMg==")", R"("auth": "[redacted]")"},
+             Case{"<password>hunter2</password>", "<password>[redacted]</password>"},
+             Case{"password=pass(word password=$ecret1", "password=[redacted] password=[redacted]"},
          })
         EXPECT_EQ(redact_secrets(c.text), c.shown);
     for (std::string_view text : {"",
@@ -62,8 +69,28 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
                                   "secret=null",
                                   "let token = lexer.next();",
                                   "password: string;",
+                                  "self.token = token",
+                                  "this.token=t.token,this.secret=t.secret;",
+                                  "a.password===b.password&&a.token==b.token",
+                                  "apiKey: process.env.OPENAI_API_KEY,",
+                                  "const token = await getToken();",
+                                  "token = Token(kind, text)",
+                                  "Token::new(kind)",
+                                  "<label for=\"password\">Password:</label>",
+                                  "DB_PASSWORD: \"${DB_PASSWORD}\"",
+                                  "TOKEN=$(gh auth token)",
+                                  "--token string   the token to use",
+                                  R"({"token_type":"bearer","tokenizer":"gpt2","token_count":5})",
+                                  R"("auth": "required")",
+                                  "tokens: 5.2k",
                                   "if (token === null)"})
         EXPECT_EQ(redact_secrets(text), text);
+}
+
+TEST(Secrets, AreKnownByTheirMakers) {
+    for (const std::string start : {"xapp-1-", "gsk_", "ya29.a0.", "AGE-SECRET-KEY-1", "sk_test_"})
+        EXPECT_EQ(redact_secrets("is " + start + std::string(60, 'A') + " one?"), "is [redacted] one?");
+    EXPECT_EQ(redact_secrets("gsk_buffer SG.x dapi"), "gsk_buffer SG.x dapi");
 }
 
 TEST(Secrets, AreNotCutInTheMiddle) {
