@@ -40,13 +40,13 @@ bool run_one_of(const Programs& programs, milliseconds longest, const Cancel& ca
 
 constexpr seconds kGrace{5};  // what a program may need beside the sound's own time
 
-// Those of the desktop. The first reads it: everybody on the machine can see a program's words.
-Programs speakers(const std::string& text) {
-    return {{"espeak-ng", "--stdin"}, {"spd-say", "--wait", "--", text}};
-}
+// Those of the desktop. They read what they say: everybody on the machine can see a program's arguments.
+Programs speakers() { return {{"espeak-ng", "--stdin"}, {"spd-say", "--wait", "--pipe-mode"}}; }
 
-void say_by_desktop(const std::string& text, const Cancel& cancel) {
-    run_one_of(speakers(text), kGrace + milliseconds(200) * text.size(), cancel, text);
+void say_by_desktop(std::string_view text, const Cancel& cancel) {
+    std::string line = " " + std::string(text);  // "!-!" at its start would be a command
+    std::ranges::replace(line, '\n', ' ');
+    run_one_of(speakers(), kGrace + milliseconds(200) * text.size(), cancel, line);
 }
 
 Result<SoundFile> make_speech(std::string_view text, const Cancel& cancel) {
@@ -114,11 +114,11 @@ void say(const std::string& text, const Cancel& stop) {
     }
     player.join();
     if (!plays) left = text;
-    if (!left.empty() && !stop.requested()) say_by_desktop(std::string(left), stop);
+    if (!left.empty() && !stop.requested()) say_by_desktop(left, stop);
 }
 
 bool desktop_has_voice() {
-    return std::ranges::any_of(speakers({}),
+    return std::ranges::any_of(speakers(),
                                [](const auto& program) { return !program_on_path(program.front()).empty(); });
 }
 

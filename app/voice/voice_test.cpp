@@ -145,6 +145,16 @@ TEST_F(VoiceTest, UnderstandsEachSentenceAndNeverItself) {
         EXPECT_FALSE(file.path().filename().string().starts_with("glide-")) << file.path();
 }
 
+// Everybody on the machine can see a program's arguments.
+TEST(Speech, IsReadByTheDesktopsVoice) {
+    const test::TempFolder folder;
+    const test::TempEnvironment home("HOME", folder.path().c_str()), path("PATH", folder.path().c_str());
+    folder.write("spd-say", "#!/bin/sh\nIFS= read -r words\necho \"$*: $words\" >\"$HOME/said\"\n");
+    std::filesystem::permissions(folder / "spd-say", std::filesystem::perms::owner_all);
+    say("!-!the wall\nhas ears", Cancel::never());
+    EXPECT_EQ(folder.read("said"), "--wait --pipe-mode:  !-!the wall has ears\n");
+}
+
 TEST_F(VoiceTest, SaysWhyItEnded) {
     hear();
     ASSERT_TRUE(listens());
