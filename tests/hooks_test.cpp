@@ -231,10 +231,18 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
     terminal.type("a long thought on shot.png\r");
     wait_for_hook();
+    EXPECT_TRUE(terminal.shows("┋ a long thought on")) << terminal.screen();
     terminal.type("\x03");
     EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 2]"))  // and not only its name
         << "said, and to be sent again: " << terminal.screen();
     EXPECT_TRUE(terminal.screen().contains("┃ a long thought on [Image 1]")) << terminal.screen();
+    terminal.type("/new\r");
+    ASSERT_TRUE(terminal.shows("a new one begins")) << terminal.screen();
+    terminal.type(", and on\r");
+    wait_for_hook();
+    terminal.type("/new\r");
+    EXPECT_TRUE(terminal.shows("Your last prompt had not started, so it was not sent.")) << terminal.screen();
+    EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 3], and on")) << terminal.screen();
 
     AcpClient client(command({"acp"}));
     const std::string session = client.open_session();

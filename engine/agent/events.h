@@ -26,6 +26,9 @@ enum class TurnFailureKind : int {
     unreadable,
     refused
 };
+struct PromptHeld {  // until hooks have heard it: PromptBegun comes only then
+    UserContent prompt;
+};
 struct PromptBegun {
     bool resumes{};  // a turn that was interrupted
     UserContent prompt;
@@ -98,9 +101,9 @@ struct QuietCommand {  // it has printed nothing for long
 };
 struct LeaveChanged {};  // of a subagent: what it waits for leave for is more, or less
 using SessionEvent =
-    std::variant<PromptBegun, sessions::Mail /* as the turn reads it */, SessionText, ToolActivity,
-                 CommandOutput, TurnState, TokenUpdate, TurnPhase, ContextCompaction, policy::Grant,
-                 ModelChoice, ModelCallRecord, CredentialSource, TurnEnd, AtRest, extensions::ServerNews,
-                 QuietCommand, LeaveChanged>;
+    std::variant<PromptHeld, PromptBegun, sessions::Mail /* as the turn reads it */, SessionText,
+                 ToolActivity, CommandOutput, TurnState, TokenUpdate, TurnPhase, ContextCompaction,
+                 policy::Grant, ModelChoice, ModelCallRecord, CredentialSource, TurnEnd, AtRest,
+                 extensions::ServerNews, QuietCommand, LeaveChanged>;
 
 }  // namespace zelk::agent

@@ -310,7 +310,7 @@ TurnEnd run_prompt(AgentSession& session, const PromptBegun& asked, TurnHost& ho
                     session.route.model.model, session.route.model.effort, begun.prompt.text);
     const EventsOfTurn events(turn.order.number, turn.counts.steps,
                               subagent_number(session.setup.session_id));
-    meet_hooks(session, host, cancel);
+    meet_hooks(session, host, cancel, begun.resumes ? nullptr : &begun.prompt);
     std::optional<Ending> refused = hear_prompt_hooks(turn, begun);
     begun.refused = refused || cancel.requested();
     host.report(begun);

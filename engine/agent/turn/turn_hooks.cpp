@@ -37,10 +37,16 @@ void look_at_hooks(const AgentSession& session, TurnHost& host) {
                                 {}});
 }
 
-void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel) {
+void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel,
+                const UserContent* prompt) {
     look_at_hooks(session, host);
     const auto& hooks = session.hooks;
-    if (!hooks || !hooks->on() || !hooks->begin()) return;
+    if (!hooks || !hooks->on()) return;
+    const HookEvent start =
+        session.setup.surface == Surface::subagent ? HookEvent::subagent_start : HookEvent::session_start;
+    if (prompt && (hooks->listens(HookEvent::user_prompt_submit) || hooks->listens(start)))
+        host.report(PromptHeld{*prompt});
+    if (!hooks->begin()) return;
     const Moment begins{.kind = Moment::Kind::session_begins, .again = session.dialogue.begun()};
     auto record = hook_record(session, begins);
     if (!record) return;

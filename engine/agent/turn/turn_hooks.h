@@ -14,7 +14,8 @@ namespace zelk::agent {
 void look_at_hooks(const AgentSession& session, TurnHost& host);
 
 // Ahead of each turn: the same, and begins the session when this is its first one.
-void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel);
+void meet_hooks(const AgentSession& session, TurnHost& host, const Cancel& cancel,
+                const UserContent* prompt = nullptr);
 
 // What they say to a person's words, which they may replace; also to those that come while a turn runs.
 struct WordsHeard {

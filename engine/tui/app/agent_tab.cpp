@@ -179,7 +179,13 @@ void AgentTab::take(const agent::SessionEvent& event) {
         activity && activity->call.name == "subagent")
         status_.waits_for_team = activity->stage == agent::ToolActivity::Stage::started &&
                                  tools::subject_of(activity->call).action == "wait";
+    if (const auto* held = std::get_if<agent::PromptHeld>(&event)) {
+        if (held->prompt.by == UserContent::By::user) queue_.hold_back(held->prompt);
+        if (!running_) status_ = {.started_ms = monotonic_ms(), .trouble = {}};
+        running_ = true;
+    }
     if (const auto* begun = std::get_if<agent::PromptBegun>(&event)) {
+        (void)queue_.release();
         if (preview_.empty()) {
             if (turns_ == 0 && !child_) transcript_.apply(model_gets(*session_, model()));
             preview_ = one_line(begun->prompt.text, 60);

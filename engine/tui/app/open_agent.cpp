@@ -220,6 +220,10 @@ LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     for (AgentTab* subagent : below) unsent += subagent->leave();
     left.prompts = unsent_prompts_text(unsent);
     left.wish = before.models().drop_wish("you left this chat");
+    if (auto prompt = before.queue().release(); prompt && !prompt->input_id) {
+        before.prompt().composer().put_back(*prompt);
+        before.prompt().changed();
+    }
     opening.tab->prompt().take_draft(before.prompt());
     before.queue().withdraw_undelivered();  // they go along, as a draft
     end_agents(face, face.agents.take_next(opening.id));

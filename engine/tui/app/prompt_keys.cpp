@@ -123,12 +123,12 @@ void PromptKeys::enter() {
     const bool with_images = !composer.images().empty();
     // Right behind a prompt that came back a command is meant as one, and the prompt stays.
     const std::string& back = tab.returned();
-    const bool behind = !with_images && !back.empty() && line.starts_with(back + "/") &&
+    const bool behind = !back.empty() && line.starts_with(back + "/") &&
                         parse_command(std::string_view(line).substr(back.size()));
-    const std::string words = with_images ? composer.words() : line.substr(behind ? back.size() : 0);
+    const std::string words = behind ? line.substr(back.size()) : with_images ? composer.words() : line;
     auto command = parse_command(words);
-    if (command &&
-        (!is_offered(*command->command, face_) || (with_images && command->command->section != "Media")))
+    if (command && (!is_offered(*command->command, face_) ||
+                    (with_images && !behind && command->command->section != "Media")))
         command.reset();
     if (command) {
         if (command->command->argument == CommandEntry::Argument::must && command->argument.empty()) {
@@ -138,8 +138,9 @@ void PromptKeys::enter() {
             if (!with_images && !behind) prompt().set_text(ready);
             return;
         }
-        composer.take_command(without_key(*command, words));  // up brings commands back too
-        behind ? prompt().set_text(back) : prompt().changed();
+        composer.take_command(without_key(*command, words),
+                              behind ? words.size() : 0);  // up brings it back, too
+        prompt().changed();
         return run_command(face_, *command);
     }
     const bool calls_skill = !command && prompt().skills().calls_skill(line);

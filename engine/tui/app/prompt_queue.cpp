@@ -16,6 +16,7 @@ void PromptQueue::open(WorkingAgent* agent, std::shared_ptr<sessions::OpenSessio
 
 std::vector<std::string> PromptQueue::texts() const {
     std::vector<std::string> texts = agent_ ? agent_->unread() : Texts();
+    if (at_hooks_) texts.insert(texts.begin(), at_hooks_->text);
     for (const UserContent& prompt : held_) texts.push_back(prompt.text);
     texts.insert(texts.end(), commands_.begin(), commands_.end());
     return texts;
@@ -24,6 +25,7 @@ std::vector<std::string> PromptQueue::texts() const {
 UnsentPrompts PromptQueue::unsent() const {
     UnsentPrompts unsent = agent_ ? agent_->unsent() : UnsentPrompts();
     unsent.lost += held_.size();
+    if (at_hooks_) ++(at_hooks_->input_id ? unsent.kept : unsent.unstarted);
     return unsent;
 }
 
@@ -35,20 +37,23 @@ void PromptQueue::withdraw_undelivered() {
 }
 
 std::string unsent_prompts_text(UnsentPrompts unsent, bool stays) {
-    auto count = [](size_t prompts, std::string_view which) {
-        return fmt::format("{} {}{} not sent.", prompts, which, prompts == 1 ? "prompt was" : "prompts were");
-    };
     std::string text;
-    if (unsent.kept)
-        text =
-            count(unsent.kept, "queued ") + (unsent.kept == 1 ? " It comes" : " They come") +
-            (stays ? " back when you reopen this session." : " back when you reopen the session you left.");
-    if (unsent.lost)
-        text += (text.empty() ? "" : " ") + count(unsent.lost, unsent.kept ? "more queued " : "queued ") +
-                (unsent.lost == 1 ? " It was not saved, so it cannot come back."
-                                  : " They were not saved, so they cannot come back.");
-    if (unsent.of_subagents)
-        text += (text.empty() ? "" : " ") + count(unsent.of_subagents, "queued subagent ");
+    auto add = [&](size_t prompts, std::string_view which, std::string_view of_one = {},
+                   std::string_view of_more = {}) {
+        if (prompts == 0) return;
+        text += fmt::format("{}{} {}{} not sent.{}", text.empty() ? "" : " ", prompts, which,
+                            prompts == 1 ? "prompt was" : "prompts were", prompts == 1 ? of_one : of_more);
+    };
+    if (unsent.unstarted == 1)
+        text = "Your last prompt had not started, so it was not sent.";
+    else if (unsent.unstarted)
+        text = fmt::format("Your last {} prompts had not started, so they were not sent.", unsent.unstarted);
+    const std::string back =
+        stays ? " back when you reopen this session." : " back when you reopen the session you left.";
+    add(unsent.kept, "queued ", " It comes" + back, " They come" + back);
+    add(unsent.lost, unsent.kept ? "more queued " : "queued ", " It was not saved, so it cannot come back.",
+        " They were not saved, so they cannot come back.");
+    add(unsent.of_subagents, "queued subagent ");
     return text;
 }
 

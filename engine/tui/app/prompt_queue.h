@@ -28,6 +28,9 @@ public:
     std::vector<std::string> texts() const;
     std::optional<UserContent> take_back() { return agent_ ? agent_->take_back() : std::nullopt; }
     UnsentPrompts unsent() const;
+    // One that its turn has taken, while hooks still think about it.
+    void hold_back(UserContent prompt) { at_hooks_ = std::move(prompt); }
+    std::optional<UserContent> release() { return std::exchange(at_hooks_, std::nullopt); }
 
     // Prompts that an earlier process never came to stand in the composer. Until they are sent or deleted
     // they stay undelivered: they come back again, should this process die as well.
@@ -42,6 +45,7 @@ public:
 private:
     WorkingAgent* agent_{};
     std::shared_ptr<sessions::OpenSession> store_;
+    std::optional<UserContent> at_hooks_;
     std::deque<UserContent> held_;
     std::vector<std::string> commands_;
     std::vector<uint64_t> undelivered_;

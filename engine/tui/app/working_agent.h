@@ -27,9 +27,10 @@ private:
 
 // Prompts that no turn has read when their agent ends. Those that are kept come back with its session.
 struct UnsentPrompts {
-    size_t kept{}, lost{}, of_subagents{};
+    size_t unstarted{}, kept{}, lost{}, of_subagents{};  // unstarted: hooks still thought about them
     void operator+=(UnsentPrompts other) {
-        kept += other.kept, lost += other.lost, of_subagents += other.of_subagents;
+        unstarted += other.unstarted, kept += other.kept, lost += other.lost;
+        of_subagents += other.of_subagents;
     }
 };
 

@@ -354,9 +354,14 @@ std::vector<std::pair<std::string, std::shared_ptr<const std::string>>> Composer
     return pastes;
 }
 
-void Composer::take_command(const std::string& line) {
+void Composer::take_command(const std::string& line, size_t behind) {
     State& s = *state_;
     s.remember({line, {}}, {.text = redact_secrets(line)});  // such as --env API_KEY=…
+    if (behind) {
+        const size_t end = s.buffer.text().size();
+        s.buffer.erase({end - std::min(behind, end), end});
+        return s.changed(true);
+    }
     Passage images;
     for (const Placeholder& placeholder : s.buffer.placeholders()) {
         if (!placeholder.image) continue;

@@ -41,8 +41,8 @@ public:
     // The prompt; leaves the composer empty and remembers it in the history. An image that the text names may
     // be too large: then all stays as it is.
     Result<conversation::UserContent> take();
-    // For a command: remembers the line, and leaves only the images.
-    void take_command(const std::string& line);
+    // For a command: remembers the line, and leaves only the images, or all before its last `behind` bytes.
+    void take_command(const std::string& line, size_t behind = 0);
     std::string words() const;  // the text without its images
     std::vector<std::pair<std::string, std::shared_ptr<const std::string>>> pastes()
         const;  // by their labels
