@@ -37,6 +37,7 @@ struct Composer {
     uint64_t replaced = 0;                    // how often something other than typing changed the text
     std::vector<std::string> chips;           // "/plan", "$skill"
     std::vector<std::string> attached_paths;  // absolute, each once
+    std::string draft;                        // whose these are (composer_draft)
 
     enum class List { none, commands, files, skills };
     List list = List::none;  // what the composer offers while this is typed…

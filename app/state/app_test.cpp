@@ -418,10 +418,17 @@ TEST_F(Window, QueuesBehindATurnAndStops) {
     select_thread(*app, first);
     EXPECT_EQ(app->composer.text, "");
     submit_composer_message(*app, "and more");
+    attach_file(*app, home / "work/notes.txt");
     open_new_task(*app);
     EXPECT_EQ(app->composer.text, "for a new one");
+    EXPECT_EQ(app->composer.attached_paths, std::vector<std::string>());
+    take_back(*app, first, {{.typed = {}, .chips = {"/plan"}, .attached_paths = {}}});  // it never began
+    EXPECT_EQ(app->composer.chips, std::vector<std::string>());
 
     select_thread(*app, first);
+    EXPECT_EQ(app->composer.chips, std::vector<std::string>{"/plan"});
+    EXPECT_EQ(app->composer.attached_paths, std::vector<std::string>{home / "work/notes.txt"});
+    remove_chip(*app, "/plan");
     remove_queued_prompt(*app);
     remove_queued_prompt(*app);
     // What waits comes back when the turn is stopped, before what is being typed.

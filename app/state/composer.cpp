@@ -52,7 +52,8 @@ std::string composer_draft(const App& app) {
 void composer_edited(App& app, std::string text) {
     app.composer.text = std::move(text);
     update_list(app.composer);
-    app.backstage->store.save_draft(composer_draft(app), app.composer.text);
+    app.composer.draft = composer_draft(app);
+    app.backstage->store.save_draft(app.composer.draft, app.composer.text);
 }
 
 void set_composer_text(App& app, std::string text) {
@@ -70,6 +71,7 @@ void offer_composer_text(App& app, std::string text) {
 
 void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts) {
     const bool shown = thread == app.current_thread_id;
+    const std::string draft = shown ? composer_draft(app) : thread_draft(thread);
     background::AppStore& store = app.backstage->store;
     std::string text;
     auto add = [&](std::string_view words) {
@@ -77,13 +79,11 @@ void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> pro
     };
     for (const QueuedPrompt& prompt : prompts) {
         add(prompt.typed);
-        if (!shown) continue;
-        for (const std::string& chip : prompt.chips) add_chip(app, chip);
-        for (const std::string& path : prompt.attached_paths) attach_file(app, path);
+        add_to_draft(app, draft, {prompt.chips, prompt.attached_paths});
     }
-    add(shown ? app.composer.text : store.draft(thread_draft(thread)));
+    add(shown ? app.composer.text : store.draft(draft));
     if (!shown)
-        store.save_draft(thread_draft(thread), std::move(text));
+        store.save_draft(draft, std::move(text));
     else if (text != app.composer.text)
         set_composer_text(app, std::move(text));
     note_queue(app, thread);
@@ -96,17 +96,37 @@ void note_queue(App& app, const std::string& thread) {
     app.backstage->store.save_draft(queue_draft(thread), join(typed, "\n\n"));
 }
 
-void restore_draft(App& app) { set_composer_text(app, app.backstage->store.draft(composer_draft(app))); }
+void restore_draft(App& app) {
+    Composer& composer = app.composer;
+    auto& kept = app.backstage->draft_parts;
+    if (const std::string draft = composer_draft(app); draft != composer.draft) {
+        kept[composer.draft] = {std::exchange(composer.chips, {}),
+                                std::exchange(composer.attached_paths, {})};
+        if (const auto own = kept.extract(draft)) add_to_draft(app, draft, own.mapped());
+    }
+    set_composer_text(app, app.backstage->store.draft(composer_draft(app)));
+}
+
+void add_to_draft(App& app, const std::string& draft, const DraftParts& added) {
+    const bool shown = draft == composer_draft(app);
+    if (shown) app.composer.draft = draft;
+    DraftParts* kept = shown ? nullptr : &app.backstage->draft_parts[draft];
+    for (const std::string& chip : added.chips) add_once(kept ? kept->chips : app.composer.chips, chip);
+    for (const std::string& path : added.attached_paths)
+        add_once(kept ? kept->attached_paths : app.composer.attached_paths, path);
+}
 
 std::string thread_draft(std::string_view id) { return "thread:" + std::string(id); }
 std::string queue_draft(std::string_view id) { return "queue:" + std::string(id); }
 std::string commit_draft(std::string_view draft) { return "commit:" + std::string(draft); }
 
 void attach_file(App& app, std::string absolute_path) {
-    add_once(app.composer.attached_paths, std::move(absolute_path));
+    add_to_draft(app, composer_draft(app), {.chips = {}, .attached_paths = {std::move(absolute_path)}});
 }
 void remove_attachment(App& app, std::string_view path) { std::erase(app.composer.attached_paths, path); }
-void add_chip(App& app, std::string chip) { add_once(app.composer.chips, std::move(chip)); }
+void add_chip(App& app, std::string chip) {
+    add_to_draft(app, composer_draft(app), {.chips = {std::move(chip)}, .attached_paths = {}});
+}
 void remove_chip(App& app, std::string_view chip) { std::erase(app.composer.chips, chip); }
 
 void insert_file_mention(App& app, std::string_view path) {

@@ -14,7 +14,8 @@ void offer_composer_text(App& app, std::string text);
 void take_back(App& app, const std::string& thread, std::deque<QueuedPrompt> prompts);
 // After each change of what waits behind a thread's turn: a window that is killed finds it again.
 void note_queue(App& app, const std::string& thread);
-void restore_draft(App& app);  // what was typed and not sent in the thread that is shown now
+void restore_draft(App& app);  // what was written and not sent in the thread that is shown now
+void add_to_draft(App& app, const std::string& draft, const DraftParts& added);
 void attach_file(App& app, std::string absolute_path);  // once, however often it is chosen
 void remove_attachment(App& app, std::string_view path);
 void add_chip(App& app, std::string chip);

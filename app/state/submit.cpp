@@ -155,9 +155,8 @@ void put_prompt_in_folder(App& app, const std::string& folder, const Message& me
         text = typed;
     else if (!trim(typed).empty())
         text.append(text.empty() ? "" : "\n\n").append(typed);
+    add_to_draft(app, folder, {message.chips, message.attached_paths});
     if (!shown) return app.backstage->store.save_draft(folder, std::move(text));
-    for (const std::string& path : message.attached_paths) attach_file(app, path);
-    for (const std::string& chip : message.chips) add_chip(app, chip);
     set_composer_text(app, std::move(text));
 }
 

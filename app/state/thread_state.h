@@ -131,6 +131,10 @@ struct QueuedPrompt {
     std::vector<std::string> chips, attached_paths;
 };
 
+struct DraftParts {
+    std::vector<std::string> chips, attached_paths;
+};
+
 enum class LastTurn : uint8_t { none, completed, stopped, failed };  // stopped: by the person
 
 struct ThreadState {
