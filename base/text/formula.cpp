@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/text/ascii.h"
 #include "base/text/cut.h"
 #include "base/text/utf8.h"
@@ -35,8 +36,13 @@ constexpr Sign kSigns[] = {
     {"to", "→"},         {"rightarrow", "→"}, {"leftarrow", "←"}, {"Rightarrow", "⇒"}, {"Leftarrow", "⇐"},
     {"iff", "⇔"},        {"mapsto", "↦"},     {"ldots", "…"},     {"cdots", "⋯"},      {"dots", "…"},
     {"circ", "∘"},       {"degree", "°"},     {"quad", "  "},     {"qquad", "    "},   {",", " "},
-    {";", " "},          {":", " "},          {" ", " "},         {"|", "‖"},          {"left", ""},
-    {"right", ""}};
+    {";", " "},          {":", " "},          {" ", " "},         {"|", "‖"},          {"langle", "⟨"},
+    {"rangle", "⟩"},     {"lfloor", "⌊"},     {"rfloor", "⌋"},    {"lceil", "⌈"},      {"rceil", "⌉"},
+    {"ll", "≪"},         {"gg", "≫"},         {"mid", "|"},       {"setminus", "∖"},   {"oplus", "⊕"},
+    {"otimes", "⊗"},     {"ell", "ℓ"},        {"vdots", "⋮"},     {"implies", "⇒"}};
+// They only say how large something is, or where it stands.
+constexpr std::string_view kUnseen[] = {"left", "right", "big",    "Big",          "bigl",     "bigr",
+                                        "Bigl", "Bigr",  "limits", "displaystyle", "textstyle"};
 constexpr Sign kSets[] = {{"R", "ℝ"}, {"N", "ℕ"}, {"Z", "ℤ"}, {"Q", "ℚ"}, {"C", "ℂ"}};
 
 constexpr Sign kRaised[] = {{"0", "⁰"}, {"1", "¹"}, {"2", "²"}, {"3", "³"}, {"4", "⁴"}, {"5", "⁵"},
@@ -49,8 +55,9 @@ constexpr Sign kLowered[] = {{"0", "₀"}, {"1", "₁"}, {"2", "₂"}, {"3", "�
                              {"j", "ⱼ"}, {"k", "ₖ"}, {"n", "ₙ"}, {"x", "ₓ"}};
 
 // Over what they are given, and those that only set it off.
-constexpr Sign kMarks[] = {{"hat", "\u0302"}, {"bar", "\u0304"}, {"tilde", "\u0303"}, {"dot", "\u0307"},
-                           {"vec", "\u20d7"}, {"boxed", ""},     {"mathcal", ""}};
+constexpr Sign kMarks[] = {{"hat", "\u0302"}, {"bar", "\u0304"},   {"tilde", "\u0303"}, {"dot", "\u0307"},
+                           {"vec", "\u20d7"}, {"boxed", ""},       {"mathcal", ""},     {"mathrm", ""},
+                           {"mathbf", ""},    {"operatorname", ""}};
 
 std::string_view next_character(std::string_view text) {
     return text.substr(0, text.empty() ? 0 : utf8_step(text, 0).size);
@@ -117,17 +124,21 @@ std::string command(std::string_view& text, int depth) {
         return above + "/" + in_parentheses(argument());
     }
     if (name == "sqrt") return "√" + in_parentheses(argument());
-    for (std::string_view words : {"text", "mathrm", "operatorname", "mathbf"})
-        if (name.starts_with(words)) {
-            text.remove_prefix(std::min(text.find('{'), text.size()));
-            return std::string(take_argument(text));
-        }
+    if (contains(kUnseen, name)) return {};
+    if (name.starts_with("text")) {
+        std::string words(take_argument(text));
+        std::erase(words, '\\');  // "5\%"
+        return words;
+    }
     if (name == "mathbb") {
         std::string letter = argument();
         const Sign* set = find(kSets, letter);
         return set ? std::string(set->text) : letter;
     }
-    if (const Sign* mark = find(kMarks, name)) return argument().append(mark->text);
+    if (const Sign* mark = find(kMarks, name)) {
+        if (text.starts_with('*')) text.remove_prefix(1);  // "\operatorname*{max}"
+        return argument().append(mark->text);
+    }
     if (const Sign* sign = find(kSigns, name)) return std::string(sign->text);
     const bool shows = std::ranges::all_of(name, is_letter) || std::string_view("{}%$#&_").contains(name);
     return shows ? std::string(name) : std::string();

@@ -17,7 +17,10 @@ TEST(Formula, ReadsAsText) {
                           Case{R"(\boxed{x^2} \in \mathcal{L})", "x² ∈ L"}, Case{"", ""},
                           Case{R"(S = \{1, 2\},\ \|x\| \leq 5\%)", "S = {1, 2}, ‖x‖ ≤ 5%"},
                           Case{R"(\hat y = \mathbb{E}[X] \\ \mathbb R)", "y\u0302 = E[X]  ℝ"},
-                          Case{R"(x^\alpha \hat\theta)", "x^(α) θ\u0302"}})
+                          Case{R"(x^\alpha \hat\theta)", "x^(α) θ\u0302"},
+                          Case{R"(\int \mathrm d x + \frac{1}{2})", "∫ d x + 1/2"},
+                          Case{R"(\mathbf\mu = \operatorname*{max}_i \text{5\%})", "μ = maxᵢ 5%"},
+                          Case{R"(\displaystyle \big\langle x \big\rangle)", "⟨ x ⟩"}})
         EXPECT_EQ(math_text(c.tex), c.text) << c.tex;
 }
 
