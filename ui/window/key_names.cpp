@@ -3,6 +3,10 @@
 namespace zelk::ui {
 namespace {
 
+char32_t letter_of(const QKeyEvent& event) {
+    return event.key() < Qt::Key_Escape ? static_cast<char32_t>(event.key()) : 0;
+}
+
 std::string key_name(const QKeyEvent& event) {
     switch (event.key()) {
         case Qt::Key_Return:
@@ -27,7 +31,8 @@ std::string key_name(const QKeyEvent& event) {
     }
     if (event.key() >= Qt::Key_F1 && event.key() <= Qt::Key_F35)
         return "f" + std::to_string(event.key() - Qt::Key_F1 + 1);
-    if (event.key() < Qt::Key_Escape) return QString(QChar(event.key())).toLower().toStdString();
+    if (const char32_t letter = letter_of(event))
+        return QString::fromUcs4(&letter, 1).toLower().toStdString();
     return {};  // a modifier alone, or a key that no map names
 }
 
@@ -44,10 +49,13 @@ KeyEvent key_event(const QKeyEvent& event) {
     KeyEvent key{
         .key = key_name(event), .with = modifiers(event.modifiers()), .repeated = event.isAutoRepeat()};
     // "/" is the same key for a map wherever a keyboard has it, with shift or without.
-    const QChar letter(event.key() < Qt::Key_Escape ? event.key() : 0);
-    if (letter.isPrint() && !letter.isLetter() && !letter.isSpace()) key.with.shift = false;
+    const char32_t letter = letter_of(event);
+    if (QChar::isPrint(letter) && !QChar::isLetter(letter) && !QChar::isSpace(letter)) key.with.shift = false;
     const QString text = event.text();
-    if (!key.with.control && !key.with.alt && !key.with.command && !text.isEmpty() && text[0].isPrint())
+    const char32_t first =
+        text.toUcs4().value(0);  // may be an emoji, or what only keeps Persian letters apart
+    if (!key.with.control && !key.with.alt && !key.with.command &&
+        QChar::category(first) != QChar::Other_Control)
         key.text = text.toStdString();
     return key;
 }

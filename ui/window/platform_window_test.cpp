@@ -31,7 +31,9 @@ TEST(KeyNames, AreThoseOfKeyMaps) {
           Case{Qt::Key_Backtab, Qt::ShiftModifier, "\t", "shift-tab", ""},
           Case{Qt::Key_Enter, Qt::KeypadModifier, "\r", "enter", ""},
           Case{Qt::Key_Adiaeresis, {}, "ä", "ä", "ä"}, Case{Qt::Key_F12, {}, "", "f12", ""},
-          Case{Qt::Key_Space, {}, " ", "space", " "}}) {
+          Case{Qt::Key_Space, {}, " ", "space", " "},
+          Case{0x1f389, {}, "\U0001F389", "\U0001F389", "\U0001F389"},
+          Case{Qt::Key_Space, Qt::ShiftModifier, "\u200c", "shift-space", "\u200c"}}) {  // a Persian one
         KeyEvent event = key_event(QKeyEvent(QEvent::KeyPress, c.key, c.with, QString::fromUtf8(c.text)));
         EXPECT_EQ(event.name(), c.name);
         EXPECT_EQ(event.text, c.typed) << c.name;
