@@ -18,6 +18,7 @@ protected:
     void SetUp() override {
         if (!config::kGatewayOrigin.empty()) GTEST_SKIP() << "this build knows one";
         server.serve("/v1/models", [this](const http::ServerRequest&, http::Responder& out) {
+            hangs.wait(true);
             out.reply(200, {}, runs ? R"({"data":[{"id":"tiny/model"}]})" : R"({"data":[]})");
         });
         // At a port of our own, in place of the one that it usually has.
@@ -25,12 +26,16 @@ protected:
                         R"({"providers":{"lmstudio":{"base_url":")" + server.url("/v1") +
                             R"(","protocol":"openai-chat-completions","auth":{"type":"none"}}}})");
     }
+    void TearDown() override {
+        hangs = false;
+        hangs.notify_all();
+    }
     std::unique_ptr<Terminal> start(std::vector<std::string> words) {
         return std::make_unique<Terminal>(zelk.command(std::move(words), {"ZELK_NO_OPEN_BROWSER="}),
                                           Terminal::Options{.columns = 160, .rows = 50});
     }
 
-    std::atomic<bool> runs = true;
+    std::atomic<bool> runs = true, hangs = false;
     Program zelk;
     ModelServer server{tiny_model};
 };
@@ -55,6 +60,19 @@ TEST_F(FirstModel, IsConnectedWhereAPromptFoundNone) {
     ASSERT_TRUE(zelk->shows("Switched to lmstudio with tiny/model.")) << zelk->screen();
     zelk->type("!\r");  // it still waits
     EXPECT_TRUE(zelk->shows("You said: hello!\n")) << zelk->screen();
+}
+
+TEST_F(FirstModel, IsNotWaitedForAgainstThePersonsWill) {
+    hangs = true;
+    auto zelk = start({});
+    ASSERT_TRUE(zelk->shows("esc to set up later · explore")) << zelk->screen();
+    zelk->type("\x1b[B\x1b[B\r");
+    ASSERT_TRUE(zelk->shows("llama.cpp")) << zelk->screen();
+    zelk->type("studio\r");
+    EXPECT_TRUE(zelk->shows("esc cancels")) << zelk->screen();
+    zelk->type("\x1b[27u");
+    EXPECT_TRUE(zelk->shows("Nothing was connected.")) << zelk->screen();
+    EXPECT_TRUE(zelk->shows("llama.cpp")) << "the list is back: " << zelk->screen();
 }
 
 TEST_F(FirstModel, IsMissedOnceByThePromptThatComesFirst) {

@@ -30,9 +30,16 @@ std::shared_ptr<void> AccountDesk::change() {
     return changing;
 }
 
-void AccountDesk::begin(std::string_view errand) {
+Cancel AccountDesk::begin(std::string_view errand) {
     errand_ = errand;
     errand_since_ms_ = monotonic_ms();
+    return stopped_ = Cancel();
+}
+
+bool AccountDesk::stop() {
+    if (errand_.empty() || changing_.expired() || stopped_.requested()) return false;
+    stopped_.request();
+    return true;
 }
 
 bool AccountDesk::busy() const {
@@ -43,7 +50,8 @@ std::string AccountDesk::errand() const {
     constexpr int64_t kMomentMs = 300;
     const int64_t ms = monotonic_ms() - errand_since_ms_;
     if (!busy() || ms < kMomentMs) return {};
-    return fmt::format("{} ({})", errand_, agent::wait_duration(static_cast<uint64_t>(ms) / 1000));
+    return fmt::format("{} ({}) · esc cancels", errand_,
+                       agent::wait_duration(static_cast<uint64_t>(ms) / 1000));
 }
 
 const AccountFacts* AccountDesk::facts() {

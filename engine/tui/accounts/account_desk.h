@@ -24,10 +24,13 @@ public:
     // For as long as the answer lives, nobody else changes what is saved; null: somebody does.
     std::shared_ptr<void> change();
 
-    // What the person waits for from then on, as in "Switching team"; empty: nothing that needs a word.
-    void begin(std::string_view errand);
+    // What the person waits for from then on, as in "Switching team"; empty: nothing that needs a word. They
+    // may stop it.
+    Cancel begin(std::string_view errand);
+    bool stop();  // false: there is nothing to stop
     bool busy() const;
-    std::string errand() const;  // "Switching team (3s)", once it has taken longer than a moment
+    std::string errand()
+        const;  // "Switching team (3s) · esc cancels", once it has taken longer than a moment
 
     // For lists beside the composer, which are renewed when these are there. Null: not yet.
     const AccountFacts* facts();
@@ -40,6 +43,7 @@ private:
     std::weak_ptr<void> changing_;
     std::string_view errand_;
     int64_t errand_since_ms_{};
+    Cancel stopped_;
     std::optional<AccountFacts> facts_;
     std::optional<providers::LoginTeams> login_;
     int64_t looked_ms_{}, listed_ms_{};  // 0: never

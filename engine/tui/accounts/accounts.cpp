@@ -100,10 +100,11 @@ void Accounts::change(const char* name, std::function<Jobs::Done(const Cancel&)>
     auto changing = face_.kept<AccountDesk>().change();
     if (!changing)
         return say(Tone::info, "auth", "A sign-in refresh is still finishing. Try again in a moment.");
-    face_.kept<AccountDesk>().begin(errand);
-    later(name, [changing, work = std::move(work)](const Cancel& cancel) -> Jobs::Done {
+    const Cancel stopped = face_.kept<AccountDesk>().begin(errand);
+    later(name, [changing, stopped, work = std::move(work)](const Cancel& cancel) -> Jobs::Done {
+        const Cancel::Callback at_end(cancel, [&] { stopped.request(); });
         // What follows may be the next change.
-        return [changing, done = work(cancel)]() mutable {
+        return [changing, done = work(stopped)]() mutable {
             changing.reset();
             done();
         };
@@ -274,7 +275,8 @@ void Accounts::connect_known(ConnectStep way, const background::KnownProvider& k
                         say(Tone::warning, "auth", background::kUntriedKey.english);
                     return;
                 }
-                say(Tone::error, "auth", error_notice(connected.error()));
+                say(connected.error() == "Cancelled" ? Tone::info : Tone::error, "auth",
+                    error_notice(connected.error()));
                 // Once its server runs, or with another key. Who writes a prompt by now goes on with that.
                 if (!face_.layers.menu_open() && tab().prompt().composer().text() == draft) open_known(way);
             };

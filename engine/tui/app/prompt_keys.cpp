@@ -81,6 +81,8 @@ void PromptKeys::escape() {
     if (!prompt().composer().empty()) {
         if (now < clear_armed_until_) prompt().set_text("");
         clear_armed_until_ = now < clear_armed_until_ ? 0 : now + kClearWindowMs;
+    } else if (stop_errand(face_)) {
+        return;
     } else if (auto& hooks = face_.kept<HookDesk>(); hooks.running() || (tab.running() && !tab.stopping())) {
         if (now < cancel_armed_until_) hooks.running() ? hooks.stop() : tab.cancel();
         cancel_armed_until_ = now < cancel_armed_until_ ? 0 : now + kCancelWindowMs;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "engine/tui/accounts/account_desk.h"
 #include "engine/tui/accounts/accounts.h"
 #include "engine/tui/app/agent_tab.h"
 #include "engine/tui/app/agents.h"
@@ -46,6 +47,7 @@ constexpr KeyEntry kKeys[] = {
 
 constexpr bool (*kErrands[])(Face&) = {
     [](Face& face) { return Accounts(face, face.agents.shown_id()).stop_preparing(); },
+    [](Face& face) { return face.kept<AccountDesk>().stop(); },
 };
 
 }  // namespace
