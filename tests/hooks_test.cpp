@@ -257,6 +257,24 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     EXPECT_TRUE(model.requests().empty()) << "a hook might have kept it from all models, for a title too";
 }
 
+TEST_F(Hooks, APromptThatWaitedBeforeTheyHeardItComesBackAsWell) {
+    write_hooks(hook("UserPromptSubmit", "", "grep -q later && touch begun && exec sleep 60; exit 0"));
+    zelk.home.write("clone/shot.png", "\x89PNG\r\n\x1a\n");
+    model.add({.calls = {{"shell", R"({"command":"until test -e shot; do sleep 0.1; done"})"}}});
+    model.add({.text = "Done."});
+    Terminal terminal(command({"--full-access"}), {});
+    ASSERT_TRUE(terminal.shows(" · tiny")) << terminal.screen();
+    terminal.type("wait\r");
+    ASSERT_TRUE(terminal.shows("Running until")) << terminal.screen();
+    terminal.type("later, shot.png\r");
+    ASSERT_TRUE(terminal.shows("┋ later, [Image 1]")) << terminal.screen();
+    zelk.home.write("clone/shot", "");
+    ASSERT_TRUE(until([&] { return ::access((zelk.home / "clone/begun").c_str(), F_OK) == 0; }));
+    EXPECT_TRUE(terminal.screen().contains("┋ later, [Image 1]")) << terminal.screen();
+    terminal.type("\x03");
+    EXPECT_TRUE(terminal.shows("┃ later, [Image 2]")) << terminal.screen();
+}
+
 // A guard reads what will run, however the model wrote it.
 TEST_F(Hooks, CantBePassedByTheWayACallIsWritten) {
     write_hooks(hook("PreToolUse", "shell",

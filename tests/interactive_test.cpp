@@ -805,7 +805,7 @@ TEST_F(Interactive, PromptsThatWaitAreNeverLost) {
     ASSERT_TRUE(zelk->shows("┃ then this")) << zelk->screen();
     EXPECT_EQ(zelk->screen().find("┋"), std::string::npos) << "taken back";
     zelk->type(" with shot.png\r");
-    ASSERT_TRUE(zelk->shows("┋ then this with [Image #1]")) << zelk->screen();
+    ASSERT_TRUE(zelk->shows("┋ then this with [Image 1]")) << zelk->screen();
     zelk->signal(SIGKILL);
     zelk->wait_for_end();
 

@@ -91,7 +91,7 @@ struct TurnEnd {
     std::optional<providers::ModelFailure> model_failure;
     std::optional<Error> error, save_error;  // save_error: the turn is in memory only
     std::vector<sessions::Mail> unread;      // that was for this turn alone
-    std::optional<UserContent> unrecorded;   // its prompt, which nobody else has
+    std::optional<UserContent> unrecorded;   // its prompt, which no turn holds
 };
 struct AtRest {};      // the agent's worker has nothing left to do
 struct QuietCommand {  // it has printed nothing for long

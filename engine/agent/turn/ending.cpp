@@ -83,10 +83,8 @@ TurnEnd finish_turn(RunningTurn& turn, Ending ending) {
         end.turn = std::make_shared<const HistoryEntry>(std::move(turn.log.record));
         turn.session.dialogue.history.push_back(end.turn);
     }
-    // It is nowhere else: an accepted input comes back by itself.
-    if (const UserContent& prompt = turn.order.prompt; !turn.order.begun && !turn.order.resumed &&
-                                                       cut_short && prompt.by == UserContent::By::user &&
-                                                       prompt.input_id == 0)
+    if (const UserContent& prompt = turn.order.prompt;
+        !turn.order.begun && !turn.order.resumed && cut_short && prompt.by == UserContent::By::user)
         end.unrecorded = prompt;
     trace("agent", "prompt_finish {} after {} steps", end.finish_reason, end.steps);
     end.unread = turn.session.inbox->end_turn();

@@ -181,7 +181,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
                                  tools::subject_of(activity->call).action == "wait";
     if (const auto* held = std::get_if<agent::PromptHeld>(&event)) {
         if (held->prompt.by == UserContent::By::user) queue_.hold_back(held->prompt);
-        if (!running_) status_ = {.started_ms = monotonic_ms(), .trouble = {}};
+        status_ = {.started_ms = monotonic_ms(), .trouble = {}};
         running_ = true;
     }
     if (const auto* begun = std::get_if<agent::PromptBegun>(&event)) {
@@ -204,6 +204,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
             prompt_.composer().put_back(*end->unrecorded);
             prompt_.changed();
             returned_ = prompt_.composer().text();
+            if (const uint64_t input = end->unrecorded->input_id) queue_.keep_undelivered({input});
         }
         if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
         if (work_ && (end->outcome == agent::TurnEnd::Outcome::completed) == models_.offered().needs_sign_in)

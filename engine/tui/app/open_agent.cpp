@@ -145,7 +145,7 @@ void put_back(AgentTab& tab, const Undelivered& undelivered) {
     }
     if (inputs.empty()) return;
     tab.prompt().changed();
-    tab.queue().keep_undelivered(std::move(inputs));
+    tab.queue().keep_undelivered(inputs);
 
     std::string text;
     auto add = [&](std::string_view sentence) { text.append(text.empty() ? "" : " ").append(sentence); };

@@ -34,7 +34,9 @@ public:
 
     // Prompts that an earlier process never came to stand in the composer. Until they are sent or deleted
     // they stay undelivered: they come back again, should this process die as well.
-    void keep_undelivered(std::vector<uint64_t> inputs) { undelivered_ = std::move(inputs); }
+    void keep_undelivered(const std::vector<uint64_t>& inputs) {
+        undelivered_.insert(undelivered_.end(), inputs.begin(), inputs.end());
+    }
     bool has_undelivered() const { return !undelivered_.empty(); }
     void withdraw_undelivered();
     void deliver() { delivers_ = has_undelivered(); }  // by what is sent now

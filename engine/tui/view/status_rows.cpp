@@ -8,6 +8,7 @@
 #include "base/text/display.h"
 #include "base/text/enum_words.h"
 #include "engine/agent/retry/status_line.h"
+#include "engine/conversation/image.h"
 #include "engine/tui/render/theme.h"
 #include "engine/tui/render/wrap.h"
 
@@ -19,9 +20,11 @@ constexpr size_t kMostPrompts = 3;
 void add_prompt(std::string_view prompt, size_t most, int columns, const Theme& theme,
                 std::vector<Line>& rows) {
     const Line rail{{"┋ ", theme.dim, {}}};
+    std::string text = printable(prompt, Keep::prose);
+    for (size_t at = 0; (at = text.find("[Image #", at)) != text.npos; ++at)  // as it shows everywhere else
+        if (conversation::read_image_label(std::string_view(text).substr(at)).size) text.erase(at + 7, 1);
     std::vector<Line> wrapped;
-    wrap({{printable(prompt, Keep::prose), theme.dim, {}}}, {.columns = columns, .first = rail, .rest = rail},
-         wrapped);
+    wrap({{std::move(text), theme.dim, {}}}, {.columns = columns, .first = rail, .rest = rail}, wrapped);
     if (wrapped.size() > most) {
         wrapped.resize(most);
         Line& last = wrapped.back();
