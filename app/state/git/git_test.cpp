@@ -109,9 +109,11 @@ TEST(Git, SaysWhatChangedInAFolder) {
     status = *read_git_status(folder, never);
     in_git({"checkout", "-qb", "elsewhere"});
     EXPECT_TRUE(commit_all(folder, status, "Lost", never).error().text.contains("elsewhere"));
-    // A hook that wants a password hears that nobody is there, and its words are shown.
+    // A hook that wants a password hears that nobody is there, and its last words are shown, however many it
+    // has.
     home.write("work/.git/hooks/pre-commit",
-               "#!/bin/sh\nread -r key < /dev/tty || { echo no key >&2; exit 1; }\n");
+               "#!/bin/sh\nyes 'a.js: no semicolon' | head -n 5000 >&2\n"
+               "read -r key < /dev/tty || { echo no key >&2; exit 1; }\n");
     ASSERT_EQ(::chmod((home / "work/.git/hooks/pre-commit").c_str(), 0755), 0);
     home.write("work/fresh.txt", "z");
     auto hooked = commit(folder, "Fourth");

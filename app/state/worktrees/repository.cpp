@@ -27,7 +27,7 @@ namespace zelk::app {
 namespace {
 
 constexpr std::chrono::seconds kLongestQuestion{30};
-constexpr size_t kMostOutput = 256 << 20;
+constexpr size_t kMostOutput = 256 << 20, kMostSaid = 16 << 20;  // a hook says last what is wrong
 
 std::unexpected<Error> cant_run(const Error& error) {
     if (error == "Cancelled") return fail("Cancelled");
@@ -61,7 +61,9 @@ Result<GitOutput> run_worktree_git(const GitCaller& caller, const std::string& f
     auto command = command_of(caller, folder, std::move(words));
     if (!command) return cant_run(command.error());
     const Deadline end = caller.is_person ? caller.deadline : Deadline::in(kLongestQuestion);
-    auto result = run(*std::move(command), {.deadline = end, .out_bytes = kMostOutput}, caller.cancel, input);
+    auto result =
+        run(*std::move(command), {.deadline = end, .out_bytes = kMostOutput, .err_bytes = kMostSaid},
+            caller.cancel, input);
     if (!result) return cant_run(result.error());
     if (result->stop == RunResult::Stop::cancelled) return fail("Cancelled");
     if (result->stop == RunResult::Stop::timeout) return cant_run({"Timeout", {}});
