@@ -210,9 +210,8 @@ RemoteRoutes::Answer RemoteRoutes::tell_status() {
                 out.member("os", "linux").member("arch", "x86_64").member("sandbox", sandbox());
                 out.member("remote_control", may_control()).key("tunnel_tools").begin_array();
                 for (const std::string& tool : available_tunnel_tools()) out.value(tool);
-                out.end_array().key("tunnel_url");
-                const std::string url = tunnel_.url();
-                url.empty() ? out.null() : out.value(url);
+                out.end_array();
+                write_or_null(out, "tunnel_url", tunnel_.url());
                 const RemoteModels models = remote_models();
                 out.member("language", interface_language());
                 write_or_null(out, "model", models.usual);

@@ -366,7 +366,7 @@ struct Server::State {
             auto accepted = listener.accept({}, closing);
             if (!accepted) {
                 // Without a free descriptor, mostly: who waits outside is let in as soon as there is one.
-                (void)wait_for_fd(closing.fd(), POLLIN, Deadline::in_ms(kPauseMs), Cancel::never());
+                closing.wait(Deadline::in_ms(kPauseMs));
                 continue;
             }
             const size_t most = options.limits.connections, now = connections();

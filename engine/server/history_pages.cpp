@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "base/trace/trace.h"
 #include "engine/server/client.h"
@@ -70,18 +71,15 @@ public:
 
 private:
     Updates updates_of(const std::vector<sessions::StoredEntry>& entries) {
-        Updates updates;
-        std::string last_id;
-        auto take = [&](std::string update, std::string_view message_id) {
-            if (!updates.empty() && !message_id.empty() && message_id == last_id)
-                updates.back().continues = true;
-            last_id = message_id;
-            updates.push_back({update_params(session_.setup.session_id, update)});
-        };
-        Replay replay(session_, take);
         for (const sessions::StoredEntry& entry : entries)
-            if (const auto* turn = std::get_if<Turn>(&entry.entry)) replay.turn(*turn, entry.broken_off);
-        return updates;
+            if (const auto* turn = std::get_if<Turn>(&entry.entry)) replay_.turn(*turn, entry.broken_off);
+        return std::exchange(replayed_, {});
+    }
+    void take(std::string_view update, std::string_view message_id) {
+        if (!replayed_.empty() && !message_id.empty() && message_id == last_id_)
+            replayed_.back().continues = true;
+        last_id_ = message_id;
+        replayed_.push_back({update_params(session_.setup.session_id, update)});
     }
 
     uint64_t seq_at(uint64_t offset) {
@@ -95,6 +93,9 @@ private:
     };
     const agent::AgentSession& session_;
     sessions::StoredLog log_;
+    Updates replayed_;
+    std::string last_id_;  // of the message in the last of them
+    Replay replay_{session_, [this](const std::string& update, std::string_view id) { take(update, id); }};
 };
 
 }  // namespace

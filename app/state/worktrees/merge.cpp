@@ -131,7 +131,7 @@ Result<GitOutput> abort_merge(const GitCaller& caller, const std::string& repo) 
     const Deadline patience = Deadline::in_ms(1500);
     GitOutput abort = TRY(run_to_the_end(caller, repo, {"merge", "--abort"}));
     while (abort.code != 0 && abort.err.contains("index.lock") && !patience.passed()) {
-        (void)wait_for_fd(-1, 0, Deadline::in_ms(20), caller.cancel);
+        caller.cancel.wait(Deadline::in_ms(20));
         abort = TRY(run_to_the_end(caller, repo, {"merge", "--abort"}));
     }
     if (abort.code == 0) return abort;
