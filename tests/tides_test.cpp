@@ -5,6 +5,8 @@
 
 #include <atomic>
 
+#include "base/files/folder.h"
+#include "base/files/shared_file.h"
 #include "base/json/json.h"
 #include "base/sync/deadline.h"
 #include "tests/free_port.h"
@@ -189,14 +191,16 @@ TEST_F(TidesCommand, AreDoneOnlyWhenTheModelSaysSo) {
 TEST_F(TidesCommand, WaitForTheNetworkUntilTheyAreDueAgain) {
     const uint16_t port = test::free_port();
     use_model(zelk.home, fmt::format("http://127.0.0.1:{}/v1", port));
+    zelk.home.write(".zelk/monitors/tides.json", "");
+    // In its turn: what the scheduler is about to write would undo it.
     const auto plan = [&](bool paused = false) {  // the second makes the scheduler look again soon
-        zelk.home.write(
-            ".zelk/monitors/tides.json",
-            fmt::format(
-                R"({{"next_id":3,"monitors":[{{"id":"tide-1","label":"brief","every":"1h",)"
-                R"("prompt":"say hello","next_run_ms":1,"paused":{},"workspace":"{}"}},)"
-                R"({{"id":"tide-2","label":"x","every":"1h","prompt":"say hello","next_run_ms":{}}}]}})",
-                paused, zelk.home.path(), wall_ms() + 2000));
+        auto tides = SharedFile::open(*Folder::open(zelk.home / ".zelk/monitors"), "tides.json");
+        ASSERT_TRUE(tides);
+        EXPECT_TRUE(tides->replace(fmt::format(
+            R"({{"next_id":3,"monitors":[{{"id":"tide-1","label":"brief","every":"1h",)"
+            R"("prompt":"say hello","next_run_ms":1,"paused":{},"workspace":"{}"}},)"
+            R"({{"id":"tide-2","label":"x","every":"1h","prompt":"say hello","next_run_ms":{}}}]}})",
+            paused, zelk.home.path(), wall_ms() + 2000)));
     };
     plan();
     const Child scheduler =
@@ -204,7 +208,6 @@ TEST_F(TidesCommand, WaitForTheNetworkUntilTheyAreDueAgain) {
     const auto engines = [&] {
         return run({.argv = {"pgrep", "-P", std::to_string(scheduler.pid())}}, {})->out;
     };
-    // Its session is noted: nothing else is written that could undo a plan.
     const auto waits = [&] { return !engines().empty() && !status("lastSession").empty(); };
     EXPECT_TRUE(test::until(waits));
     const std::string first = engines();
