@@ -18,6 +18,7 @@ constexpr std::string_view kDropped = "connection dropped";
 constexpr std::string_view kClosed = "connection closed";
 constexpr std::string_view kUnreadable = "unreadable reply";
 constexpr std::string_view kTooLarge = "reply too large to read";
+constexpr std::string_view kFolderGone = "the folder you are in is gone; go to another one";
 
 // clang-format off
 constexpr Words kWords[] = {
@@ -34,7 +35,7 @@ constexpr Words kWords[] = {
     {"SslCertFileUnusable", "SSL_CERT_FILE is set but could not be read or has no certificate", {}},
     {"ProxyAuthenticationRequired", "the proxy rejected its credentials (407); check the user and password in HTTPS_PROXY", {}},
     {"ProxyConnectFailed", "the proxy refused the connection", {}},
-    {"CurrentFolderGone", "the folder you are in is gone; go to another one", {}},
+    {"CurrentFolderGone", kFolderGone, kFolderGone},
     {"Timeout", "timed out", "it timed out"},
     {"StreamStalled", "stream stalled", {}},
     {"UnknownHostName", "cannot resolve host", {}},

@@ -180,13 +180,18 @@ TEST_F(AcpSessions, CommandsAreAnsweredWithoutAModel) {
     const std::string session = open(client, R"({"mcpServers":[]})");
     client.wait_for(
         R"({"name":"mcp","description":"Manage MCP servers and their logins","input":{"hint":"[list|)");
+    const std::string ours = R"({"sessionId":")" + session + R"(",)";
+    (void)client.result("session/set_config_option", ours + R"("configId":"model","value":"local/other"})");
+    (void)client.result("session/set_mode", ours + R"("modeId":"ask"})");
     struct Case {
         std::string typed, shown;
     };
     for (const Case& c : std::vector<Case>{
              {"/help", "compact  Summarize context into a fresh window\nrename  "},
-             {" /status ", "[status] session=" + session + "\n[status] model="},
-             {"/model", "Model: tiny\n\nChoices\nlocal\n* local/tiny  tiny\n"},
+             {" /status ", "[status] session=" + session + "\n"},
+             {"/status", "[status] model=other\n"},  // the session's, not the settings'
+             {"/model", "Model: other\n\nChoices\nlocal\n* local/other  other\n"},
+             {"/permissions", "Session Mode: Ask\n"},
              {"/permissions now", "Change it from the picker under the message box."},
              {"/mcp add docs --no-login 'https://example.com/a b'", "mcp"},
              {"/mcp", "No MCP servers configured. Add one with: /mcp add NAME URL"},

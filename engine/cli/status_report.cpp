@@ -8,6 +8,7 @@
 #include "base/files/resolve_path.h"
 #include "base/json/members.h"
 #include "base/json/writer.h"
+#include "base/process/environment.h"
 #include "base/text/counted.h"
 #include "base/text/display.h"
 #include "base/upgrade/release.h"
@@ -73,6 +74,9 @@ std::string servers_lines(const mcp::ServersReport& report) {
     return text;
 }
 
+// That one tells its own effort and counts.
+bool asked_by_session() { return !environment_variable("ZELK_IN_SESSION").empty(); }
+
 }  // namespace
 
 Result<config::LoadedSettings> load_reported_settings(const std::string& workspace) {
@@ -134,7 +138,8 @@ Result<int> run_status(const Invocation& invocation) {
     };
     const upgrade::Build build = upgrade::this_build();
     add("model", config::choose_model(settings, "").value_or("none selected"));
-    add("effort", settings.effort);
+    const bool in_session = asked_by_session();
+    if (!in_session) add("effort", settings.effort);
     if (provider.kind != ProviderKind::gateway) add("model_source", source_name(provider));
     if (const auto* connection = config::find_connection(settings.connections, provider.connection))
         add("provider_endpoint", connection->base_url);
@@ -154,8 +159,10 @@ Result<int> run_status(const Invocation& invocation) {
     add("workspace", workspace);
     add("hooks", hooks_line(workspace, settings.hooks));
     add("zelk_home", state_folder());
-    add("history_turns", "0");  // no session is open here
-    add("session_permission_grants", "0");
+    if (!in_session) {
+        add("history_turns", "0");
+        add("session_permission_grants", "0");
+    }
     add("agent_step_limit", std::to_string(settings.max_agent_steps));
     add("ultrafast_requested", settings.ultrafast_mode ? "true" : "false");
     TRY(write_out(text + servers_lines(servers)));
@@ -202,7 +209,8 @@ Result<int> run_permissions(const Invocation& invocation) {
                 "{}, where zelk cuts the names of tools\n",
                 printable(rule.tool), kKeptOfNames, rule.tool[wildcard]);
     }
-    TRY(write_out(text + "[permissions] session grants: (none)\n"));
+    if (!asked_by_session()) text += "[permissions] session grants: (none)\n";
+    TRY(write_out(text));
     return 0;
 }
 

@@ -14,14 +14,17 @@
 #include "base/text/display.h"
 #include "base/text/utf8.h"
 #include "base/trace/trace.h"
+#include "engine/agent/retry/status_line.h"
 #include "engine/agent/session_title.h"
 #include "engine/config/directory_command.h"
 #include "engine/config/early_settings.h"
+#include "engine/config/words.h"
 #include "engine/extensions/skills/skill_catalog.h"
 #include "engine/server/failures.h"
 #include "engine/server/plain_text.h"
 #include "engine/server/updates.h"
 #include "engine/sessions/log/record.h"
+#include "engine/tools/shell/jobs.h"
 
 namespace zelk::server {
 namespace {
@@ -49,9 +52,34 @@ private:
 
 // --- commands of this program ---
 
-Result<Child> start_own(const std::vector<std::string>& words, const std::string& folder) {
+// It reads the settings, and the session may have chosen otherwise.
+std::vector<std::pair<std::string_view, std::string>> choices_of(const agent::AgentSession& agent) {
+    const ModelChoice& model = agent.route.model;
+    return {{"ZELK_PROVIDER", config::provider_word(model.provider)},
+            {"ZELK_MODEL", model.model},
+            {"ZELK_ULTRAFAST", model.ultrafast_mode ? "1" : "0"},
+            {"ZELK_PERMISSION_MODE", std::string(config::permission_mode_word(agent.access->now()->mode))},
+            {"ZELK_IN_SESSION", "1"}};  // its counts are ours to tell
+}
+
+// What no other process knows.
+std::string status_of(const ActiveSession& session) {
+    const auto agent = session.agent();
+    std::string text = fmt::format(
+        "[status] session={}\n[status] effort={}\n[status] history_turns={}\n"
+        "[status] session_permission_grants={}\n",
+        session.id(), agent->route.model.effort, agent->dialogue.history.size(),
+        agent->access->now()->grants.size());
+    if (agent->workshop.jobs)
+        for (const auto& job : agent->workshop.jobs->running())
+            text += fmt::format("[status] still_running={} · {}\n", one_line(job.command, 100),
+                                agent::wait_duration(static_cast<uint64_t>(job.for_ms / 1000)));
+    return text;
+}
+
+Result<Child> start_own(const std::vector<std::string>& words, const agent::AgentSession& agent) {
     Command command{.argv = {"/proc/self/exe"},
-                    .cwd = folder,
+                    .cwd = agent.setup.workspace_root,
                     .environment = std::vector<std::string>(),
                     .err = Command::Stream::as_stdout,
                     .at_exit = {},
@@ -59,13 +87,20 @@ Result<Child> start_own(const std::vector<std::string>& words, const std::string
     command.argv.insert(command.argv.end(), words.begin(), words.end());
     for (char** entry = environ; entry && *entry; ++entry) command.environment->emplace_back(*entry);
     if (words[0] == "mcp") command.environment->push_back("ZELK_MCP_IN_SESSION=1");  // it speaks of "/mcp"
+    if (is_one_of(words[0], {"status", "usage", "permissions"}))
+        for (const auto& [name, value] : choices_of(agent)) {
+            std::erase_if(*command.environment, [&](const std::string& entry) {
+                return entry.starts_with(name) && entry[name.size()] == '=';
+            });
+            command.environment->push_back(fmt::format("{}={}", name, value));
+        }
     return Child::start(command);
 }
 
 // Its output, piece by piece where it takes its time: it may wait for what the person does with the first.
 Result<void> run_own(const CommandWork& work, const std::vector<std::string>& words, std::string text,
                      Reply& reply) {
-    auto child = start_own(words, work.session.agent()->setup.workspace_root);
+    auto child = start_own(words, *work.session.agent());
     if (!child) return std::unexpected(std::move(child).error());
     size_t room = kMostOutputBytes;
     bool cut = false, said = false;
@@ -114,10 +149,7 @@ Result<void> run_listed(const CommandWork& work, const SlashCommand& command, co
         return {};
     }
     words->insert(words->end(), rest->begin(), rest->end());
-    // Only we know that one.
-    std::string first;
-    if (command.name == "status") first = "[status] session=" + work.session.id() + "\n";
-    return run_own(work, *words, std::move(first), reply);
+    return run_own(work, *words, command.name == "status" ? status_of(work.session) : "", reply);
 }
 
 // --- choices ---

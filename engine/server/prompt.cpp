@@ -12,6 +12,7 @@
 #include "engine/policy/target.h"
 #include "engine/server/command_reply.h"
 #include "engine/server/failures.h"
+#include "engine/server/options.h"
 #include "engine/server/prompt_input.h"
 #include "engine/server/turn_host.h"
 #include "engine/server/updates.h"
@@ -91,7 +92,7 @@ Prompt::Prompt(Client& client, ActiveSession& session, const Commands& commands,
       commands_(commands),
       request_(std::move(request.frame)),
       command_(commands.find(request_.params)),
-      options_(command_ ? session.options : std::string()),
+      options_(command_ ? config_options(session) : std::string()),
       cancel_(std::move(request.cancel)),
       over_(std::move(over)),
       on_cancel_(cancel_, [this] {
