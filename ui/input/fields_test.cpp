@@ -132,6 +132,20 @@ TEST_F(Fields, KnowTheKeysOfTheDesktop) {
         }
 }
 
+TEST_F(Fields, ArrowsGoWhereTheyPoint) {
+    window->type("אב");
+    window->key("left");  // it ends there
+    window->type("ד");
+    window->key("right");
+    window->type("ג");
+    EXPECT_EQ(line(), "אבגד");
+    window->key("ctrl-left");
+    window->type(" ok");
+    window->key("shift-right");
+    window->type("h");
+    EXPECT_EQ(line(), "אבגד oh");
+}
+
 TEST_F(Fields, EnterGoesToTheListAndThenSubmits) {
     window->type("  hi ");
     form.cell().value.picks = true;

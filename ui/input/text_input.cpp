@@ -15,6 +15,7 @@
 #include "ui/application.h"
 #include "ui/paint/canvas.h"
 #include "ui/text/boundaries.h"
+#include "ui/text/direction.h"
 
 namespace zelk::ui {
 namespace {
@@ -105,6 +106,18 @@ void TextInput::delete_to(size_t offset) {
     insert({}, &range);
 }
 
+void TextInput::step(bool to_right, bool by_word, bool extend) {
+    const std::string_view text = buffer_.text();
+    const bool on = to_right != runs_to_left(buffer_.line(buffer_.line_of(caret())));
+    const bool leaves_selection = !extend && !selection().empty();
+    size_t at = !leaves_selection ? caret() : on ? selection().end : selection().begin;
+    if (by_word)
+        at = on ? next_word_end(text, at) : previous_word_start(text, at);
+    else if (!leaves_selection)
+        at = on ? next_letter(text, at) : previous_letter(text, at);
+    extend ? select_to(at) : move_to(at);
+}
+
 void TextInput::move_rows(int rows, bool extend) {
     const std::string_view text = buffer_.text();
     const float x = goal_x_ >= 0 ? goal_x_ : layout_ && !text.empty() ? layout_->place_of(caret()).x : 0;
@@ -137,14 +150,8 @@ bool TextInput::act(std::string_view action) {
     if (!action.starts_with(kPrefix)) return false;
     action.remove_prefix(kPrefix.size());
     const std::string_view text = buffer_.text();
-    if (action == "Left") {
-        move_to(selection().empty() ? previous_letter(text, caret()) : selection().begin);
-    } else if (action == "Right") {
-        move_to(selection().empty() ? next_letter(text, caret()) : selection().end);
-    } else if (action == "SelectLeft") {
-        select_to(previous_letter(text, caret()));
-    } else if (action == "SelectRight") {
-        select_to(next_letter(text, caret()));
+    if (!action.starts_with("Delete") && (action.ends_with("Left") || action.ends_with("Right"))) {
+        step(action.ends_with("Right"), action.contains("Word"), action.starts_with("Select"));
     } else if (action == "Home") {
         move_to(0);
     } else if (action == "End") {
@@ -157,14 +164,6 @@ bool TextInput::act(std::string_view action) {
         move_rows(-1, action == "SelectUp");
     } else if (action == "Down" || action == "SelectDown") {
         move_rows(1, action == "SelectDown");
-    } else if (action == "WordLeft") {
-        move_to(previous_word_start(text, selection().begin));
-    } else if (action == "WordRight") {
-        move_to(next_word_end(text, selection().end));
-    } else if (action == "SelectWordLeft") {
-        select_to(previous_word_start(text, caret()));
-    } else if (action == "SelectWordRight") {
-        select_to(next_word_end(text, caret()));
     } else if (action == "SelectAll") {
         move_to(0);
         select_to(text.size());

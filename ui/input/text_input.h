@@ -63,6 +63,7 @@ private:
     void moved();
     void paste();
     void delete_to(size_t offset);
+    void step(bool to_right, bool by_word, bool extend);  // as it is seen: Hebrew runs to the left
     void move_rows(int rows, bool extend);  // by lines as they are wrapped; on to the ends of the text
     std::string shown() const;
     ShapedText lay_out(const TextStyle& style, float width) const;

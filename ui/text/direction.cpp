@@ -3,6 +3,7 @@
 #include <QChar>
 #include <algorithm>
 
+#include "base/contains.h"
 #include "base/text/utf8.h"
 
 namespace zelk::ui {
@@ -157,6 +158,11 @@ std::vector<uint8_t> direction_levels(std::string_view paragraph,
         for (size_t i = 0; i < inside.size(); i++) levels[begin + i] = static_cast<uint8_t>(inside[i] + more);
     }
     return levels;
+}
+
+bool runs_to_left(std::string_view paragraph) {
+    const std::vector<uint8_t> levels = direction_levels(paragraph);
+    return !levels.empty() && !contains(levels, 0);
 }
 
 }  // namespace zelk::ui
