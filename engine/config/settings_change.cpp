@@ -354,7 +354,8 @@ Result<void> apply(json::Editor& file, const McpChange& change, AppliedChange& o
         case Action::approve_all: next.enable_all = true; break;
         case Action::revoke_all:
             next.enable_all = false;
-            out.approval_withdrawn = now.enable_all;
+            next.enabled.clear();
+            out.approval_withdrawn = now.enable_all || !now.enabled.empty();
             break;
     }
     auto store = [&](std::string_view key, const std::vector<std::string>& names) -> Result<void> {

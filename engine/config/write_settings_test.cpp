@@ -183,6 +183,7 @@ TEST_F(WriteSettings, WorkspacesHaveDirectoriesRulesAndServers) {
             Case{
                 McpChange{"/w", Mcp::approve, "s"},
                 R"({"permission":{"bash":{"*":"ask"}},"workspaces":{"/w":{"enabledMcpjsonServers":["s"]}}})"},
+            Case{McpChange{"/w", Mcp::revoke_all}, R"({"permission":{"bash":{"*":"ask"}}})"},
             Case{
                 McpChange{"/w", Mcp::reject, "s"},
                 R"({"permission":{"bash":{"*":"ask"}},"workspaces":{"/w":{"disabledMcpjsonServers":["s"]}}})"},
