@@ -40,8 +40,9 @@ protected:
             return {.text =
                         "[[react:like]]\nOnly *notes.txt* is here.\n\nI can tidy it up.\n[[task:Tidy up "
                         "notes.txt]]"};
-        if (prompt.contains("Goal: Tidy") || prompt.contains("Tidy up"))
-            return {.text = "Well", .end = test::ModelAnswer::End::silent};
+        if (prompt.contains("Tidy up") && request.results.empty())
+            return {.calls = {{"read_file", R"({"path":"notes.txt"})"}}};
+        if (prompt.contains("Tidy up")) return {.text = "Well", .end = test::ModelAnswer::End::silent};
         if (prompt.contains("You are Maker") && request.results.empty())
             return {.calls = {{"shell", R"({"action":"run","command":"echo bread >> notes.txt"})"}}};
         if (const size_t diff = prompt.find("The diff to review is in ");
@@ -109,8 +110,12 @@ TEST_F(CrewPageTest, WhoFitsAnswersAndOffersATask) {
     window->key("enter");
     ASSERT_TRUE(sees("crew-feed", "Only notes.txt is here."));
     ASSERT_TRUE(sees("crew-feed", "I can tidy it up."));
+    mates.be_busy(std::chrono::milliseconds(500));
     ASSERT_TRUE(window->click("crew-offer/2"));
     ASSERT_TRUE(sees("crew-bar", "Scout is finding the code"));
+    const auto& steps = crew().leg.steps;
+    ASSERT_TRUE(window->wait_for([&] { return !steps.empty() && steps.back().name == "read_file"; }));
+    EXPECT_EQ(steps.size(), 1u) << steps.front().target << ": it doesn't wait for its model any more";
     EXPECT_TRUE(window->wait_for([&] { return is_task_running_in(main->app, home / "work"); }));
     ASSERT_TRUE(window->click("crew-bar-stop"));
     ASSERT_TRUE(window->wait_for([&] { return !crew().running; }));

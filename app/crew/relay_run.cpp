@@ -39,6 +39,7 @@ void save(MainWindow& window, Cx& cx, const CrewRelay& relay) {
 
 void take_activity(CrewMemory::Leg& leg, const background::ToolActivity& activity) {
     using Step = CrewMemory::Step;
+    std::erase_if(leg.steps, [](const Step& step) { return step.name.empty(); });  // it waits no longer
     if (!activity.ended)
         return leg.steps.push_back({activity.call_id, activity.name, activity.target, Step::runs});
     const auto step = std::find_if(leg.steps.rbegin(), leg.steps.rend(), [&](const Step& one) {
