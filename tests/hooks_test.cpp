@@ -243,6 +243,8 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     terminal.type("/new\r");
     EXPECT_TRUE(terminal.shows("Your last prompt had not started, so it was not sent.")) << terminal.screen();
     EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 3], and on")) << terminal.screen();
+    terminal.type("/version\r");  // no part of it
+    EXPECT_TRUE(terminal.shows("version: ")) << terminal.screen();
 
     AcpClient client(command({"acp"}));
     const std::string session = client.open_session();

@@ -201,9 +201,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
         last_outcome_ = end->outcome;
         ++turns_;
         if (end->unrecorded && prompt_.composer().empty()) {
-            prompt_.composer().put_back(*end->unrecorded);
-            prompt_.changed();
-            returned_ = prompt_.composer().text();
+            bring_back(*end->unrecorded);
             if (const uint64_t input = end->unrecorded->input_id) queue_.keep_undelivered({input});
         }
         if (end->error && *end->error == "MissingCredentials") unanswerable_ = prompt_.composer().text();
@@ -300,6 +298,12 @@ void AgentTab::compact() {
         return transcript_.add_notice("Compaction was not started. Try /compact again.");
     running_ = true;
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
+}
+
+void AgentTab::bring_back(const UserContent& prompt) {
+    prompt_.composer().put_back(prompt);
+    prompt_.changed();
+    returned_ = prompt_.composer().text();
 }
 
 void AgentTab::submit(UserContent prompt) {

@@ -84,8 +84,9 @@ public:
         return agent_ && agent_->answer(question, std::move(answer));
     }
     void show_held_calls();  // as such
-    // The last prompt where no turn could begin with it, as it came back into the composer.
-    const std::string& returned() const { return returned_; }
+    // A prompt that wasn't sent in the end stands in the composer again.
+    void bring_back(const UserContent& prompt);
+    const std::string& returned() const { return returned_; }  // the composer's text as that left it
     // What was sent while nothing was connected, once: it is back in the composer.
     std::optional<std::string> take_unanswerable() { return std::exchange(unanswerable_, std::nullopt); }
     bool needs_person() const;  // there is trouble with the model that only they can end

@@ -108,12 +108,9 @@ void not_opened(Face& face, const Opening& opening, const Error& error) {
         if (auto removed = face.agents.remove(opening.id)) gone = std::move(*removed);
     } else {
         before->stay();
-        PromptArea& prompt = before->prompt();
-        for (const UserContent& waiting : opening.tab->queue().take_held())
-            prompt.composer().put_back(waiting);
+        for (const UserContent& waiting : opening.tab->queue().take_held()) before->bring_back(waiting);
         for (std::string& command : opening.tab->queue().take_held_commands())
-            prompt.composer().put_back({.text = std::move(command), .work_id = {}, .images = {}});
-        prompt.changed();
+            before->bring_back({.text = std::move(command), .work_id = {}, .images = {}});
         gone.push_back(face.agents.set_next(opening.id, nullptr));
     }
     if (opening.wanted.failed) {
@@ -140,11 +137,10 @@ struct Undelivered {
 void put_back(AgentTab& tab, const Undelivered& undelivered) {
     std::vector<uint64_t> inputs = undelivered.lost;
     for (const UserContent& input : undelivered.prompts) {
-        tab.prompt().composer().put_back(input);
+        tab.bring_back(input);
         inputs.push_back(input.input_id);
     }
     if (inputs.empty()) return;
-    tab.prompt().changed();
     tab.queue().keep_undelivered(inputs);
 
     std::string text;
@@ -220,11 +216,9 @@ LeftBehind take_place(Face& face, const Opening& opening, AgentTab& before) {
     for (AgentTab* subagent : below) unsent += subagent->leave();
     left.prompts = unsent_prompts_text(unsent);
     left.wish = before.models().drop_wish("you left this chat");
-    if (auto prompt = before.queue().release(); prompt && !prompt->input_id) {
-        before.prompt().composer().put_back(*prompt);
-        before.prompt().changed();
-    }
     opening.tab->prompt().take_draft(before.prompt());
+    if (const auto prompt = before.queue().release(); prompt && !prompt->input_id)
+        opening.tab->bring_back(*prompt);
     before.queue().withdraw_undelivered();  // they go along, as a draft
     end_agents(face, face.agents.take_next(opening.id));
     return left;
@@ -282,10 +276,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
             say(tab, Tone::info, "", "Resume the original session with:\nzelk --resume " + *original);
     }
     if (!opening.wanted.notice.empty()) say(tab, Tone::info, "session", opening.wanted.notice);
-    if (opening.wanted.draft) {
-        tab.prompt().composer().put_back(*opening.wanted.draft);
-        tab.prompt().changed();
-    }
+    if (opening.wanted.draft) tab.bring_back(*opening.wanted.draft);
     put_back(tab, undelivered);
     if (!ready->without_profile.empty()) say(tab, Tone::error, "instances", ready->without_profile);
     if (!trouble.empty() && !has_prompt) Accounts(face, opening.id).welcome(trouble);
