@@ -173,6 +173,7 @@ bool Scene::Inside::key(KeyEvent event) {
     const Modifiers& with = event.with;
     if (with.control || with.alt || with.command) return false;
     if (event.key == "tab") return focus_next(with.shift);
+    if (event.key == "pageup" || event.key == "pagedown") return turn_page(event.key == "pageup");
     const Extras* more = spots[path[0]].element->more.get();
     const std::shared_ptr<TextClient> client = more ? more->text_client.lock() : nullptr;
     if (client) {
@@ -218,15 +219,37 @@ void Scene::Inside::bring_into_view(int spot) {
     }
 }
 
-bool Scene::Inside::focus_next(bool backwards) {
-    // A dialog over the whole window keeps the keyboard in it.
+// A dialog over the whole window keeps the keyboard in it.
+int Scene::Inside::first_spot() const {
     int from = 0;
     for (int layer : layers)
         if (const Extras* more = spots[layer].element->more.get();
             more && more->overlay && more->overlay->over_window && more->overlay->blocks == Overlay::all)
             from = layer;
+    return from;
+}
+
+// Of what the focus lies in, else of the largest that scrolls: mostly one writes below what one reads.
+bool Scene::Inside::turn_page(bool back) {
+    constexpr float kStays = 40;  // to go on reading
+    const auto room = [this](int i) {
+        const Extras* more = spots[i].element->more.get();
+        const bool scrolls = more && more->scroll && more->scroll_y && more->scroll->largest().y > 0;
+        return scrolls && spots[i].unseen < 0 ? spots[i].box.width * spots[i].box.height : 0;
+    };
+    const std::vector<int> around = focus_path();
+    const auto own = std::ranges::find_if(around, [&](int i) { return room(i) > 0; });
+    int page = own == around.end() ? -1 : *own;
+    for (int i = first_spot(); own == around.end() && i < static_cast<int>(spots.size()); ++i)
+        if (room(i) > (page < 0 ? 0 : room(page))) page = i;
+    if (page < 0) return false;
+    const float way = std::max(spots[page].box.height - kStays, kStays);
+    return scroll(spots[page], {0, back ? way : -way}, true);
+}
+
+bool Scene::Inside::focus_next(bool backwards) {
     std::vector<int> stops;
-    for (int i = from; i < static_cast<int>(spots.size()); ++i)
+    for (int i = first_spot(); i < static_cast<int>(spots.size()); ++i)
         if (const Extras* more = spots[i].element->more.get();
             more && more->focus && more->tab >= 0 && spots[i].unseen < 0)
             stops.push_back(i);

@@ -188,27 +188,28 @@ bool Scene::Inside::release(PointerEvent event) {
     return taken;
 }
 
+bool Scene::Inside::scroll(const Spot& spot, Point way, bool glides) {
+    if (!spot.element->more || !spot.element->more->scroll) return false;
+    Scroll::Place& place = spot.element->more->scroll->place();
+    if (glides && common.motion) return place.notch(way, now) && (paint_due = true);
+    const Point to = place.clamped({place.offset.x - way.x, place.offset.y - way.y});
+    if (to.x == place.offset.x && to.y == place.offset.y) return false;
+    place.turn_to(to, now);
+    return paint_due = true;
+}
+
 bool Scene::Inside::wheel(WheelEvent event) {
     const Dispatching keep(dispatching);
     hide_tip();
     const bool notches = event.lines.x != 0 || event.lines.y != 0;
     Point delta = notches ? Point{event.lines.x * kNotch, event.lines.y * kNotch} : event.pixels;
     if (event.with.shift && delta.x == 0) std::swap(delta.x, delta.y);
-    auto scrolls = [&](const Spot& spot) {
-        if (!spot.element->more || !spot.element->more->scroll) return false;
-        Scroll::Place& place = spot.element->more->scroll->place();
-        if (notches && common.motion) return place.notch(delta, now);
-        const Point to = place.clamped({place.offset.x - delta.x, place.offset.y - delta.y});
-        if (to.x == place.offset.x && to.y == place.offset.y) return false;
-        place.turn_to(to, now);
-        return true;
-    };
     for (int below = -1;;) {
         const std::vector<int> path = spots.path(spots.hit(event.at, below), false);
         for (int i : path) {
             if (const Listeners* on = listeners(spots[i]); on && on->wheel) on->wheel(event);
             if (event.stopped) return true;
-            if (scrolls(spots[i])) return paint_due = true;
+            if (scroll(spots[i], delta, notches)) return true;
         }
         // A strip of tabs turns with the wheel that most people have, where it could turn nothing else.
         if (delta.x == 0 && std::ranges::none_of(path, [&](int i) {
@@ -216,7 +217,7 @@ bool Scene::Inside::wheel(WheelEvent event) {
             })) {
             std::swap(delta.x, delta.y);
             for (int i : path)
-                if (scrolls(spots[i])) return paint_due = true;
+                if (scroll(spots[i], delta, notches)) return true;
             std::swap(delta.x, delta.y);
         }
         // Some overlays let the wheel turn what lies below them.

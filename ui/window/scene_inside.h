@@ -80,6 +80,7 @@ struct Scene::Inside {
     bool move(PointerEvent event);
     bool release(PointerEvent event);
     bool wheel(WheelEvent event);
+    bool scroll(const Spot& spot, Point way, bool glides);  // false: not that way, or not at all
     bool pinch(PinchEvent event);
     bool drag_over(const DropEvent& event);
     bool drop(DropEvent event);
@@ -125,6 +126,8 @@ struct Scene::Inside {
     bool act(std::string_view action);
     void set_focus(Focus focus);
     bool focus_next(bool backwards);
+    bool turn_page(bool back);
+    int first_spot() const;  // that the keyboard reaches
     void bring_into_view(int spot);
     int open_menu() const;  // the spot of the uppermost one, -1: none
     bool menu_key(int menu, KeyEvent& event);

@@ -468,6 +468,29 @@ TEST(Keys, BindingsHaveTheirTurnByDepthAndAge) {
         EXPECT_EQ(actions_for(key_named(c.key), c.contexts, bindings), c.actions) << c.key;
 }
 
+TEST_F(SceneTest, PageKeysTurnWhatOneReads) {
+    Scroll page, list;
+    const Focus field, entry;
+    open([&](const Context&) {
+        return row()
+            .full()
+            .child(column().width(60).rigid().scroll_y(list).child(row().focus(entry).height(900).rigid()))
+            .child(column()
+                       .fill_rest()
+                       .child(column().fill_rest().scroll_y(page).child(row().height(900).rigid()))
+                       .child(row().focus(field).height(50).rigid()));
+    });
+    const auto press = [&](Focus focus, const char* key) {
+        window_->focus(focus);
+        window_->key(key);
+        window_->pass_time(milliseconds(400));
+        return std::pair(page.offset().y, list.offset().y);
+    };
+    EXPECT_EQ(press(field, "pagedown"), std::pair(210.f, 0.f)) << "it stands beside it";
+    EXPECT_EQ(press(entry, "pagedown"), std::pair(210.f, 260.f)) << "it stands in it";
+    EXPECT_EQ(press(field, "pageup"), std::pair(0.f, 260.f));
+}
+
 TEST_F(SceneTest, TheWheelGlidesAndStopsAtTheEnds) {
     Scroll outer, inner;
     float grown = 0;
