@@ -6,7 +6,6 @@
 
 #include "app/markdown/code_block.h"
 #include "app/state/references.h"
-#include "base/contains.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
 #include "base/text/interface_language.h"
@@ -52,8 +51,7 @@ bool runs_to_the_left(const InlineText& words) {
         else
             isolated.emplace_back(style.begin, style.end);
     }
-    const std::vector<uint8_t> levels = ui::direction_levels(line, isolated);
-    return !levels.empty() && !contains(levels, 0);
+    return ui::runs_to_left(line, isolated);
 }
 
 // So does a list or a quote that begins with such a text.

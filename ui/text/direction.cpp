@@ -160,8 +160,8 @@ std::vector<uint8_t> direction_levels(std::string_view paragraph,
     return levels;
 }
 
-bool runs_to_left(std::string_view paragraph) {
-    const std::vector<uint8_t> levels = direction_levels(paragraph);
+bool runs_to_left(std::string_view paragraph, const std::vector<std::pair<size_t, size_t>>& isolated) {
+    const std::vector<uint8_t> levels = direction_levels(paragraph, isolated);
     return !levels.empty() && !contains(levels, 0);
 }
 

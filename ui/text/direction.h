@@ -14,6 +14,7 @@ namespace zelk::ui {
 std::vector<uint8_t> direction_levels(std::string_view paragraph,
                                       const std::vector<std::pair<size_t, size_t>>& isolated = {},
                                       bool code = false);
-bool runs_to_left(std::string_view paragraph);  // by the word that it begins with
+// By the word that it begins with.
+bool runs_to_left(std::string_view paragraph, const std::vector<std::pair<size_t, size_t>>& isolated = {});
 
 }  // namespace zelk::ui

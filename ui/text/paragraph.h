@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -49,6 +50,10 @@ public:
     std::vector<Stretch> stretches;
     float width = 0;
 
+    bool runs_to_left() const {
+        return !stretches.empty() &&
+               std::ranges::none_of(stretches, [](const Stretch& each) { return each.level == 0; });
+    }
     float pen(const Stretch& stretch, uint32_t glyph) const {
         return glyph == stretch.last ? stretch.width : glyphs[glyph].pen;
     }

@@ -91,6 +91,7 @@ Shaped::Shaped(const Text& text, const TextStyle& style, float limit) : colour(s
         if (words.ends_with('\r')) words.remove_suffix(1);
         auto shaped = paragraph(words, shapes_of(text, style, run, begin, begin + words.size()));
         paragraphs_.push_back(shaped);
+        const size_t first = lines.size();
         for (size_t at = 0;;) {
             size_t next = text.wraps ? shaped->line_end(at, room) : words.size();
             bool last = lines.size() + 1 == most;
@@ -108,12 +109,18 @@ Shaped::Shaped(const Text& text, const TextStyle& style, float limit) : colour(s
             at = next;
             if (last || at >= words.size() || !text.wraps) break;
         }
+        if (text.align == Align::start && lines.size() > first + 1 && shaped->runs_to_left()) {
+            float widest = 0;  // each line begins below the first one
+            for (size_t i = first; i < lines.size(); i++) widest = std::max(widest, lines[i].width);
+            for (size_t i = first; i < lines.size(); i++) lines[i].left = widest - lines[i].width;
+        }
         begin = end + 1;
     }
-    for (size_t i = 0; i < lines.size(); i++) {
-        float free = std::isfinite(limit) ? std::max(0.0f, limit - lines[i].width) : 0;
-        lines[i].left = text.align == Align::center ? free / 2 : text.align == Align::end ? free : 0;
-        width = std::max(width, lines[i].width);
+    for (Line& line : lines) {
+        const float free = std::isfinite(limit) ? std::max(0.0f, limit - line.width) : 0;
+        if (text.align == Align::center) line.left = free / 2;
+        if (text.align == Align::end) line.left = free;
+        width = std::max(width, line.width);
     }
     height = lines.back().top + lines.back().height;
     colour_groups(text);
@@ -124,6 +131,10 @@ Shaped::Shaped(const Text& text, const TextStyle& style, float limit) : colour(s
 void Shaped::add_line(const Paragraph& shaped, size_t text_begin, size_t begin, size_t end,
                       const Paragraph* dots, const TextStyle& style, const Face& face) {
     const size_t first = parts_.size();
+    const size_t line_end = end;
+    const bool backwards = shaped.runs_to_left();        // it ends on the left
+    if (backwards && !dots && end < shaped.text.size())  // where a space would hold a place
+        while (end > begin + 1 && shaped.text[end - 1] == ' ') end--;
     float tallest = line_height_of(style);
     uint8_t deepest = 0;
     auto stretch = std::partition_point(shaped.stretches.begin(), shaped.stretches.end(),
@@ -159,9 +170,6 @@ void Shaped::add_line(const Paragraph& shaped, size_t text_begin, size_t begin, 
     const size_t last = parts_.size();
     if (dots && !dots->stretches.empty()) {
         const Stretch& own = dots->stretches.front();
-        const bool backwards =
-            std::none_of(shaped.stretches.begin(), shaped.stretches.end(),
-                         [](const Stretch& each) { return each.level == 0; });  // it ends on the left
         if (backwards)
             for (size_t i = first; i < last; i++) parts_[i].shift += dots->width;
         parts_.push_back({dots, &own, own.first, own.last, 0, 0, backwards ? 0 : x});
@@ -173,7 +181,7 @@ void Shaped::add_line(const Paragraph& shaped, size_t text_begin, size_t begin, 
     }
     float top = lines.empty() ? 0 : lines.back().top + lines.back().height;
     float letters = (face.ascent + face.descent) * style.size;
-    lines.push_back({text_begin + begin, text_begin + end, top, tallest, x,
+    lines.push_back({text_begin + begin, text_begin + line_end, top, tallest, x,
                      top + (tallest - letters) / 2 + face.ascent * style.size});
     rows_.push_back({&shaped, text_begin, first, last, parts_.size()});
 }

@@ -69,6 +69,17 @@ TEST(Text, HebrewIsCutAtItsLeftAndNumbersStandBeforeLinesOfCode) {
     EXPECT_LT(numbered->place_of(0).x, numbered->place_of(3).x);
 }
 
+TEST(Text, HebrewBeginsEachLineAtItsRight) {
+    for (const Align align : {Align::start, Align::end}) {
+        const Text text{.text = "שלום עולם ומה שלומך היום", .align = align};
+        const ShapedText shaped = shape(text, kPlain, 80);
+        ASSERT_GT(shaped->lines.size(), 1u);
+        const float edge = align == Align::end ? 80 : shaped->width;
+        for (const TextLayout::Line& own : shaped->lines)
+            EXPECT_NEAR(shaped->place_of(own.begin).x, edge, 0.1f) << line(text, *shaped, 0);
+    }
+}
+
 // Hebrew begins at its right: half of it stands apart from the words before.
 TEST(Text, WhatIsSelectedStandsWhereItIsRead) {
     const std::string text = "abc שלום def";
