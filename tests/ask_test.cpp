@@ -374,6 +374,11 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
         << dead.err;
     EXPECT_TRUE(dead.err.ends_with("\nzelk ask: the model's provider can't be reached: connection refused\n"))
         << dead.err;
+    const std::string secure = "https" + model.url("/v1").substr(4);  // where it speaks http
+    use_model(zelk.home, secure);
+    const RunResult plain = ask({"hello"});
+    EXPECT_TRUE(plain.err.contains(" gives no answer at " + secure + ": couldn't make a secure connection: "))
+        << plain.err;
 
     zelk.home.write(".zelk/settings.json", "{\"provider\"");
     RunResult damaged = zelk.run({"ask", "hello"}, {"SORVANE_API_KEY="});

@@ -69,6 +69,11 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
                   R"({"provider":"mine","providers":{"mine":{"protocol":"openai-responses",
                      "base_url":"http://127.0.0.1:1/v1","auth":{"type":"command","command":["no-such-helper"]}}}})"},
              Case{
+                 "auth", "0 ok, 1 failed", "zelk login", settings,
+                 R"({"provider":"mine","providers":{"mine":{"protocol":"openai-responses","fetch_models":true,
+                     "base_url":"http://127.0.0.1:1/v1",
+                     "auth":{"type":"command","command":["zelk","provider-key","mine"]}}}})"},
+             Case{
                  "auth", "fail: connection mine gives no answer at http://127.0.0.1:1/v1: connection refused",
                  "start its server, or correct providers.mine.base_url in ~/.zelk/settings.json", settings,
                  R"({"provider":"mine","models":{"mine":"m"},"providers":{"mine":{"protocol":)"

@@ -55,7 +55,9 @@ Result<void> Connection::start_tls(TlsContext& context, const std::string& host,
         int result = SSL_do_handshake(tls_.get());
         if (result == 1) return {};
         short events = tls_wait(tls_.get(), result);
-        if (!events) return fail("TlsInitializationFailed", tls_failure(tls_.get()));
+        if (!events)
+            return fail("TlsInitializationFailed",
+                        "couldn't make a secure connection: " + tls_failure(tls_.get()));
         TRY(wait(events, deadline, cancel));
     }
 }

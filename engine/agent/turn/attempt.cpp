@@ -291,7 +291,7 @@ private:
                               (trouble == TurnFailureKind::daily_limit || trouble == TurnFailureKind::quota));
         if (unclear && !about.changed_effort && turn_.host.person_can_help())
             turn_.host.report(refusal_notice(failure, true));
-        if (trouble == TurnFailureKind::offline)
+        if (trouble == TurnFailureKind::offline || !failure.endpoint.empty())
             tell_trouble({{}, failure.endpoint, {}, {}}, true);
         else if (is_passing(trouble))
             tell_trouble(failure.error_class ? refusal_notice(failure, true)

@@ -16,6 +16,7 @@
 #include "engine/config/active_settings.h"
 #include "engine/config/model_choice.h"
 #include "engine/config/mods/installed.h"
+#include "engine/config/provider_keys.h"
 #include "engine/providers/auth/credential_texts.h"
 #include "engine/providers/direct/connection_request.h"
 
@@ -41,6 +42,10 @@ std::string find_helper(const std::string& program) {
     return program.empty() ? "" : program_on_path(program);
 }
 
+bool misses_saved_key(const config::Connection& connection) {
+    return config::asks_for_saved_key(connection) && config::stored_provider_key(connection.id).empty();
+}
+
 void check_connection(const DoctorRun& run, const config::Connection& connection, DoctorFindings& findings) {
     constexpr size_t kProgramBytes = 128, kPathBytes = 256;
     using enum config::Connection::Auth;
@@ -52,6 +57,8 @@ void check_connection(const DoctorRun& run, const config::Connection& connection
             return findings.ok(kAuth, fmt::format("{}bearer ({})", is, connection.token_variable));
         return findings.fail(kAuth, run.credential.help, "check the connection's auth in " + place);
     }
+    if (misses_saved_key(connection))
+        return findings.fail(kAuth, config::no_key_text(connection.id), "zelk login");
     const std::string program = connection.command.empty() ? "" : connection.command[0];
     const std::string found = find_helper(program);
     std::string how = "not found or not executable";
@@ -152,7 +159,8 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
         ref, settings, settings.credential_source, providers::RefreshPolicy::stored, nullptr, run.cancel);
     if (!credential || !*credential) return;
     if (ref.kind == ProviderKind::connection) {
-        if (const auto* connection = config::find_connection(settings.connections, ref.connection))
+        if (const auto* connection = config::find_connection(settings.connections, ref.connection);
+            connection && !misses_saved_key(*connection))
             check_server(run, *connection, (*credential)->token, findings);
         return;
     }
