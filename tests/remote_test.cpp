@@ -54,6 +54,13 @@ protected:
         return http::Client().send(request, Cancel::never()).value_or(http::Response());
     }
 
+    static std::string start_of_answer(const Fd& connection) {
+        std::string start(12, '\0');  // "HTTP/1.1 401"
+        (void)wait_for_fd(connection.get(), POLLIN, Deadline::in(seconds(60)), Cancel::never());
+        (void)::recv(connection.get(), start.data(), start.size(), 0);
+        return start;
+    }
+
     const test::Program zelk;
     const test::TempEnvironment state{"ZELK_HOME", (zelk.home / ".zelk").c_str()};
     test::ModelServer model{std::vector<test::ModelAnswer>()};
@@ -202,12 +209,6 @@ TEST_F(RemoteTest, PagesOfOthersGetNoAnswerAndGuessingEnds) {
 // All are let in before the first is known to be wrong.
 TEST_F(RemoteTest, GuessesAtOnceAreCountedTogether) {
     ASSERT_TRUE(background::set_remote_password("open sesame"));
-    const auto start_of_answer = [](const Fd& connection) {
-        std::string start(12, '\0');  // "HTTP/1.1 401"
-        (void)wait_for_fd(connection.get(), POLLIN, Deadline::in(seconds(60)), Cancel::never());
-        (void)::recv(connection.get(), start.data(), start.size(), 0);
-        return start;
-    };
     std::vector<Fd> guesses;
     for (size_t i = 0; i < 12; ++i) {
         guesses.push_back(*connect_tcp("127.0.0.1", port, {}, Deadline::in(seconds(60)), Cancel::never()));
@@ -230,6 +231,15 @@ TEST_F(RemoteTest, WhoSaysNothingKeepsNobodyOut) {
         ASSERT_TRUE(write_all(silent.back().get(), "GET /"));
     }
     EXPECT_EQ(ask("GET", "/health", "").status, 200);
+}
+
+TEST_F(RemoteTest, ManyAtOnceAreAllAnswered) {
+    std::vector<Fd> callers;
+    for (size_t i = 0; i < 6 * background::kRemoteConnections; ++i) {
+        callers.push_back(*connect_tcp("127.0.0.1", port, {}, Deadline::in(seconds(60)), Cancel::never()));
+        ASSERT_TRUE(write_all(callers.back().get(), "GET /health HTTP/1.1\r\nHost: a\r\n\r\n"));
+    }
+    EXPECT_EQ(std::ranges::count(callers, "HTTP/1.1 200", start_of_answer), std::ssize(callers));
 }
 
 // Who comes through a tunnel is known by the last address that the request names. What he wrote there himself

@@ -22,7 +22,7 @@ namespace zelk::http {
 namespace {
 
 constexpr size_t kRequestRoom = 64 << 10;
-constexpr int64_t kIdleMs = 120'000, kPauseMs = 50;
+constexpr int64_t kIdleMs = 120'000, kPauseMs = 50, kBurstMs = 100;
 
 uint16_t port_of(const SocketAddress& address) {
     if (address.storage.ss_family == AF_INET6)
@@ -292,10 +292,16 @@ struct Server::State {
         changed.notify_all();
     }
 
-    size_t connections() {
-        std::lock_guard lock(mutex);
-        const auto gone = std::ranges::count(asking, true, &Caller::makes_room);
-        return threads - static_cast<size_t>(gone) - (listening ? 1 : 0);
+    // Many who call at once are let in one after the other: most take no time.
+    size_t connections_after_burst() {
+        std::unique_lock lock(mutex);
+        const auto now = [&] {
+            const auto gone = std::ranges::count(asking, true, &Caller::makes_room);
+            return threads - static_cast<size_t>(gone) - (listening ? 1 : 0);
+        };
+        changed.wait_for(lock, std::chrono::milliseconds(kBurstMs),
+                         [&] { return now() < options.limits.connections; });
+        return now();
     }
 
     // Else a few that send a byte now and then would keep everybody out.
@@ -369,7 +375,7 @@ struct Server::State {
                 closing.wait(Deadline::in_ms(kPauseMs));
                 continue;
             }
-            const size_t most = options.limits.connections, now = connections();
+            const size_t most = options.limits.connections, now = connections_after_burst();
             const bool crowded = now >= most && now - most >= most,
                        full = now >= most && (crowded || !make_room());
             if (full && (!options.refuse || crowded)) continue;
