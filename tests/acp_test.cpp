@@ -375,6 +375,15 @@ TEST_F(Acp, TellsThatItWaitsForAModel) {
     }
 }
 
+// A rule that is ignored could be one that denies something.
+TEST_F(Acp, TellsEveryEditorWhatSettingsAreIgnored) {
+    AcpClient client(zelk.command({"acp"}, {"ZELK_MAX_AGENT_STEPS=many"}));
+    (void)client.open_session();
+    (void)client.result("session/list", "{}");
+    const std::string said = client.text("agent_message_chunk");
+    EXPECT_TRUE(said.contains("ZELK_MAX_AGENT_STEPS")) << said;
+}
+
 TEST_F(Acp, TellsWhyAProviderRefused) {
     AcpClient client(zelk.command({"acp"}));
     const std::string session = client.open_session();

@@ -142,8 +142,7 @@ void write_meta(json::Writer& out, const Wishes& wishes, const HistoryPage* hist
 // What every client hears once it knows the session. Its servers start now, beside what follows.
 void welcome(ServerState& server, ActiveSession& session) {
     (void)server.client.update(session.id(), server.commands.announcement());
-    if (server.abilities->notices)
-        for (const auto& notice : server.notices) session.host.remark(notice.text, notice.warning);
+    for (const auto& notice : server.notices) session.host.remark(notice.text, notice.warning);
     server.notices.clear();
     list_models(server, session);
     start_servers(server, session);
