@@ -377,11 +377,11 @@ TEST_F(Acp, TellsThatItWaitsForAModel) {
 
 // A rule that is ignored could be one that denies something.
 TEST_F(Acp, TellsEveryEditorWhatSettingsAreIgnored) {
-    AcpClient client(zelk.command({"acp"}, {"ZELK_MAX_AGENT_STEPS=many"}));
+    AcpClient client(zelk.command({"acp"}, {"HTTPS_PROXY=socks5://127.0.0.1:1"}));
     (void)client.open_session();
     (void)client.result("session/list", "{}");
     const std::string said = client.text("agent_message_chunk");
-    EXPECT_TRUE(said.contains("ZELK_MAX_AGENT_STEPS")) << said;
+    EXPECT_TRUE(said.contains("HTTPS_PROXY")) << said;
 }
 
 TEST_F(Acp, TellsWhyAProviderRefused) {
