@@ -245,6 +245,9 @@ TEST_F(Hooks, APromptThatIsStoppedBeforeItsTurnComesBack) {
     EXPECT_TRUE(terminal.shows("┃ a long thought on [Image 3], and on")) << terminal.screen();
     terminal.type("/version\r");  // no part of it
     EXPECT_TRUE(terminal.shows("version: ")) << terminal.screen();
+    terminal.type("/quit\r");
+    EXPECT_EQ(terminal.wait_for_end(), 0);
+    EXPECT_FALSE(terminal.screen().contains("--resume")) << "there is no session: " << terminal.screen();
 
     AcpClient client(command({"acp"}));
     const std::string session = client.open_session();

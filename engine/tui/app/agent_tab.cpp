@@ -174,6 +174,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
     if (auto* phase = std::get_if<agent::TurnPhase>(&event)) {
         status_.phase = *phase;
         queue_.delivered();  // the turn is on disk by now
+        used_ = true;
     }
     if (const auto* activity = std::get_if<agent::ToolActivity>(&event);
         activity && activity->call.name == "subagent")
@@ -194,7 +195,7 @@ void AgentTab::take(const agent::SessionEvent& event) {
             first_prompt_ = utf8_prefix(begun->prompt.text, 16 << 10);
         told_by_person_ = begun->prompt.by == UserContent::By::user;
         status_ = {.started_ms = monotonic_ms(), .trouble = {}};
-        running_ = used_ = true;
+        running_ = true;
         broken_off_ = idles_ = false;
     }
     if (auto* end = std::get_if<agent::TurnEnd>(&event)) {
@@ -336,7 +337,7 @@ void AgentTab::start(agent::PromptBegun begun) {
                    .text = "The turn can't start: " + error_notice(started.error().name),
                    .extra = {}});
     status_ = {.started_ms = monotonic_ms(), .trouble = {}};
-    running_ = used_ = true;
+    running_ = true;
     broken_off_ = false;
 }
 
