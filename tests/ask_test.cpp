@@ -374,6 +374,12 @@ TEST_F(Ask, SaysInOneLineWhatWentWrong) {
         << dead.err;
     EXPECT_TRUE(dead.err.ends_with("\nzelk ask: the model's provider can't be reached: connection refused\n"))
         << dead.err;
+    use_model(zelk.home, "https://models.example/v1");
+    Words behind_proxy = kImpatient;
+    behind_proxy.emplace_back("HTTPS_PROXY=http://127.0.0.1:1");
+    const RunResult far = zelk.run({"ask", "hello"}, behind_proxy);
+    EXPECT_TRUE(far.err.contains(" at https://models.example/v1: the proxy 127.0.0.1:1: connection refused;"))
+        << far.err;
     const std::string secure = "https" + model.url("/v1").substr(4);  // where it speaks http
     use_model(zelk.home, secure);
     const RunResult plain = ask({"hello"});

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/crypto/secret.h"
+#include "base/error_words.h"
 #include "base/net/connection.h"
 #include "base/net/content_decoder.h"
 #include "base/net/proxy.h"
@@ -210,7 +211,11 @@ struct Client::State : std::enable_shared_from_this<State> {
     Result<Connection> connect(const Route& route, const Request& request, Deadline deadline,
                                const Cancel& cancel) {
         const Url& url = request.url;
-        Connection connection(TRY(open_socket(route, request, deadline, cancel)));
+        auto socket = open_socket(route, request, deadline, cancel);
+        if (!socket && route.proxy)  // it isn't the server that gives no answer
+            socket.error().text = "the proxy " + route.proxy->host + ":" + std::to_string(route.proxy->port) +
+                                  ": " + error_notice(socket.error());
+        Connection connection(TRY(std::move(socket)));
         if (route.tunnel) TRY(open_tunnel(connection, *route.proxy, url, deadline, cancel));
         if (url.secure()) {
             auto context = TRY(tls_context());

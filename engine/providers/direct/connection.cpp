@@ -151,8 +151,9 @@ public:
             reply.error().retry_now = refuse_helper_token(connection_, *prepared);
         if (!reply && is_bridge) {
             explain_agent_program(reply.error());
-        } else if (!reply && (reply.error().transport == ModelFailure::Transport::unreachable ||
-                              reply.error().error == "TlsInitializationFailed")) {
+        } else if (!reply &&
+                   (reply.error().transport == ModelFailure::Transport::unreachable ||
+                    is_one_of(reply.error().error.name, {"TlsInitializationFailed", "ProxyConnectFailed"}))) {
             const auto [what, fix] = unreachable_text(connection_, reply.error().error);
             reply.error().endpoint = what + "; " + fix;
         }
