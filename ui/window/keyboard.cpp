@@ -237,10 +237,11 @@ bool Scene::Inside::turn_page(bool back) {
         const bool scrolls = more && more->scroll && more->scroll_y && more->scroll->largest().y > 0;
         return scrolls && spots[i].unseen < 0 ? spots[i].box.width * spots[i].box.height : 0;
     };
+    const int from = std::max(first_spot(), open_menu());
     const std::vector<int> around = focus_path();
-    const auto own = std::ranges::find_if(around, [&](int i) { return room(i) > 0; });
+    const auto own = std::ranges::find_if(around, [&](int i) { return i >= from && room(i) > 0; });
     int page = own == around.end() ? -1 : *own;
-    for (int i = first_spot(); own == around.end() && i < static_cast<int>(spots.size()); ++i)
+    for (int i = from; own == around.end() && i < static_cast<int>(spots.size()); ++i)
         if (room(i) > (page < 0 ? 0 : room(page))) page = i;
     if (page < 0) return false;
     const float way = std::max(spots[page].box.height - kStays, kStays);
