@@ -116,13 +116,14 @@ TEST_F(Hooks, OfAnotherAgentWorkAsTheyAre) {
 
 // A call that one refused didn't fail, and whoever comes later is told.
 TEST_F(Hooks, RefuseWhereNobodyLooks) {
-    write_hooks(hook("PreToolUse", "shell", "echo Not here. >&2; exit 2"));
+    write_hooks(hook("PreToolUse", "shell", "echo Not here: token=hunter2 >&2; exit 2"));
     model.add({.calls = {{"shell", R"({"command":"make"})"}}});
     model.add({.text = "It may not run."});
     EXPECT_TRUE(
         run({"tides", "add", "build", "--folder", ".", "--access", "full", "--every", "1d"}).end.ok());
     EXPECT_TRUE(run({"tides", "run", "tide-1"}).end.ok());
     EXPECT_TRUE(zelk.home.read(".zelk/monitors/last_event.json").contains(R"("refused":"Running make"})"));
+    EXPECT_TRUE(run({"hook", "log"}).out.contains("reason: Not here: token=[redacted]\n"));
 }
 
 // It was no answer, whoever asked.

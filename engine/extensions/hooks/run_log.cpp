@@ -11,6 +11,7 @@
 #include "base/json/writer.h"
 #include "base/sync/deadline.h"
 #include "base/text/cut.h"
+#include "base/text/redaction/secrets.h"
 #include "base/trace/trace.h"
 #include "engine/extensions/hooks/answer.h"
 
@@ -35,7 +36,8 @@ std::string log_line(const HookEventRecord& record, const HookRunResult& result)
     write_or_null(out, "session_id", record.session_id);
     out.member("ran", result.ran).member("decision", decision_word(result));
     write_or_null(out, "decided_by", if_any(result.decided_by));
-    write_or_null(out, "reason", if_any(std::string(first_characters(result.reason, kMostReason))));
+    write_or_null(out, "reason",
+                  if_any(std::string(first_characters(redact_secrets(result.reason), kMostReason))));
     out.key("changed").begin_array();
     for (const HookNotice& notice : result.notices)
         if (notice.kind == HookNotice::Kind::trust_changed) out.value(notice.label);
