@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "base/files/home.h"
+#include "engine/config/write_settings.h"
 #include "engine/sessions/open_session.h"
 #include "tests/session_log.h"
 
@@ -20,6 +21,11 @@ void use_model(const TempFolder& home, std::string_view base_url, std::string_vi
                            R"("protocol":"openai-chat-completions","auth":{{"type":"none"}},)"
                            R"("base_url":"{}"}}}}}})",
                            titles, more, base_url));
+}
+
+void choose_mode(std::string_view mode) {
+    if (!config::write_settings(config::UserChange().set("permission_mode", mode)))
+        throw std::runtime_error("the settings can't be written");
 }
 
 void plan_tide(const TempFolder& home, int64_t next_run_ms) {

@@ -12,6 +12,9 @@ namespace zelk::test {
 // settings go before, each with its comma.
 void use_model(const TempFolder& home, std::string_view base_url, std::string_view more = {});
 
+// The mode in which sessions begin, "ask" for one, in the home folder of the environment.
+void choose_mode(std::string_view mode);
+
 // A tide that is due then.
 void plan_tide(const TempFolder& home, int64_t next_run_ms);
 

@@ -10,6 +10,7 @@
 #include "app/window/window_test.h"
 #include "base/files/file.h"
 #include "tests/built_program.h"
+#include "tests/prepared_home.h"
 
 namespace zelk::app {
 namespace {
@@ -149,7 +150,7 @@ TEST_F(BrowserTab, WithoutChromiumALinkOpensTheSystemsBrowserAndNoPanel) {
 }
 
 TEST_F(BrowserTab, TheAgentSeesTheSamePage) {
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     model.add({.calls = {{"browser_screenshot", "{}"}}});
     model.add({.calls = {{"browser_inspect", R"({"url":":3000/a"})"}}});
     model.add({.calls = {{"browser_screenshot", "{}"}}});
@@ -173,7 +174,7 @@ TEST_F(BrowserTab, TheAgentSeesTheSamePage) {
 
 // It could carry off what the agent knows. A click, and the task's pages are whole.
 TEST_F(BrowserTab, WhatTheAgentOpensUnaskedReachesNobodyElse) {
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "ask");
+    test::choose_mode("ask");
     for (std::string_view page : {"fonts", "fonts", "b"})
         model.add({.calls = {{"browser_inspect", fmt::format(R"({{"url":":3000/{}"}})", page)}}});
     model.add({.text = "Seen."});
@@ -201,7 +202,7 @@ TEST_F(BrowserTab, WhatTheAgentOpensUnaskedReachesNobodyElse) {
 }
 
 TEST_F(BrowserTab, TheAgentSeesNoFileThatARuleKeepsFromIt) {
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "ask");
+    test::choose_mode("ask");
     std::string settings = *read_file(home / ".zelk/settings.json", 1 << 20);
     home.write(".zelk/settings.json", settings.insert(1, R"("permission":{"read":{"secret/**":"deny"}},)"));
     for (std::string_view tool : {"browser_inspect", "browser_screenshot", "preview_audit"})

@@ -4,6 +4,7 @@
 
 #include "app/window/window_test.h"
 #include "base/process/child.h"
+#include "tests/prepared_home.h"
 
 namespace zelk::app {
 namespace {
@@ -15,7 +16,7 @@ TEST_F(MainWindowTest, AWorktreeIsChosenMergedAndRemovedByClicks) {
         ASSERT_TRUE(
             run({.argv = {"sh", "-c", std::string("git ") + words}, .cwd = home / "work"}, {})->end.ok());
     connect_provider();
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     model.add({.calls = {{"shell", R"({"action":"run","command":"printf bread > notes.txt"})"}}});
     model.add({.text = "Bread it is."});
     open();

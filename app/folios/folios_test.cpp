@@ -6,6 +6,7 @@
 #include "base/files/file.h"
 #include "base/files/path.h"
 #include "base/text/cut.h"
+#include "tests/prepared_home.h"
 
 namespace zelk::app {
 namespace {
@@ -171,7 +172,7 @@ TEST_F(MainWindowTest, TablesAndNamedOfficeFilesShowInTheirPreview) {
 TEST_F(MainWindowTest, AFolioOfTheAgentShowsAndIsEdited) {
     home.write("work/a.txt", "");
     connect_provider();
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     model.add(
         {.calls = {
              {"folio",

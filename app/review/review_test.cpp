@@ -7,6 +7,7 @@
 #include "app/state/threads.h"
 #include "app/window/window_test.h"
 #include "base/git/run.h"
+#include "tests/prepared_home.h"
 
 namespace zelk::app {
 namespace {
@@ -84,7 +85,7 @@ TEST_F(Review, ShowsTheLinesOfEachFileAndTakesTheTasksTurnsBack) {
     in_git({"commit", "-qm", "first"});
     home.write(mine, "mine, changed\n");
     connect_provider();
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     for (const char* command : {"printf 'fn a() {}\\\\nfn c() {}\\\\n' > src/a.rs", "echo new > new.txt"}) {
         model.add({.calls = {{"shell", R"({"action":"run","command":")" + std::string(command) + "\"}"}}});
         model.add({.text = "Done."});
@@ -205,7 +206,7 @@ TEST_F(Review, FollowsTheAgentWhileItWorks) {
     in_git({"commit", "-qm", "first"});
     home.write("work/a.txt", "b\n");
     connect_provider();
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     model.add({.calls = {{"shell", R"({"action":"run","command":"echo new > new.txt"})"}}});
     model.add({.calls = {{"ask_user_question", R"({"questions":[{"question":"Go on?","options":[)"
                                                R"({"label":"Yes"},{"label":"No"}]}]})"}}});

@@ -657,17 +657,25 @@ TEST_F(Window, ChangesOptionsAndKeepsThemForNewTasks) {
     open();
     ASSERT_TRUE(until_ready());
     submit_composer_message(*app, "/mode ASK");
-    ASSERT_TRUE(until([&] { return store->text("last_cfg_mode") == "ask"; }));
-    EXPECT_EQ(find_option(shown_options(*app), "mode")->current_value, "ask");
+    const auto shows = [&](std::string_view mode) {
+        return current_thread(*app) && find_option(shown_options(*app), "mode")->current_value == mode;
+    };
+    ASSERT_TRUE(until([&] { return shows("ask"); }));
     submit_composer_message(*app, "/mode sideways");
     EXPECT_EQ(app->notice, R"(No session mode matches "sideways")");
     composer_edited(*app, "/mode is the wrong word there");
     submit_composer_message(*app, app->composer.text);
     EXPECT_EQ(app->composer.text, "/mode is the wrong word there");
-    const std::string before = shown().id;
-    renew_new_task(*app);
-    ASSERT_TRUE(until([&] { return current_thread(*app) && shown().id != before; }));
-    EXPECT_EQ(find_option(shown_options(*app), "mode")->current_value, "ask");
+    auto renew = [&, before = shown().id]() mutable {
+        renew_new_task(*app);
+        ASSERT_TRUE(until([&] { return current_thread(*app) && shown().id != before; }));
+        before = shown().id;
+    };
+    renew();
+    EXPECT_TRUE(shows("ask"));
+    test::choose_mode("auto");  // in a terminal
+    renew();
+    EXPECT_TRUE(shows("auto"));
     close();
 }
 

@@ -79,7 +79,7 @@ struct Wish {
 std::vector<Wish> remembered_choices(const OpenedSession& session, const background::AppStore& store) {
     std::vector<Wish> wishes;
     for (const ConfigOption& option : session.options) {
-        if (option.category == "thought_level") continue;
+        if (option.category == "thought_level" || is_kept_by_engines(option)) continue;
         const bool is_model = option.category == "model";
         std::string value = store.text(is_model ? "last_model" : "last_cfg_" + option.id);
         if (value == option.current_value) continue;
@@ -116,7 +116,7 @@ Result<OpenedSession> open_session_like(const std::vector<ConfigOption>& choices
     OpenedSession session = TRY(begin_session(std::move(engine), folder, cancel));
     for (bool model : {true, false})  // the others depend on it
         for (const ConfigOption& choice : choices) {
-            if ((choice.id == "model") != model) continue;
+            if ((choice.id == "model") != model || is_kept_by_engines(choice)) continue;
             const auto offered = std::ranges::find(session.options, choice.id, &ConfigOption::id);
             if (offered == session.options.end() || offered->current_value == choice.current_value) continue;
             if (!contains(offered->choices, choice.current_value, &ConfigChoice::value)) continue;

@@ -39,6 +39,8 @@ const ConfigOption* find_fast_option(const std::vector<ConfigOption>& options) {
     return found == options.end() ? nullptr : &*found;
 }
 
+bool is_kept_by_engines(const ConfigOption& option) { return option.category == "mode"; }
+
 std::string set_option_params(std::string_view session, std::string_view option, std::string_view value) {
     return fmt::format(R"({{"sessionId":{},"configId":{},"value":{}}})", json::quoted(session),
                        json::quoted(option), json::quoted(value));

@@ -12,6 +12,9 @@ std::string match_exactly(const ConfigOption& option, std::string_view wish);  /
 std::string match_loosely(const ConfigOption& option, std::string_view wish);
 const ConfigOption* find_fast_option(const std::vector<ConfigOption>& options);
 
+// What the engines themselves keep for later sessions: a terminal may have changed it since.
+bool is_kept_by_engines(const ConfigOption& option);
+
 std::string set_option_params(std::string_view session, std::string_view option, std::string_view value);
 
 }  // namespace zelk::app

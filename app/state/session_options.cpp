@@ -53,7 +53,7 @@ void remember_model(App& app, const std::string& value) {
 struct Change {
     std::string option_id, value;
     std::string before;      // of a model, which shows at once
-    bool is_default = true;  // new sessions begin with it
+    bool is_default = true;  // the window begins new sessions with it
 };
 
 void take_reply(App& app, ThreadState& thread, const Change& made,
@@ -101,7 +101,8 @@ void set_session_option(App& app, std::string_view option_id, std::string value)
     // An effort shows at once; the rest waits for the engine.
     const bool is_effort = option->category == "thought_level";
     if (is_effort) option->current_value = value;
-    ask_for(app, *thread, {option->id, std::move(value), {}, !is_effort}, take_reply);
+    const bool is_default = !is_effort && !is_kept_by_engines(*option);
+    ask_for(app, *thread, {option->id, std::move(value), {}, is_default}, take_reply);
 }
 
 void select_model(App& app, std::string value) {

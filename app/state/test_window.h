@@ -26,7 +26,7 @@ public:
     void open() {
         store = background::AppStore::open(home / ".zelk");
         (void)store->set_text("last_cwd", home / "work");
-        (void)store->set_text("last_cfg_mode", mode);
+        test::choose_mode(mode);
         (void)store->set_flag("sound", false);
         (void)store->set_flag("notifications", false);
         app = std::make_unique<App>();

@@ -8,6 +8,7 @@
 #include "app/studio/documents.h"
 #include "app/studio/text_document.h"
 #include "app/window/window_test.h"
+#include "tests/prepared_home.h"
 
 namespace zelk::app {
 namespace {
@@ -140,7 +141,7 @@ TEST_F(TextViewTest, AHalfComposedWordIsNeitherSavedNorReplaced) {
 TEST_F(TextViewTest, TheAgentEditsWhatIsOpenAndWhatIsBeingTyped) {
     home.write("work/notes.md", "One\n\nTwo\n");
     connect_provider();
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     const auto edits = [&](const std::string& from, const std::string& to) {
         model.add({.calls = {{"read_file", R"({"path":"notes.md"})"}}});
         model.add({.calls = {{"edit_file", R"({"path":"notes.md","old_string":")" + from +

@@ -15,6 +15,7 @@
 #include "app/state/project_list.h"
 #include "base/files/file.h"
 #include "base/git/run.h"
+#include "tests/prepared_home.h"
 #include "ui/application.h"
 
 namespace zelk::app {
@@ -43,9 +44,9 @@ TEST_F(MainWindowTest, AsksBeforeACommandRunsAndShowsTheAnswer) {
 
 // All of it can be read, but nobody has to.
 TEST_F(MainWindowTest, WhoIsAskedAboutAnEditSeesIt) {
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "ask");
     home.write("work/notes.txt", "");
     connect_provider();
+    test::choose_mode("ask");
     std::string list;
     for (int i = 1; i <= 100; ++i) list += "bread " + std::to_string(i) + "\\n";
     model.add({.calls = {{"write_file", R"({"path":"list.txt","content":")" + list + "\"}"}}});
@@ -62,7 +63,7 @@ TEST_F(MainWindowTest, WhoIsAskedAboutAnEditSeesIt) {
 TEST_F(MainWindowTest, AClickTakesBackWhatATurnDid) {
     home.write("work/notes.txt", "milk\n");
     connect_provider();
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     model.add({.calls = {{"shell", R"({"action":"run","command":"printf bread > notes.txt; touch new"})"}}});
     model.add({.text = "Bread it is."});
     open();
@@ -553,7 +554,7 @@ TEST_F(MainWindowTest, ABranchIsBegunAndAllIsCommitted) {
     in_git({"add", "-A"});
     in_git({"commit", "-qm", "first"});
     connect_provider();
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     model.add({.calls = {{"shell", R"({"action":"run","command":"echo two > b.txt"})"}}});
     model.add({.text = "There is a b."});
     open();
@@ -608,7 +609,7 @@ TEST_F(MainWindowTest, ATaskBecomesAFileAndItsQuestionGoesToAnotherModel) {
     std::string settings = home.read(".zelk/settings.json");
     settings.insert(settings.rfind("}}}"), R"(,"model_metadata":{"other-one":{},"tiny":{}})");
     home.write(".zelk/settings.json", settings);
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     model.add({.text = "Let me see.", .calls = {{"shell", R"({"action":"run","command":"echo `date`"})"}}});
     model.add({.text = "It is late.\n\n[[followups: And now?]]"});
     open();

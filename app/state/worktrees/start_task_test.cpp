@@ -59,6 +59,16 @@ protected:
     }
 };
 
+TEST_F(WorktreeTaskTest, ATaskDoesNoMoreThanWasAllowedLast) {
+    test::choose_mode("ask");  // in a terminal, since the new task was opened
+    model.add({.text = "Milk."});
+    submit_composer_message(*app, "what is needed?");
+    ASSERT_TRUE(until([&] { return current_thread(*app) && !shown().items.empty(); }));
+    ASSERT_TRUE(until_idle());
+    EXPECT_EQ(find_option(shown().config_options, "mode")->current_value, "ask");
+    EXPECT_TRUE(home.read(".zelk/settings.json").contains(R"("permission_mode":"ask")"));
+}
+
 TEST_F(WorktreeTaskTest, ATaskWorksOnItsOwnUntilItIsMergedAndRemoved) {
     const WorktreeRecord record = begin_task();
     const std::string task = shown().id, work = home / "work";

@@ -3,6 +3,7 @@
 #include "app/parts/main_window.h"
 #include "app/studio/documents.h"
 #include "app/window/window_test.h"
+#include "tests/prepared_home.h"
 #include "ui/window/scene.h"
 
 namespace zelk::app {
@@ -104,7 +105,7 @@ TEST_F(BoardViewTest, TheAgentDrawsWhileThePersonDoes) {
 
 TEST_F(BoardViewTest, WhatTheAgentEditsAppearsAtOnce) {
     connect_provider();
-    (void)background::AppStore::open(home / ".zelk")->set_text("last_cfg_mode", "full-access");
+    test::choose_mode("full-access");
     show("");
     EXPECT_TRUE(window->click("st-box"));
     drag(at(100, 100), at(200, 160));
