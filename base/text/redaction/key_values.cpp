@@ -66,8 +66,11 @@ bool is_everyday(std::string_view key, std::string_view separator, std::string_v
                  std::string_view value) {
     if (is_everyday_value(key, value)) return true;
     const size_t name = name_end(value);
-    if (name > 0 && value.substr(name).starts_with('(') && rest.substr(value.size()).starts_with(','))
+    const std::string_view behind = rest.substr(value.size());
+    if (name > 0 && value.substr(name).starts_with('(') && behind.starts_with(','))
         return true;  // make(a, b)
+    if (separator == "= " && behind.starts_with(';') && value.find_first_of("/+") == value.npos)
+        return true;  // a statement, where texts have quotes
     if (value.starts_with("${") && std::ranges::all_of(value.substr(2), is_word_byte) &&
         token_end(rest, value.size() + 1) == value.size() + 1)
         return true;
@@ -161,8 +164,10 @@ bool is_sensitive_key(std::string_view name) {
 bool is_everyday_value(std::string_view key, std::string_view value) {
     if (is_one_of(value.substr(0, value.find(')')),
                   {"null", "nil", "None", "undefined", "true", "false", "string", "str", "String", "await",
-                   "new", "async", "function", "?", "${{"}))
+                   "new", "async", "function", "return", "${{"}))
         return true;
+    constexpr size_t kShort = 4;  // "[", "[&", "?"
+    if (value.size() < kShort && std::ranges::none_of(value, is_letter_or_digit)) return true;
     if (value.starts_with('<') || is_variable(value)) return true;  // "<your token>", "</label>"
     const size_t end = name_end(value);
     const std::string_view name = value.substr(0, end), behind = value.substr(end);
@@ -194,8 +199,10 @@ std::optional<ValueSpan> sensitive_value_at(std::string_view text, size_t at) {
     ValueSpan span{.start = end + quote.size()};
     span.end = value_end(text, span.start, quote);
     std::string_view value = text.substr(span.start, span.end - span.start);
-    bool is_count = key.size() >= 6 && lower_ascii(key).ends_with("tokens") &&
-                    value.find_first_not_of("0123456789.,kM") == value.npos;
+    // "max_tokens: 4096", "kLongestSecret = 512"; a PIN is a password's.
+    const bool is_count =
+        value.find_first_not_of("0123456789.,kM") == value.npos &&
+        (lower_ascii(key).ends_with("tokens") || (value.size() < 6 && !lower_ascii(key).contains("pass")));
     if (key == "auth" && !is_login(value)) return std::nullopt;
     if (value.empty() || is_count || equal_ignoring_case(text.substr(span.start, kMask.size()), kMask))
         return std::nullopt;

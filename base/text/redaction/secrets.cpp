@@ -132,6 +132,17 @@ std::optional<SecretSpan> known_token_at(std::string_view text, size_t at) {
     return end - start >= 8 ? span(start, end, "bearer") : std::nullopt;
 }
 
+// 123456789:AA…, as Telegram names a bot, in addresses behind "bot".
+std::optional<SecretSpan> bot_token_at(std::string_view text, size_t at) {
+    constexpr size_t kLeastDigits = 8, kLeast = 30;
+    const size_t start = text.substr(at).starts_with("bot") ? at + 3 : at;
+    const size_t colon = std::min(text.find_first_not_of("0123456789", start), text.size());
+    if (colon < start + kLeastDigits || !text.substr(colon).starts_with(":AA")) return std::nullopt;
+    size_t end = colon + 1;
+    while (end < text.size() && (is_word_byte(text[end]) || text[end] == '-')) ++end;
+    return end - colon > kLeast ? span(start, end, "token") : std::nullopt;
+}
+
 // Three parts with dots between; the first two are objects.
 std::optional<SecretSpan> web_token_at(std::string_view text, size_t at) {
     constexpr size_t kFirstPart = 1024;
@@ -279,6 +290,8 @@ std::optional<SecretSpan> secret_at(std::string_view text, size_t at) {
     if (c == 'e' && text.substr(at).starts_with("eyJ"))
         if (auto token = web_token_at(text, at)) return token;
     if (c == '-') return at > 0 && text[at - 1] == '-' ? std::nullopt : flag_at(text, at);
+    if (c == 'b' || is_digit(c))
+        if (auto token = bot_token_at(text, at)) return token;
     if (is_word_byte(c)) {
         if (auto token = known_token_at(text, at)) return token;
         if (auto header = header_at(text, at)) return header;

@@ -76,6 +76,9 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
                                   "const token = await getToken();",
                                   "token = Token(kind, text)",
                                   "Token::new(kind)",
+                                  "token.begin = at_;",
+                                  "case api_key: return 4;",
+                                  "kLongestSecret = 512, is_secret = [](auto& c) {",
                                   "<label for=\"password\">Password:</label>",
                                   "DB_PASSWORD: \"${DB_PASSWORD}\"",
                                   "TOKEN=$(gh auth token)",
@@ -90,6 +93,9 @@ TEST(Secrets, AreMaskedWhereverTheyStand) {
 TEST(Secrets, AreKnownByTheirMakers) {
     for (const std::string start : {"xapp-1-", "gsk_", "ya29.a0.", "AGE-SECRET-KEY-1", "sk_test_"})
         EXPECT_EQ(redact_secrets("is " + start + std::string(60, 'A') + " one?"), "is [redacted] one?");
+    const std::string bot = "123456789:AA" + std::string(33, 'x');
+    EXPECT_EQ(redact_secrets(bot + " at https://h/bot" + bot + "/getMe"),
+              "[redacted] at https://h/bot[redacted]/getMe");
     EXPECT_EQ(redact_secrets("gsk_buffer SG.x dapi"), "gsk_buffer SG.x dapi");
 }
 
