@@ -907,8 +907,10 @@ TEST_F(Interactive, ACommandWaitsForTheSessionThatItIsMeantFor) {
     EXPECT_LT(screen.find("a new one begins"), screen.find("renamed to")) << screen;
     zelk->type("/quit\r");
     ASSERT_EQ(zelk->wait_for_end(), 0);
-    zelk = start({"--resume", "last"}, "/rename Old air\r");  // typed ahead
+    model.add({.text = "As you like."});
+    zelk = start({"--resume", "last"}, "/rename Old air\r/model large\rand now?\r", "As you like.");
     EXPECT_TRUE(zelk->shows(R"(renamed to "Old air")")) << zelk->screen();
+    EXPECT_EQ(model.requests().back().model, "large") << "the prompt came last";
 }
 
 TEST_F(Interactive, AModelGoesToTheAgentThatItWasChosenFor) {

@@ -98,7 +98,6 @@ void AgentTab::open(agent::PreparedSession prepared, const History& shown, uint6
     if (session.workshop.skills) session.workshop.skills->look();
     // A turn that only waited, for the network or a limit, goes on waiting.
     if (broken_off_ && !session.dialogue.recovery.empty()) resume();
-    for (UserContent& prompt : queue_.take_held()) submit(std::move(prompt));
     idle_.at(Deadline::in_ms(kIdleMs));
 }
 
@@ -309,7 +308,7 @@ void AgentTab::bring_back(const UserContent& prompt) {
 
 void AgentTab::submit(UserContent prompt) {
     returned_.clear();
-    if (!agent_) return queue_.hold(std::move(prompt));
+    if (!agent_) return queue_.hold({.prompt = std::move(prompt)});
     queue_.deliver();
     if (!work_ || running_) {
         if (Texts skills = prompt_.skills().called(prompt.text);

@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <deque>
 #include <utility>
 
+#include "base/contains.h"
 #include "base/error_words.h"
 #include "base/files/home.h"
 #include "base/text/counted.h"
@@ -108,9 +110,7 @@ void not_opened(Face& face, const Opening& opening, const Error& error) {
         if (auto removed = face.agents.remove(opening.id)) gone = std::move(*removed);
     } else {
         before->stay();
-        for (const UserContent& waiting : opening.tab->queue().take_held()) before->bring_back(waiting);
-        for (std::string& command : opening.tab->queue().take_held_commands())
-            before->bring_back({.text = std::move(command), .work_id = {}, .images = {}});
+        for (const auto& [prompt, is_command] : opening.tab->queue().take_held()) before->bring_back(prompt);
         gone.push_back(face.agents.set_next(opening.id, nullptr));
     }
     if (opening.wanted.failed) {
@@ -231,9 +231,7 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
     agent::PreparedSession& prepared = ready->session;
     const std::string trouble =
         !replaces && opening.wanted.replaces ? std::exchange(prepared.credential_trouble, {}) : "";
-    const std::vector<std::string> commands = tab.queue().take_held_commands();
-    const bool has_prompt =
-        !opening.wanted.prompt.empty() || !tab.queue().texts().empty();    // which says it, too
+    const std::deque<PromptQueue::Held> held = tab.queue().take_held();
     const bool shows = !replaces || face.agents.shown_id() == opening.id;  // else another one does by now
     take_choices(face, opening, before, prepared.session);
     const LeftBehind behind = replaces ? take_place(face, opening, before) : LeftBehind();
@@ -276,19 +274,21 @@ void opened(Face& face, const Opening& opening, const std::shared_ptr<Prepared>&
             say(tab, Tone::info, "", "Resume the original session with:\nzelk --resume " + *original);
     }
     if (!opening.wanted.notice.empty()) say(tab, Tone::info, "session", opening.wanted.notice);
+    for (const auto& [prompt, is_command] : held) {
+        if (!is_command)
+            tab.submit(prompt);
+        else if (&face.agents.shown() == &tab)
+            run_command(face, *parse_command(prompt.text));
+        else  // it would run where the person is now
+            say(tab, Tone::info, "command", prompt.text + " didn't run: you had left this screen");
+    }
     if (opening.wanted.draft) tab.bring_back(*opening.wanted.draft);
     put_back(tab, undelivered);
     if (!ready->without_profile.empty()) say(tab, Tone::error, "instances", ready->without_profile);
-    if (!trouble.empty() && !has_prompt) Accounts(face, opening.id).welcome(trouble);
+    // A prompt says it, too.
+    if (!trouble.empty() && !contains(held, false, &PromptQueue::Held::is_command))
+        Accounts(face, opening.id).welcome(trouble);
     bring_back_others(face, ready->beside);
-    if (!opening.wanted.prompt.empty())
-        tab.submit({.text = opening.wanted.prompt, .work_id = {}, .images = {}});
-    for (const std::string& line : commands) {
-        if (&face.agents.shown() == &tab)
-            run_command(face, *parse_command(line));
-        else  // it would run where the person is now
-            say(tab, Tone::info, "command", line + " didn't run: you had left this screen");
-    }
 }
 
 struct Order {
@@ -381,9 +381,7 @@ void open_agent(Face& face, AgentToOpen wanted) {
             opening.id = face.agents.add(std::move(tab));
         } else if (auto other = face.agents.set_next(opening.id, std::move(tab))) {
             face.agents.find(opening.id)->make_way({});  // it waited for that
-            for (UserContent& prompt : other->queue().take_held()) next->submit(std::move(prompt));
-            for (std::string& command : other->queue().take_held_commands())
-                next->queue().hold_command(std::move(command));
+            for (PromptQueue::Held& one : other->queue().take_held()) next->queue().hold(std::move(one));
             std::vector<std::unique_ptr<AgentTab>> gone;
             gone.push_back(std::move(other));
             end_agents(face, std::move(gone));

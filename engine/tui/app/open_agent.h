@@ -18,7 +18,6 @@ struct AgentToOpen {
     AgentId replaces{};                          // with its draft and mode; none: it stands beside the others
     bool keeps_commands{};                       // the new one goes on with those that run there
     bool behind{};                               // of those that stand beside: another one goes on showing
-    std::string prompt{};                        // the first one
     std::string notice{};                        // below the conversation
     std::optional<std::string> forked{};         // it is a new fork; of that session, when it takes its place
     std::optional<UserContent> draft{};          // to be written on, behind what the composer has

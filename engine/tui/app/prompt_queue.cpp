@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <string_view>
 
 #include "base/trace/trace.h"
@@ -17,14 +18,13 @@ void PromptQueue::open(WorkingAgent* agent, std::shared_ptr<sessions::OpenSessio
 std::vector<std::string> PromptQueue::texts() const {
     std::vector<std::string> texts = agent_ ? agent_->unread() : Texts();
     if (at_hooks_) texts.insert(texts.begin(), at_hooks_->text);
-    for (const UserContent& prompt : held_) texts.push_back(prompt.text);
-    texts.insert(texts.end(), commands_.begin(), commands_.end());
+    for (const Held& one : held_) texts.push_back(one.prompt.text);
     return texts;
 }
 
 UnsentPrompts PromptQueue::unsent() const {
     UnsentPrompts unsent = agent_ ? agent_->unsent() : UnsentPrompts();
-    unsent.lost += held_.size();
+    unsent.lost += static_cast<size_t>(std::ranges::count(held_, false, &Held::is_command));
     if (at_hooks_) ++(at_hooks_->input_id ? unsent.kept : unsent.unstarted);
     return unsent;
 }

@@ -18,11 +18,12 @@ public:
     // Before the session is open only so many can wait.
     static constexpr size_t kMost = 64;
     bool has_room() const { return agent_ || held_.size() <= kMost; }
-    void hold(UserContent prompt) { held_.push_back(std::move(prompt)); }
-    std::deque<UserContent> take_held() { return std::exchange(held_, {}); }
-    // Commands that wait for the session, too. No model reads them.
-    void hold_command(std::string line) { commands_.push_back(std::move(line)); }
-    std::vector<std::string> take_held_commands() { return std::exchange(commands_, {}); }
+    struct Held {
+        UserContent prompt;
+        bool is_command{};  // which no model reads
+    };
+    void hold(Held one) { held_.push_back(std::move(one)); }
+    std::deque<Held> take_held() { return std::exchange(held_, {}); }
 
     void open(WorkingAgent* agent, std::shared_ptr<sessions::OpenSession> store);  // null: it has gone
     std::vector<std::string> texts() const;
@@ -48,8 +49,7 @@ private:
     WorkingAgent* agent_{};
     std::shared_ptr<sessions::OpenSession> store_;
     std::optional<UserContent> at_hooks_;
-    std::deque<UserContent> held_;
-    std::vector<std::string> commands_;
+    std::deque<Held> held_;
     std::vector<uint64_t> undelivered_;
     bool delivers_{};
 };

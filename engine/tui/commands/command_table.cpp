@@ -182,8 +182,10 @@ void run_command(Face& face, const CommandLine& line) {
     if (waits && next.queue().has_room() &&
         !is_one_of(line.command->name, {"/agents", "/clear", "/close", "/copy", "/help", "/image", "/images",
                                         "/launch", "/new", "/paste", "/quit", "/reset", "/resume"}))
-        return next.queue().hold_command(
-            std::string(line.command->name).append(line.argument.empty() ? "" : " ").append(line.argument));
+        return next.queue().hold(
+            {.prompt = {.text = fmt::format("{}{}{}", line.command->name, line.argument.empty() ? "" : " ",
+                                            line.argument)},
+             .is_command = true});
     AgentId top = agents.shown_id();
     while (const AgentId parent = agents.parent_of(top)) top = parent;
     const string_view name = line.command->name;
