@@ -276,8 +276,10 @@ TEST_F(Acp, BringsBackSessions) {
         (void)client.result("session/prompt",
                             R"({"sessionId":")" + session + R"(","prompt":[{"type":"text","text":"see"},)" +
                                 R"({"type":"resource_link","uri":"file:///a%20b","name":"a b"},)" +
+                                R"({"type":"resource","resource":{"uri":"file:///b.pdf","blob":"aGk="}},)" +
                                 R"({"type":"resource","resource":{"uri":"/c\nd","text":"of c"}}]})");
-        EXPECT_EQ(model.requests().front().prompt, "see\nFile: file:///a%20b\nFile: /c\\x0ad\nof c");
+        EXPECT_EQ(model.requests().front().prompt,
+                  "see\nFile: file:///a%20b\nFile: file:///b.pdf\nFile: /c\\x0ad\nof c");
         EXPECT_EQ(client.leave().value, 0);
     }
     AcpClient client(zelk.command({"acp"}));

@@ -70,18 +70,15 @@ Result<PromptInput> read_prompt(json::Value params, uint64_t first_image) {
             add_line(text, conversation::image_label(image.id));
             if (image.bytes) image_bytes += image.bytes->size();
             input.content.images.push_back(std::move(image));
-        } else if (type == "resource") {
-            json::Value resource = block["resource"], words = resource["text"];
-            if (!words.is(json::Kind::string)) continue;
-            // Nobody takes what stands below such a line for the person's words.
+        } else if (type == "resource" || type == "resource_link") {
+            const json::Value resource = type == "resource" ? block["resource"] : block;
             const std::string_view uri = resource["uri"].text();
+            const bool has_text = type == "resource" && resource["text"].is(json::Kind::string);
+            if (uri.empty() && !has_text) continue;
             add_file(uri, input.files);
+            // Nobody takes what stands below such a line for the person's words.
             add_line(text, "File: " + name_in_message(uri.empty() ? "unnamed" : uri));
-            add_line(text, words.text());
-        } else if (type == "resource_link") {
-            const std::string_view uri = block["uri"].text();
-            add_file(uri, input.files);
-            if (!uri.empty()) add_line(text, "File: " + name_in_message(uri));
+            if (has_text) add_line(text, resource["text"].text());
         }
     }
     if (input.content.images.size() > kMostImages || image_bytes > kMostBytesOfAll)
