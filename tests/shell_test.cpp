@@ -70,6 +70,11 @@ TEST_F(Shell, AnswersWithOutputAndExitStatus) {
     EXPECT_TRUE(last_.result.failed);
 }
 
+TEST_F(Shell, SaysThatItsFolderIsGone) {
+    const auto answer = run_tool(tool_, folder_ / "gone", command("ls"));
+    EXPECT_TRUE(answer.result.output.contains("the workspace folder is gone")) << answer.result.output;
+}
+
 TEST_F(Shell, EndsTheWholeTreeAtTheTimeLimit) {
     // One has left the session, all ignore the request to end.
     auto done = run(command("trap '' TERM; setsid " + nap(1) + " & " + nap(2), R"(,"timeout_ms":1500)"));

@@ -268,7 +268,7 @@ Result<std::string> working_folder(const std::optional<std::string>& cwd, const 
 }
 
 // Why the command can't run there, for the model; empty: it can.
-std::string cwd_fault(const Result<std::string>& cwd, std::string_view written) {
+std::string cwd_fault(const Result<std::string>& cwd, std::string_view written, std::string_view workspace) {
     struct stat status{};
     Error error;
     if (!cwd)
@@ -283,6 +283,8 @@ std::string cwd_fault(const Result<std::string>& cwd, std::string_view written) 
         return {};
     const std::string where = escape_markup(written);
     if (is_system_denial(error)) return "shell: zelk may not open the folder in cwd: " + where;
+    if (error == "FileNotFound" && cwd && *cwd == workspace)
+        return "shell: the workspace folder is gone: " + escape_markup(workspace) + ". Tell the user.";
     if (error == "FileNotFound")
         return "shell: the folder in cwd does not exist: " + where +
                ". Leave cwd out to run in the workspace.";
@@ -294,7 +296,8 @@ Result<Prepared> prepare_run(std::shared_ptr<const Shell> shell, const ToolCall&
                              const ToolContext& context, Request request) {
     CommandAction action{.command = request.command, .reload = request.reload};
     auto cwd = working_folder(request.cwd, context.cwd);
-    if (std::string fault = cwd_fault(cwd, request.cwd.value_or(".")); !fault.empty()) return fault;
+    if (std::string fault = cwd_fault(cwd, request.cwd.value_or("."), context.cwd); !fault.empty())
+        return fault;
     action.cwd = *std::move(cwd);
     auto path = request.shell ? Result<std::string>(request.shell->path) : command_shell(login_shell());
     if (path && request.shell && (!path->starts_with('/') || !shell_kind(*path)))
