@@ -52,6 +52,7 @@ TEST_F(FirstModel, IsConnectedWhereAPromptFoundNone) {
     zelk->type("/login");  // which would stand behind the prompt
     zelk->type("\x1b[B\x1b[B\r");
     ASSERT_TRUE(zelk->shows("llama.cpp")) << zelk->screen();
+    EXPECT_TRUE(zelk->screen().contains(server.url("/v1"))) << "where it is now: " << zelk->screen();
     zelk->type("studio\r");
     ASSERT_TRUE(zelk->shows("LM Studio lists no model at " + server.url("/v1"))) << zelk->screen();
     ASSERT_TRUE(zelk->shows("llama.cpp")) << "the list is back: " << zelk->screen();

@@ -70,7 +70,7 @@ bool is_there(const Way& way, bool gateway) {
 
 bool is_any_connected(ConnectStep step, const AccountFacts& facts) {
     return std::ranges::any_of(providers_for(step), [&](const KnownProvider* known) {
-        return contains(facts.connections, known->id);
+        return contains(facts.connections, known->id, &AccountFacts::Connection::id);
     });
 }
 
@@ -104,7 +104,7 @@ AccountFacts look_at_accounts(const ProviderRef& provider, const config::Setting
     for (size_t i = 0; i < facts.found.size(); ++i)
         facts.names.emplace_back(providers::credential_label(static_cast<Source>(i), settings));
     for (const config::Connection& connection : settings.connections)
-        facts.connections.push_back(connection.id);
+        facts.connections.push_back({connection.id, connection.base_url});
     return facts;
 }
 
@@ -155,9 +155,10 @@ ListView connection_list(const AccountFacts& facts) {
     std::vector<Item> items;
     for (const ConnectStep wanted : connect_steps()) {
         const Way& way = way_of(wanted);
-        const bool connected = way.source                          ? facts.has(*way.source)
-                               : wanted == ConnectStep::openrouter ? contains(facts.connections, "openrouter")
-                                                                   : is_any_connected(wanted, facts);
+        const bool connected = way.source ? facts.has(*way.source)
+                               : wanted == ConnectStep::openrouter
+                                   ? contains(facts.connections, "openrouter", &AccountFacts::Connection::id)
+                                   : is_any_connected(wanted, facts);
         std::string_view name = way.name, state = connected_word(connected);
         if (wanted == ConnectStep::google && connected) name = "Google AI Ultra plan";
         if (wanted == ConnectStep::sorvane_key)
@@ -182,9 +183,12 @@ ListView known_list(ConnectStep step, const AccountFacts& facts) {
     std::vector<Item> items;
     for (const KnownProvider* known : providers_for(step)) {
         const std::string id(known->id);
+        const auto there = std::ranges::find(facts.connections, id, &AccountFacts::Connection::id);
+        const bool connected = there != facts.connections.end();
         items.push_back({.name = std::string(known->label),
-                         .cells = {{.text = contains(facts.connections, id) ? "connected" : ""},
-                                   {.text = std::string(known->base_url), .look = &Theme::dim}},
+                         .cells = {{.text = connected ? "connected" : ""},
+                                   {.text = connected ? there->base_url : std::string(known->base_url),
+                                    .look = &Theme::dim}},
                          .value = id,
                          .aliases = {id}});
     }
@@ -212,8 +216,8 @@ ListView provider_list(const AccountFacts& facts) {
           Row{ProviderKind::grok, "SuperGrok or X Premium subscription"}})
         if (is_within_reach(row.kind, facts))
             add({.kind = row.kind}, row.description, std::to_underlying(row.kind) + uint64_t(1));
-    for (const std::string& id : facts.connections)
-        add({.kind = ProviderKind::connection, .connection = id}, "settings", id);
+    for (const AccountFacts::Connection& connection : facts.connections)
+        add({.kind = ProviderKind::connection, .connection = connection.id}, "settings", connection.id);
     return list_of(std::move(items), {.none = "No providers available"});
 }
 

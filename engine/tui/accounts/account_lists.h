@@ -22,8 +22,11 @@ struct AccountFacts {
     bool has_gateway{};                      // this build, or the settings, know one
     bool chosen_works{};                     // the provider of new ones, where this has another
     bool has_team{};                         // that requests are billed to
-    std::vector<std::string> connections;    // of the settings
-    std::vector<std::string> names;          // of credentials, by source
+    struct Connection {
+        std::string id, base_url;
+    };
+    std::vector<Connection> connections;  // of the settings
+    std::vector<std::string> names;       // of credentials, by source
 
     bool has(CredentialSource source) const {
         return found[static_cast<size_t>(source)] == providers::Presence::stored;
