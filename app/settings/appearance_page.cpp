@@ -173,7 +173,8 @@ Element appearance_page(MainWindow& window, Cx& cx) {
     std::vector<Element> themes, colours, picture, crew, frame;
     themes.push_back(settings_row(translate("Color mode"),
                                   translate("Choose light, dark, or match your system"),
-                                  colour_mode(cx, chosen), theme));
+                                  colour_mode(cx, chosen), theme)
+                         .id("pref", "theme"));
     themes.push_back(theme_cards(cx, chosen));
     add("Theme"_t, std::move(themes));
 

@@ -12,6 +12,7 @@
 #include "app/settings/pages.h"
 #include "app/state/page.h"
 #include "app/window/window_test.h"
+#include "background/store/preferences.h"
 #include "base/json/json.h"
 #include "base/net/http_server.h"
 #include "base/text/interface_language.h"
@@ -45,6 +46,18 @@ TEST_F(SettingsTest, EveryPageOpensAndSaysWhatItIs) {
     ASSERT_TRUE(window->click("nav-back-app"));
     window->key("ctrl-,");
     EXPECT_TRUE(window->text_of("settings-page").starts_with("Extras")) << "the one shown last";
+}
+
+// The search and docs/settings.md send people there.
+TEST_F(SettingsTest, EachSettingShowsOnItsPage) {
+    connect_provider();
+    open();
+    for (const background::Preference& each : background::preferences()) {
+        if (each.page.empty()) continue;
+        open_page(each.page);
+        EXPECT_NE(window->find("pref/" + std::string(each.key)), nullptr)
+            << each.key << " has no row on the page " << each.page;
+    }
 }
 
 TEST_F(SettingsTest, ASwitchIsFoundByItsNameAndCountsAtOnce) {

@@ -71,9 +71,11 @@ Element updates_section(MainWindow& window, Cx& cx) {
     const std::string server = config::release_source().address;
     std::vector<Element> rows;
     if (server.empty()) {  // nobody could be asked
-        rows.push_back(settings_row(translate("Updates"),
-                                    translate("This build of Zelk knows no server for new versions."),
-                                    ui::row(), theme));
+        rows.push_back(
+            preference_row(window, cx,
+                           {.key = "auto_update",
+                            .about = translate("This build of Zelk knows no server for new versions.")},
+                           ui::row()));
         return settings_section("Updates"_t, std::move(rows), theme);
     }
     rows.push_back(state_row(window.app.update, cx));
