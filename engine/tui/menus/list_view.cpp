@@ -291,7 +291,9 @@ std::vector<Line> ListView::view(int columns, int rows, const Theme& theme) cons
             notes = {{indent[0], {one_line(words_.note, room), theme.dim, {}}}};
     }
     if (shown_.empty()) {
-        say(items_.empty() || words_.not_found.empty() ? words_.none : words_.not_found);
+        const std::string& words =
+            items_.empty() || words_.not_found.empty() ? words_.none : words_.not_found;
+        say(words.empty() && !items_.empty() ? std::string_view("No matches.") : words);
         if (notes.empty() || rows <= 2) return lines;
         lines.emplace_back();
         std::ranges::move(notes, std::back_inserter(lines));

@@ -70,6 +70,8 @@ TEST(ListView, NarrowsMovesAndShows) {
     list.filter("zz");
     EXPECT_EQ(list.selected(), nullptr);
     EXPECT_EQ(drawn(list.view(13, 5, theme())), "  no matchin…\n");
+    grouped.filter("zz");
+    EXPECT_EQ(drawn(grouped.view(34, 5, theme())), "  No matches.\n") << "it was given no words of its own";
 }
 
 TEST(ListView, HasHeadingsATreeAndAnEnd) {
