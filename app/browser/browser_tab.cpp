@@ -321,11 +321,21 @@ Element launcher(MainWindow& window, Cx& cx, BrowserMemory& memory,
     return std::move(tab).child(ui::fade_in(std::move(rows), "pv-list", 4));
 }
 
-// Pages get no keys. What was meant for them mustn't end up in a prompt, nor go unsaid.
+// Pages get no keys but those that turn them. What else was meant for them mustn't end up in a prompt, nor go
+// unsaid.
 void take_key(MainWindow& window, Cx& cx, ui::KeyEvent& event) {
     const bool only_a_modifier = event.key.empty() && event.text.empty();
     if (only_a_modifier || event.key == "escape") return;
     event.stop();
+    constexpr float kLine = 40;
+    const auto page = TaskPages::of_window().of(window.app.current_thread_id).page;
+    const auto on = cx.window();
+    const ui::Box place = on ? on->box_of("pv-viewport").value_or(ui::Box{}) : ui::Box{};
+    for (const auto& [key, way] : {std::pair("down", kLine),
+                                   {"up", -kLine},
+                                   {"pagedown", place.height - kLine},
+                                   {"pageup", kLine - place.height}})
+        if (page && event.key == key) return page->scroll(place.width / 2, place.height / 2, 0, way);
     window.app.toast = translate("Keys don't reach this page. To type in it, click “{button}” above it.",
                                  {{"button", translate("Open in browser")}});
     cx.notify();

@@ -57,6 +57,8 @@ TEST_F(BrowserTab, AServerOfTheTaskIsShownClickedAndPointedAt) {
     EXPECT_TRUE(sees("pv-con", "[log] mousePressed 20 30"));
     window->wheel({place.x + 20, place.y + 30}, {0, -3});
     EXPECT_TRUE(sees("pv-con", "[log] mouseWheel 20 84"));
+    window->key("down");
+    EXPECT_TRUE(sees("pv-con", fmt::format("[log] mouseWheel {} 40", static_cast<double>(place.width / 2))));
 
     ASSERT_TRUE(window->click("pv-inspect"));
     ASSERT_TRUE(window->click("pv-viewport"));
