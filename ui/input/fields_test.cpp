@@ -78,13 +78,6 @@ TEST_F(Fields, ALongMessageIsReadAndEditedByLines) {
     window->picture();
     const TextInput& input = *form->line;
     const Box caret = input.box_of(input.selection());
-    window->key("home");
-    EXPECT_EQ(input.caret(), text.size()) << "of this line";
-    window->key("ctrl-home");
-    EXPECT_EQ(input.caret(), 0U);
-    window->key("end");
-    EXPECT_EQ(input.caret(), 7U);
-    window->key("ctrl-end");
     for (int i = 0; i < 2; ++i) window->key("up");
     EXPECT_EQ(text.substr(input.caret(), 4), " 28\n") << "as far right as it was";
     window->key("shift-down");

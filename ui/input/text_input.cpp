@@ -152,13 +152,14 @@ bool TextInput::act(std::string_view action) {
     const std::string_view text = buffer_.text();
     if (!action.starts_with("Delete") && (action.ends_with("Left") || action.ends_with("Right"))) {
         step(action.ends_with("Right"), action.contains("Word"), action.starts_with("Select"));
-    } else if (action.ends_with("Home") || action.ends_with("End")) {
-        const bool to_end = action.ends_with("End"), whole = action.contains("Text");
-        const size_t line = buffer_.line_of(caret());
-        const size_t at = whole    ? (to_end ? text.size() : 0)
-                          : to_end ? buffer_.line_end(line)
-                                   : buffer_.line_start(line);
-        action.starts_with("Select") ? select_to(at) : move_to(at);
+    } else if (action == "Home") {
+        move_to(0);
+    } else if (action == "End") {
+        move_to(text.size());
+    } else if (action == "SelectHome") {
+        select_to(0);
+    } else if (action == "SelectEnd") {
+        select_to(text.size());
     } else if (action == "Up" || action == "SelectUp") {
         move_rows(-1, action == "SelectUp");
     } else if (action == "Down" || action == "SelectDown") {
@@ -406,10 +407,10 @@ std::span<const Binding> text_input_keys() {
         {"shift-down", "text_input::SelectDown", kIn},
         {"shift-home", "text_input::SelectHome", kIn},
         {"shift-end", "text_input::SelectEnd", kIn},
-        {"ctrl-home", "text_input::TextHome", kIn},
-        {"ctrl-end", "text_input::TextEnd", kIn},
-        {"shift-ctrl-home", "text_input::SelectTextHome", kIn},
-        {"shift-ctrl-end", "text_input::SelectTextEnd", kIn},
+        {"ctrl-home", "text_input::Home", kIn},
+        {"ctrl-end", "text_input::End", kIn},
+        {"shift-ctrl-home", "text_input::SelectHome", kIn},
+        {"shift-ctrl-end", "text_input::SelectEnd", kIn},
         {"shift-cmd-left", "text_input::SelectHome", kIn},
         {"shift-cmd-right", "text_input::SelectEnd", kIn},
         {"alt-backspace", "text_input::DeleteWordLeft", kIn},
