@@ -265,6 +265,7 @@ struct Server::State {
     struct Caller {  // whose request isn't whole yet
         Cancel leave;
         bool makes_room = false;
+        int64_t since_ms = monotonic_ms();
     };
     std::list<Caller> asking;  // the oldest first
 
@@ -292,14 +293,16 @@ struct Server::State {
         changed.notify_all();
     }
 
-    // Many who call at once are let in one after the other: most take no time.
+    // Many who call at once are let in one after the other: most take no time, and who takes more makes room.
     size_t connections_after_burst() {
         std::unique_lock lock(mutex);
         const auto now = [&] {
             const auto gone = std::ranges::count(asking, true, &Caller::makes_room);
             return threads - static_cast<size_t>(gone) - (listening ? 1 : 0);
         };
-        changed.wait_for(lock, std::chrono::milliseconds(kBurstMs),
+        const auto oldest = std::ranges::find(asking, false, &Caller::makes_room);
+        const int64_t began_ms = oldest == asking.end() ? monotonic_ms() : oldest->since_ms;
+        changed.wait_for(lock, std::chrono::milliseconds(began_ms + kBurstMs - monotonic_ms()),
                          [&] { return now() < options.limits.connections; });
         return now();
     }
@@ -315,7 +318,7 @@ struct Server::State {
     }
     std::list<Caller>::iterator let_in() {
         std::lock_guard lock(mutex);
-        return asking.insert(asking.end(), {stop.child(), false});
+        return asking.insert(asking.end(), {.leave = stop.child()});
     }
 
     // What is no request gets the answer for its kind, if there is one.
