@@ -1,11 +1,15 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 
 #include "base/json/json.h"
+#include "base/net/http_server.h"
+#include "tests/prepared_home.h"
 #include "tests/program.h"
+#include "tests/terminal/terminal.h"
 
 namespace zelk {
 namespace {
@@ -106,6 +110,23 @@ TEST_F(Doctor, NamesEachFaultAndItsFix) {
         EXPECT_FALSE(mended.out.contains("fix: ")) << mended.out;
         EXPECT_EQ(mended.end.value, 0);
     }
+}
+
+TEST_F(Doctor, BlamesNoServerForBeingStopped) {
+    std::atomic<bool> asked = false, leaves = false;
+    const auto server = *http::Server::start([&](const http::ServerRequest&, http::Responder&) {
+        asked = true;
+        asked.notify_all();
+        leaves.wait(false);
+    });
+    test::use_model(zelk.home, "http://127.0.0.1:" + std::to_string(server->port()));
+    test::Terminal doctor(zelk.command({"doctor", "auth"}), {.columns = 160});
+    asked.wait(false);
+    doctor.type("\x03");
+    EXPECT_TRUE(doctor.shows("warn: not checked to the end: it was stopped")) << doctor.screen();
+    EXPECT_FALSE(doctor.screen().contains("fail")) << doctor.screen();
+    leaves = true;
+    leaves.notify_all();
 }
 
 TEST_F(Doctor, RemovesOnlyWhatASessionThatIsGoneLeftBehind) {

@@ -169,7 +169,7 @@ private:
             steps[number].step->check(*run, findings);
             std::lock_guard lock(mutex);
             steps[number].findings = std::move(findings);
-            steps[number].done = true;
+            steps[number].done = !steps[number].findings.unfinished;
             --left;
             changed.notify_all();
         }

@@ -93,6 +93,7 @@ void check_server(const DoctorRun& run, config::Connection connection, const Sec
     if (!connection.fetch_models && connection.auth == config::Connection::Auth::command) return;
     connection.first_response_ms = std::min<int64_t>(connection.first_response_ms.value_or(kMostMs), kMostMs);
     const auto ids = providers::fetch_model_ids(connection, token, run.cancel);
+    if (!ids && ids.error() == "Cancelled") return void(findings.unfinished = true);
     const bool answers = ids || ids.error() == "HttpStatus" || ids.error() == "MalformedModelList" ||
                          ids.error() == "BodyTooLarge";
     if (!answers) {
@@ -167,6 +168,7 @@ void check_models(const DoctorRun& run, DoctorFindings& findings) {
     const auto models = provider->load_models(**credential, run.cancel, run.until);
     if (!models) {
         const Error& error = models.error();
+        if (error == "Cancelled") return void(findings.unfinished = true);
         return findings.fail("provider",
                              fmt::format("{} did not list its models: {}", name, error_notice(error)),
                              std::string(kAgain));

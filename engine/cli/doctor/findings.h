@@ -31,6 +31,7 @@ public:
     }
 
     std::vector<DoctorFinding> all;
+    bool unfinished{};     // it was stopped: what it saw says nothing
     std::string mcp_json;  // the servers as programs read them; empty: nobody looked
 };
 
