@@ -8,7 +8,7 @@
 #include "base/error.h"
 #include "base/text/flags.h"
 
-// Every command word of `zelk`, with its texts and what runs it. A new command is one row.
+// Every command word of `zelk`, with its texts and what runs it. The list of `zelk help` is in help.cpp.
 namespace zelk::config {
 struct LaunchFlags;
 }
