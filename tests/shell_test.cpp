@@ -173,6 +173,14 @@ TEST_F(Shell, HasTheUsersAliasesFunctionsAndVariables) {
     EXPECT_EQ(run(command("echo $COLOUR", R"(,"profile":"clean")"))["output_delta"].text(), "\n");
 }
 
+// A virtual environment, for one, is only on the PATH that zelk was started with.
+TEST_F(Shell, FindsWhatThePersonPutOnThePath) {
+    const TempEnvironment path("PATH", "/venv/bin:/usr/bin:/bin:relative:/behind");
+    folder_.write(".bash_profile", "PATH=/profile:/usr/bin:/bin");
+    EXPECT_EQ(run(command("echo $PATH"))["output_delta"].text(),
+              "/venv/bin:/profile:/usr/bin:/bin:/behind\n");
+}
+
 // Many choose a language's version by the folder they start in.
 TEST_F(Shell, HasWhatTheStartUpFilesSetForTheWorkspace) {
     folder_.write(".bash_profile", "[ -e .version ] && export VERSION=$(cat .version)");

@@ -9,6 +9,7 @@
 #include "base/contains.h"
 #include "base/crypto/random.h"
 #include "base/files/home.h"
+#include "base/process/environment.h"
 #include "base/text/cut.h"
 #include "base/text/enum_words.h"
 #include "base/text/replace_all.h"
@@ -94,6 +95,21 @@ bool is_for_bridge(std::string_view variable) {
     return variable.starts_with("ZELK_MCP_CALL_SOCKET=") || variable.starts_with("ZELK_MCP_CALL_TOKEN=");
 }
 
+// Start-up files often set the PATH anew, Debian's always. What the person has added since, such as a virtual
+// environment, counts in the place where it stood.
+std::string with_own_folders(std::string_view path) {
+    const auto folders = split(path, ':');
+    std::string before, behind;
+    bool in_front = true;
+    for (const std::string_view own : split(environment_variable("PATH"), ':')) {
+        if (contains(folders, own))
+            in_front = false;
+        else if (own.starts_with('/'))
+            in_front ? before.append(own) += ':' : (behind += ':').append(own);
+    }
+    return before.append(path) + behind;
+}
+
 // The parts of a finished report; none when it isn't one.
 std::shared_ptr<ShellSnapshot> read_report(std::string_view output, std::string_view nonce) {
     auto mark = [&](std::string_view section) { return fmt::format("ZKSNAP:{}:{}", nonce, section); };
@@ -121,7 +137,10 @@ std::shared_ptr<ShellSnapshot> read_report(std::string_view output, std::string_
             std::string_view name = item.substr(0, equals);
             if (name == "ZDOTDIR") snapshot->zdotdir = item.substr(equals + 1);
             const bool of_one_shell = is_one_of(name, {"PWD", "OLDPWD", "SHLVL", "_"});
-            if (!of_one_shell && !is_for_bridge(item)) snapshot->environment.emplace_back(item);
+            if (name == "PATH")
+                snapshot->environment.push_back("PATH=" + with_own_folders(item.substr(equals + 1)));
+            else if (!of_one_shell && !is_for_bridge(item))
+                snapshot->environment.emplace_back(item);
         }
     }
     size_t size = output.find(end);
