@@ -84,6 +84,7 @@ private:
                     const auto found = window.app.threads.find(thread);
                     if (found != window.app.threads.end())
                         request_turn_restore(window.app, found->second, ord, mode);
+                    window.app.focus_composer = true;  // a blank that is typed next would do the opposite
                     now.notify();
                 }));
     }

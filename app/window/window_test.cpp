@@ -82,6 +82,15 @@ TEST_F(MainWindowTest, AClickTakesBackWhatATurnDid) {
     window->key("enter");
     ASSERT_TRUE(sees("transcript", "2 files changed"));
     EXPECT_EQ(home.read("work/notes.txt"), "butter");
+
+    auto& threads = main.cell().value.app.threads;
+    ThreadState& other = threads["other"];
+    other.id = "other", other.folder = home / "work", other.running = true;
+    EXPECT_TRUE(window->click("cpu-" + card));
+    EXPECT_TRUE(sees("transcript", "A task is running in this folder."));
+    window->type("so be it");  // a blank would press the button again
+    EXPECT_EQ(main->app.composer.text, "so be it");
+    threads.erase("other");
 }
 
 TEST_F(MainWindowTest, NumbersAnswerARequestButNoKeyMeantForTheComposerDoes) {
