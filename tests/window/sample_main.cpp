@@ -24,6 +24,7 @@
 #include "app/window/root_view.h"
 #include "base/files/file.h"
 #include "base/files/home.h"
+#include "base/text/ascii.h"
 #include "tests/temp_folder.h"
 #include "tests/window/chat_sample.h"
 #include "tests/window/reference_pages.h"
@@ -69,11 +70,12 @@ int main(int argc, char** argv) {
     }
     app::use_chosen_language(*store);
     ui::WindowOptions options{.title = "Sample"};
-    if (argc > 4) options.width = std::stof(argv[3]), options.height = std::stof(argv[4]);
+    const bool sized = argc > 4 && is_digit(argv[3][0]);
+    if (sized) options.width = std::stof(argv[3]), options.height = std::stof(argv[4]);
     auto window = (*application)->open(options, view);
     if (argc < 2) return (*application)->run();
     window->pass_time(std::chrono::milliseconds(300));
-    for (int i = 5; i < argc; ++i) {
+    for (int i = sized ? 5 : 3; i < argc; ++i) {
         const std::string_view step = argv[i];
         if (step.starts_with('='))
             window->type(step.substr(1));
