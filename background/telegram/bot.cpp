@@ -183,7 +183,7 @@ private:
         return {};
     }
 
-    // The owner's own words
+    // The owner's own words.
     bool is_for_us(json::Value message) const {
         const json::Value from = message["from"];
         return message["chat"]["type"].text() == "private" &&

@@ -198,8 +198,7 @@ private:
         if (count)
             say(
                 fmt::format("zelk: files from {} were not brought back, because the sandbox was replaced or "
-                            "its record was "
-                            "reset",
+                            "its record was reset",
                             counted(count, "earlier stopped run")));
     }
 
